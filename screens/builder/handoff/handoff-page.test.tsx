@@ -6,6 +6,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import type { Draft, DraftCheck, DraftState } from '../../../contract/drafts.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
+import { typeInto } from '../../kit/test-typing.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { HandoffPage } from './handoff-page.tsx';
 import { PLAN, testListing, testPlannedJob } from './test-listing.ts';
@@ -204,4 +205,18 @@ test('the way to a missing field also works while the prices of one store are sh
   assert.equal(document.querySelector('[aria-label=规格一名称]'), null);
   await press('去填写');
   assert.equal(document.activeElement?.getAttribute('aria-label'), '规格一名称');
+});
+
+test('a listing whose last edit could not be saved does not seem to be checked for ever', async () => {
+  await open();
+  answers['builder.save'] = () => {
+    throw new Error('磁盘空间不足');
+  };
+  const price = document.querySelector('[data-column=价格]') as HTMLInputElement;
+  await act(async () => price.focus());
+  await typeInto(price, '31.5');
+  await act(async () => price.blur());
+  await settle();
+  await settle();
+  assert.match(standing() ?? '', /最近的修改没有保存/);
 });

@@ -91,7 +91,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           // With differences, the card below leads to the plan.
           obstacle={differences.length > 0 ? null : obstacle}
           // Until the other steps are done, these lead on.
-          checkAgain={checkFailure && steps.every(isDone) ? checkAgain : undefined}
+          checkAgain={checkFailure && !stored.saveFailure && steps.every(isDone) ? checkAgain : undefined}
         />
         <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {differences.length > 0 && (

@@ -3,6 +3,8 @@ import { targetStores } from '../../../contract/drafts.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { DraftEditor, EditorState } from '../draft-editor/index.ts';
 
+const UNSAVED = '最近的修改没有保存，请先在页面下方处理';
+
 /** Several saves that follow each other get one check. */
 const SETTLED_MS = 350;
 
@@ -11,7 +13,7 @@ const SETTLED_MS = 350;
  * that tries it again.
  */
 export function useAutomaticCheck(editor: DraftEditor, state: EditorState) {
-  const { draft, busy, saved, checkCurrent } = state;
+  const { draft, busy, saved, saveFailure, checkCurrent } = state;
   const [failure, setFailure] = useState({ signature: '', text: '' });
   const [retries, setRetries] = useState(0);
   const signature = editor.signature();
@@ -37,7 +39,8 @@ export function useAutomaticCheck(editor: DraftEditor, state: EditorState) {
   }, [editor, isDue, signature, retries]);
 
   return {
-    checkFailure: failure.signature === signature ? failure.text : '',
+    // Only what is stored can be checked.
+    checkFailure: saveFailure ? UNSAVED : failure.signature === signature ? failure.text : '',
     checkAgain() {
       setFailure({ signature: '', text: '' });
       setRetries(count => count + 1);
