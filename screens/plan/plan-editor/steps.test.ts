@@ -100,6 +100,10 @@ test('without a decision for one store, the main button leads to the listing bui
     ['继续上架', { plan: handed, preparation: { listing_handoff: { ready: true } } }],
     // The seller has changed the price there. That is what they are there for.
     ['继续上架', { plan: handed, form: { skus: [] }, preparation: { listing_handoff: { ready: true } } }],
+    [
+      '采用方案，去上架',
+      { plan: { ...handed, state: '待审核方案' }, preparation: { listing_handoff: { ready: true } } },
+    ],
     ['查看上架任务', { plan: handed, job: { runtime: [{}] } }],
     ['重新采用', { plan: handed, preparation: { listing_handoff: { ready: false } } }],
     [

@@ -58,11 +58,12 @@ function listingSteps(editor: Editor): Steps {
   const unsaved = unsavedStep(editor);
   if (unsaved) return unsaved;
   const { adopted_version: version } = facts.record;
-  const isChanged = facts.isAdopted && isAdoptionOutdated(facts.record);
+  // The listing of the adopted plan can't go on while there is a newer one.
+  const isCurrent = facts.isAdopted && !isAdoptionOutdated(facts.record);
   const stores = targetStores(job.form).length;
   const hint =
     stores > 0 ? `接着到商品填写页，上架到 ${stores} 家店铺` : '接着到商品填写页选择店铺，可以多选';
-  if (job.preparation.listing_handoff?.ready && !isChanged)
+  if (job.preparation.listing_handoff?.ready && isCurrent)
     return { hint, main: { label: '继续上架', take: () => openListing(editor, job) } };
   const take = () => adoptForListing(editor);
   if (facts.isAdopted && version?.freeze_mode === 'product_plan_only')
