@@ -5,6 +5,7 @@ import { testDraft } from '../../contract/test-draft.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
+import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
 const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, warnings: ['A 2元'] };
@@ -84,6 +85,18 @@ test('a draft in any state gets all steps that it still needs', async () => {
     assert.equal(sessionStorage.getItem('builder.targets'), '["s1","s2"]');
     assert.equal(localStorage.getItem('selected-task-keys'), '["rec1"]');
   }
+});
+
+test('a typed price for all SKUs has to be applied before anything is created', async () => {
+  await open('editing');
+  const price = document.body.appendChild(document.createElement('div'));
+  price.setAttribute(UNAPPLIED_PRICE, 'true');
+  await listing.createAndStart();
+  assert.equal(steps(), 'get');
+  assert.match(editor.state().message?.text ?? '', /批量价格还没有应用/);
+  price.remove();
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
 });
 
 test('when a step fails, nothing is handed over and the page says why', async () => {

@@ -5,6 +5,7 @@ import type { Navigate } from '../kit/navigate.ts';
 import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
+import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
 export interface Listing {
@@ -55,6 +56,7 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
 
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
   async function commit({ id }: Draft): Promise<Stopped | undefined> {
+    requireAppliedPrice();
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;

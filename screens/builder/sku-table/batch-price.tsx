@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { typedPrice } from '../../../contract/money.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { UNAPPLIED_PRICE } from './unapplied-price.ts';
 
 interface Props {
   editable: boolean;
@@ -24,7 +25,7 @@ export function BatchPrice({ editable, setPrices }: Props) {
   }
 
   return (
-    <div className="sku-batch">
+    <div className="sku-batch" {...{ [UNAPPLIED_PRICE]: empty ? undefined : true }}>
       <Input
         className="sku-batch-price"
         aria-label="批量价格"
