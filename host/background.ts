@@ -21,6 +21,8 @@ export interface Background {
   pageLoaded(): Promise<void>;
   /** Stops all checks for updates and all requests of other programs. */
   close(): void;
+  /** Waits for images that are paid already, and have to reach their listings while the sidecar still runs. */
+  paidWork(): Promise<void>;
   /** The last work before the program ends. */
   exit(): Promise<void>;
 }
@@ -47,7 +49,10 @@ export function openBackground(options: BackgroundOptions): Background {
     log,
     emit: onUpdate,
     // Nobody waits for the answer to an older request, except for a run. `publishing` asks about runs.
-    openWork: () => sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0),
+    openWork: () =>
+      sidecar.openRequests(STEP_LIMIT_MS) +
+      (opened?.jobs.openWork() ?? 0) +
+      (opened?.images.single.underWay() ?? 0),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;
@@ -69,6 +74,7 @@ export function openBackground(options: BackgroundOptions): Background {
       updates.close();
       opened?.close();
     },
+    paidWork: async () => opened?.images.single.idle(),
     async exit() {
       await opened?.jobs.close();
       // An installer that has just started writes to the same files as the cleanup.

@@ -6,6 +6,7 @@ import type { SidecarEvent } from '../contract/events.ts';
 import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
+import type { ImageServices } from './images.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
@@ -46,6 +47,7 @@ export type HostAnswers = AnswersOf<'host', Host>;
 /** Objects with a state that lasts between commands. `host/workbench.ts` creates them after the first page is shown. */
 export interface Workbench {
   jobs: ListingJobService;
+  images: ImageServices;
   entry: ReturnType<typeof openProductEntry>;
 }
 

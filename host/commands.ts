@@ -1,6 +1,8 @@
+import { channelCommands } from '../images/connector/channel-commands.ts';
 import { traceOf } from '../platform/failure.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
+import { imageCommands } from './images.ts';
 import { commandsNotOpenYet } from './not-open-yet.ts';
 import { readyWorkbench } from './ready-workbench.ts';
 import { roundsCommands } from './rounds/index.ts';
@@ -18,6 +20,8 @@ const subsystems = {
   ...draftsCommands,
   ...roundsCommands,
   ...inWorkbench(workbenchCommands),
+  ...inWorkbench(imageCommands),
+  ...inWorkbench(channelCommands),
   ...inWorkbench(productEntryCommands),
   ...inWorkbench(productCommands),
 };

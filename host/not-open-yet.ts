@@ -1,6 +1,5 @@
 import { imageConnectorCommands } from '../contract/commands/image-connector.ts';
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
-import { imageProvidersCommands } from '../contract/commands/image-providers.ts';
 import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
@@ -16,7 +15,6 @@ const CODE = 'not_open_yet';
 export const commandsNotOpenYet = {
   ...refuseAll(preparationCommands, '商品方案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
-  ...refuseAll(imageProvidersCommands, 'AI生图'),
   ...refuseAll(imageConnectorCommands, 'AI图片'),
   ...refuseAll(sourcing1688Commands, '1688采购'),
 };

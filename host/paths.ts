@@ -54,6 +54,11 @@ export function isMarketingTest(root: string): boolean {
   return existsSync(join(root, 'marketing-test-mode.json'));
 }
 
+/** No image is really made. The marker of the test mode must be there, too. */
+export function isImageSimulation(): boolean {
+  return process.argv.includes('--image-simulation');
+}
+
 /** Creates the folders that the program needs. */
 export function ensureLocalPaths({ root }: Paths): void {
   for (const folder of LOCAL_FOLDERS) mkdirSync(join(root, folder), { recursive: true });

@@ -17,7 +17,7 @@ import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
 import { messagesNotOpenYet, modulesNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
-import { isMarketingTest, type Paths } from './paths.ts';
+import { isImageSimulation, isMarketingTest, type Paths } from './paths.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
@@ -78,7 +78,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     createSharedSku: modulesNotOpenYet.createSharedSku,
     root,
     resources,
-    appInfo: { name: APP_TITLE, version, image_simulation: process.argv.includes('--image-simulation') },
+    appInfo: { name: APP_TITLE, version, image_simulation: isImageSimulation() },
     invokeSidecar: sidecar.invoke,
     postEvent,
     startupLog: log,
@@ -135,6 +135,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     close: () => void desktop.close(),
     ended: closed.promise.then(async () => {
       background?.close();
+      await background?.paidWork();
       await Promise.all([sidecar.close(), desktop.close()]);
       await background?.exit();
     }),

@@ -2,8 +2,9 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import type { Workbench } from './collaborators.ts';
+import { openImageServices } from './images.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
-import type { Paths } from './paths.ts';
+import { isImageSimulation, type Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
@@ -41,9 +42,11 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 
 async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
   const { sources, oneclick } = modulesNotOpenYet;
-  const { root } = paths;
+  const { root, resources } = paths;
+  const images = openImageServices({ root, resources, simulated: isImageSimulation(), invoke, log });
+  const { channels } = images;
   const confirm = confirmationDialogs(desktop);
-  const jobs = await createService({ root, version, invoke, confirm, sources, oneclick });
+  const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();
@@ -56,5 +59,5 @@ async function startWorkbench({ paths, version, desktop, updates, invoke, log }:
     );
   }
   const entry = openProductEntry({ root, invoke, jobs });
-  return { jobs, entry, close: () => void localApi?.close() };
+  return { jobs, images, entry, close: () => void localApi?.close() };
 }

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { openDisplay } from './display.ts';
+import { prepareImageSimulation } from './image-simulation/index.ts';
 import { buildScreens } from './screens.ts';
 
 let program: ChildProcess | undefined;
@@ -18,6 +19,8 @@ if (virtual) {
   console.log(`No display here: the window opens on a virtual one, DISPLAY=${process.env.DISPLAY}`);
 }
 
+const root = fileURLToPath(new URL('..', import.meta.url));
+if (process.argv.includes('--image-simulation')) prepareImageSimulation(root);
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
 program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
 program.on('exit', code => process.exit(code ?? 1));

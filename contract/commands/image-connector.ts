@@ -1,11 +1,13 @@
-import { page } from './declare.ts';
+import type { ProtocolCapability } from '../image-capabilities.ts';
+import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../image-profiles.ts';
+import { type Nothing, page } from './declare.ts';
 
 /** The seller's image services, and the planned images that they make: each is checked, and the seller accepts them. */
 export const imageConnectorCommands = {
-  'sop.image_profiles': page.toHost(),
-  'sop.image_profile_save': page.toHost(),
-  'sop.image_connection_test': page.toHost(),
-  'sop.image_capabilities': page.toHost(),
+  'sop.image_profiles': page.toHost<Nothing, ImageChannel[]>(),
+  'sop.image_profile_save': page.toHost<ImageProfileForm, ImageChannel[]>(),
+  'sop.image_connection_test': page.toHost<{ profile_id: string }, ConnectionTest>(),
+  'sop.image_capabilities': page.toHost<Nothing, ProtocolCapability[]>(),
   'sop.image_license_registry': page.toHost(),
   'sop.image_license_save': page.toHost(),
   'sop.image_plan_reference_rights_confirm': page.toHost(),

@@ -1,8 +1,9 @@
+import type { MadeImage, SingleImageOrder, VideoText } from '../single-image.ts';
 import { host, page } from './declare.ts';
 
 /** A single image or a video text for a listing draft, made by an AI service. */
 export const imageProvidersCommands = {
-  'builder.ai_image': page.toHost(),
-  'builder.ai_video': host.toSidecar(),
+  'builder.ai_image': page.toHost<SingleImageOrder, MadeImage | VideoText>(),
+  'builder.ai_video': host.toSidecar<SingleImageOrder, VideoText>(),
   'internal.image_provider.resolve': host.toSidecar(),
 };

@@ -9,10 +9,11 @@ export function openPreparation(
   service: Omit<Service, 'preparation'>,
   invoke: Service['invoke'],
 ): Preparation {
-  const { root, jobs, oneclick } = service;
+  const { root, jobs, channels, oneclick } = service;
   return create({
     root,
     jobs,
+    channels,
     oneclick,
     invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
     materialsDigest: productDigest,

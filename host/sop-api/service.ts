@@ -1,3 +1,4 @@
+import type { ImageChannels } from '../../images/channels/index.ts';
 import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
 import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
@@ -13,5 +14,6 @@ export interface Service {
   confirm: Confirm;
   preparation: Preparation;
   sources: SkuSources;
+  channels: ImageChannels;
   oneclick: OneclickEngine;
 }

@@ -6,6 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/jobs.ts';
+import { openChannels } from '../../images/channels/index.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
@@ -73,6 +74,7 @@ export async function startService(
       root,
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
+      channels: openChannels({ root, state: join(root, 'runtime') }),
       sources: modulesNotOpenYet.sources,
       oneclick: modulesNotOpenYet.oneclick,
       ...modules,

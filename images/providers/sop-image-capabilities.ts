@@ -1,49 +1,10 @@
+import type {
+  ImageCapability,
+  ImageProtocol,
+  ProtocolCapability,
+} from '../../contract/image-capabilities.ts';
 import { ARK } from '../../contract/services.ts';
 import { refuse } from '../../platform/refusal.ts';
-
-/** What an image service takes and how it behaves. Only what is known of a protocol is there. */
-export interface ImageCapability {
-  provider: string;
-  /** A short name for the model that sellers may type. */
-  model_alias?: string;
-  model_id?: string;
-  base_url?: string;
-  endpoint_path?: string;
-  auth?: string;
-  reference_input_limit: number;
-  /** From this number on, the photos are sent as a list. */
-  reference_input_min_for_multi?: number;
-  size_modes?: readonly string[];
-  /** Width times height, smallest and largest. */
-  pixel_total_range?: readonly [number, number];
-  /** Width by height, smallest and largest. */
-  aspect_ratio_range?: readonly [number, number];
-  response_formats?: readonly string[];
-  stream?: boolean;
-  /** A request that was sent can be asked for later. */
-  supports_query?: boolean;
-  /** The service notices by itself that a request was repeated. */
-  provider_idempotency?: boolean;
-  timeout_ms?: number;
-  timeout_source?: string;
-  version?: string;
-  model_version?: string;
-  /** One request may make several images that belong together. */
-  sequential_image_generation?: boolean;
-  unknown_result?: string;
-  idempotency?: string;
-  prompt_budget?: PromptBudget;
-  source_url?: string;
-  source: string;
-}
-
-export interface PromptBudget {
-  /** A longer prompt is refused, never cut. */
-  readonly hard_max_chars: number | null;
-  readonly recommended_zh_chars: number | null;
-  readonly recommended_en_words: number | null;
-  readonly source_url: string;
-}
 
 const EARLIER_CONTRACT = 'earlier-provider-contract';
 const LOCAL_RENDERER = 'local-renderer';
@@ -97,8 +58,7 @@ export const PROTOCOLS = frozen({
     source_url: ARK.imagesDocumentation,
     source: 'official-ark-contract-reviewed-2026-10-03',
   },
-} as const satisfies Record<string, ImageCapability>);
-export type ImageProtocol = keyof typeof PROTOCOLS;
+} as const satisfies Record<ImageProtocol, ImageCapability>);
 
 /** The ways to make an image without an image service, and what each one draws. */
 export const LOCAL_PROTOCOLS = frozen({
@@ -109,7 +69,7 @@ export const LOCAL_PROTOCOLS = frozen({
   local_sku_standardization: { source: LOCAL_RENDERER, role: 'standard_sku' },
 } as const);
 
-export function capabilityFor(protocol: unknown): ImageCapability & { protocol: ImageProtocol } {
+export function capabilityFor(protocol: unknown): ProtocolCapability {
   if (!isKey(PROTOCOLS, protocol)) throw refuse(`不支持的图片渠道协议：${protocol ?? ''}`);
   return { protocol, ...PROTOCOLS[protocol] };
 }

@@ -1,5 +1,6 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
+import type { ImageChannels } from '../../images/channels/index.ts';
 import { copyRecord } from '../../platform/copy.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -25,6 +26,7 @@ export interface Surroundings {
     /** Works on a job while nobody else can change it. The job doesn't have to exist yet. */
     inTurn<T>(id: string, work: (save: SaveJob) => Promise<T>): Promise<T>;
   };
+  channels: Pick<ImageChannels, 'list' | 'findUsable' | 'hasKey'>;
   /** Makes main images with one click. */
   oneclick: OneclickEngine;
   /** The digest of a listing's materials. Its check computes the same from their folder. */

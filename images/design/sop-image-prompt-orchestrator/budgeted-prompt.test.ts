@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import type { ImageProtocol } from '../../../contract/image-capabilities.ts';
 import type { PromptBundle } from '../../../contract/image-prompts.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
-import { capabilityFor, type ImageProtocol } from '../../providers/sop-image-capabilities.ts';
+import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
 import { buildContext, buildPrompt, type PromptInput, promptProduct } from './index.ts';
 
 const FACTS = [

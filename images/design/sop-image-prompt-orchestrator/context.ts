@@ -1,9 +1,9 @@
 import { factText } from '../../../contract/fact-texts.ts';
+import type { ImageCapability } from '../../../contract/image-capabilities.ts';
 import type { PromptReference, ReferenceBindings } from '../../../contract/image-prompts.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
-import type { ImageCapability } from '../../providers/sop-image-capabilities.ts';
 import { photoOf } from '../sop-image-director/messages.ts';
 import { styleDomainOf } from '../style-domain.ts';
 import type { PromptFact, PromptProduct, PromptSku } from './product.ts';

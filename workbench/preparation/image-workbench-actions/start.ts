@@ -1,7 +1,6 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ExecutionPolicy, OrderedImageType } from '../../../contract/product-plan.ts';
-import { findUsableProfile } from '../../../images/connector/channel-store.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capabilityFor } from '../../../images/providers/sop-image-capabilities.ts';
@@ -37,7 +36,7 @@ export const startProduction: Step<{ image_request_id: string }> = async (work, 
 
 async function adoptImages(work: Work, services: Services): Promise<void> {
   const { job, draft, body } = work;
-  const profile = await findUsableProfile(services.root, body.profile_id);
+  const profile = await services.channels.findUsable(body.profile_id);
   if (!profile) throw refuse('图片渠道不存在或缺少已保存的密钥，请先设置图片渠道');
   capabilityFor(profile.protocol);
   const images = planImages(job, draft, { ...requestedEdit(work), operation: 'apply' });

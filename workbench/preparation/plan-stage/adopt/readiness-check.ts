@@ -2,7 +2,6 @@ import type { JobView } from '../../../../contract/jobs.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
-import { hasKey, readProfiles } from '../../../../images/connector/channel-store.ts';
 import {
   blockingItems,
   executionReadiness,
@@ -35,7 +34,7 @@ export async function checkReadiness(
   const adoption = openAdoption(work, services, plan, true);
   const readiness = withShownSkus(executionReadiness(adoption.plan, adoption.product, stores), adoption);
   plan.readiness_preview = {
-    ...(await withChannel(services.root, plan.proposed, readiness)),
+    ...(await withChannel(services, plan.proposed, readiness)),
     builder_revision: draft.revision,
     preparation_revision: job.preparation.revision,
     plan_revision: plan.revision,
@@ -56,7 +55,7 @@ function withShownSkus(readiness: ReadinessResult, adoption: Adoption): Readines
 
 /** Images are only made by a channel that the seller has set up. */
 async function withChannel(
-  root: string,
+  { channels }: Services,
   { execution_policy: policy }: ProductPlan,
   result: ReadinessResult,
 ): Promise<ReadinessResult> {
@@ -65,14 +64,14 @@ async function withChannel(
   const isNamed = !blocking_items.some(({ code }) => code === 'image_profile_missing');
   if (policy?.ai_image_generation !== true || !id || !isNamed) return result;
 
-  const profile = (await readProfiles(root)).find(known => known.id === id);
+  const profile = (await channels.list()).find(known => known.id === id);
   const field = 'execution_policy.image_profile_id';
   const items = blockingItems('images', [
     ['image_profile_not_found', field, !profile && '所选图片渠道已不存在', '重新选择图片渠道'],
     [
       'image_profile_key_missing',
       field,
-      profile && !hasKey(root, profile) && '所选图片渠道还没有密钥',
+      profile && !channels.hasKey(profile) && '所选图片渠道还没有密钥',
       '先为这个图片渠道填写密钥，再重新检查',
     ],
   ]);

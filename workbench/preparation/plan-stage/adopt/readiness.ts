@@ -1,7 +1,6 @@
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
-import { findUsableProfile } from '../../../../images/connector/channel-store.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../../platform/refusal.ts';
 import {
@@ -60,13 +59,13 @@ export function areImagesPossible({ plan, product }: Adoption): void {
 
 /** Images are only made by the channel that the seller has chosen for the plan. */
 export async function chosenChannel({
-  services: { root },
+  services: { channels },
   plan: { execution_policy: policy },
 }: Adoption): Promise<AdoptedImageProfile | undefined> {
   if (policy?.ai_image_generation !== true) return undefined;
-  const profile = await findUsableProfile(root, policy.image_profile_id);
+  const profile = await channels.findUsable(policy.image_profile_id);
   if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
-  const { id, name, protocol, model, revision, key_revision } = profile;
+  const { id, name, protocol, model, revision = 0, key_revision = 0 } = profile;
   return { id, name, provider: protocol, protocol, model, revision, key_revision };
 }
 

@@ -3,19 +3,20 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { findUsableProfile, readProfiles } from './channel-store.ts';
+import { openChannels } from './index.ts';
 
 test('a channel can be used only with its own key, and a damaged list is never taken for an empty one', async t => {
   const root = mkdtempSync(join(tmpdir(), 'channels-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));
   const folder = join(root, 'runtime/image-connector');
-  assert.deepEqual(await readProfiles(root), []);
+  const channels = openChannels({ root, state: join(root, 'runtime') });
+  assert.deepEqual(await channels.list(), []);
 
   mkdirSync(join(folder, 'keys'), { recursive: true });
   const store = (profiles: unknown) => writeFileSync(join(folder, 'profiles.json'), JSON.stringify(profiles));
   store(['flash', 'no-key', '../elsewhere'].map(id => ({ id })));
   for (const key of ['keys/flash', 'elsewhere']) writeFileSync(join(folder, `${key}.dpapi`), '');
-  const usable = async (id: unknown) => (await findUsableProfile(root, id))?.id;
+  const usable = async (id: unknown) => (await channels.findUsable(id))?.id;
   assert.deepEqual(await Promise.all(['flash', 'no-key', '../elsewhere', 'unknown', undefined].map(usable)), [
     'flash',
     undefined,
@@ -25,5 +26,9 @@ test('a channel can be used only with its own key, and a damaged list is never t
   ]);
 
   store({});
-  await assert.rejects(readProfiles(root), /已损坏/);
+  await assert.rejects(channels.list(), /已损坏/);
+  await assert.rejects(
+    channels.change(async () => []),
+    /已损坏/,
+  );
 });

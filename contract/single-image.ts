@@ -1,0 +1,63 @@
+import type { Draft } from './drafts.ts';
+
+/** What a single image for a listing can show. With `video_ad`, it is a text for a short video. */
+export type ImageScene =
+  'white_bg_product' | 'scene_background' | 'marketing_poster' | 'sku_pattern' | 'video_ad';
+
+/** What an image of the scene `sku_pattern` shows. */
+export type PatternKind = 'pattern' | 'packaging' | 'logo' | 'texture';
+
+/** The images among which a new one can be put. */
+export type SingleImageCategory = 'main' | 'detail';
+
+/** An order for one image, made from the first main image of a listing. */
+export interface SingleImageOrder {
+  /** The listing draft and its revision. */
+  id: string;
+  revision: number;
+  scene: ImageScene;
+  category?: SingleImageCategory;
+  /** Only with the scene `sku_pattern`. */
+  option?: PatternKind;
+  /** The channel that the seller was shown. When it can't be used any more, the order is refused. */
+  profile_id?: string;
+  /**
+   * The seller wants a new image although an earlier order has an unknown outcome or gave no usable image, and knows that
+   * it may be charged twice.
+   */
+  again?: boolean;
+}
+
+/** The listing with its new image. */
+export interface MadeImage extends Draft {
+  ai_prompt: string;
+  ai_scene: ImageScene;
+}
+
+/** A proposal for a short video. */
+export interface VideoText {
+  /** The id of the draft. */
+  id: string;
+  note: string;
+  title: string;
+  script: string;
+}
+
+/** The category of a new image, when the order names none. */
+export function usualCategory(scene: ImageScene): SingleImageCategory {
+  return scene === 'white_bg_product' || scene === 'scene_background' ? 'main' : 'detail';
+}
+
+const MINUTE_MS = 60_000;
+
+/** How long an image can take: 5 minutes in the service, and one each for its download and its way into the listing. */
+export const SINGLE_IMAGE_LIMIT_MS = 7 * MINUTE_MS;
+
+// Parts of messages for orders that have failed. By them, the page knows what the seller can do.
+
+/** Nobody knows whether the image was made. Only an order with `again` goes on from here. */
+export const MAYBE_CHARGED = '可能已经扣费';
+/** The image is paid, but isn't in the listing yet. The same order again fetches it and costs nothing. */
+export const ALREADY_PAID = '已经付过费';
+/** The service has refused the key. With another one, the same order works. */
+export const KEY_REFUSED = '密钥被拒绝';

@@ -1,0 +1,92 @@
+import { join } from 'node:path';
+import type { Invoke } from '../contract/commands/index.ts';
+import { type ImageChannels, openChannels, SIMULATED_KEY } from '../images/channels/index.ts';
+import {
+  create as createSingleImages,
+  type SingleImages,
+} from '../images/providers/builder-image-fallback/index.ts';
+import type { Templates } from '../images/providers/builder-image-fallback/prompt.ts';
+import { type BuiltinRuntime, createRuntime } from '../images/providers/builtin-image-provider/index.ts';
+import {
+  create as createSimulator,
+  SIMULATION_FOLDER,
+} from '../images/providers/image-provider-test-request/index.ts';
+import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
+import type { ImageTransport } from '../images/providers/transport.ts';
+import { traceOf } from '../platform/failure.ts';
+import { readJson } from '../platform/files.ts';
+import { nativeImage } from '../platform/images.ts';
+import type { WorkbenchAnswers } from './collaborators.ts';
+import type { Log } from './startup-log.ts';
+
+/** Everything that has to do with image services. */
+export interface ImageServices {
+  channels: ImageChannels;
+  builtin: BuiltinRuntime;
+  single: SingleImages;
+}
+
+/** The images that the seller orders from a page. */
+export const imageCommands = {
+  'builder.ai_image': (order, { images }) => images.single.generate(order),
+} satisfies Partial<WorkbenchAnswers>;
+
+interface Surroundings {
+  root: string;
+  resources: string;
+  /** No image is really made, and nothing is paid. */
+  simulated: boolean;
+  invoke: Invoke;
+  log: Log;
+}
+
+const LARGEST_TEMPLATES = 1024 * 1024;
+
+const SIMULATED_KEYS = {
+  api_key: SIMULATED_KEY,
+  text: { api_key: SIMULATED_KEY },
+  jimeng: { access_key_id: SIMULATED_KEY, secret_access_key: SIMULATED_KEY },
+};
+
+export function openImageServices({ root, resources, simulated, invoke, log }: Surroundings): ImageServices {
+  const place = { root, state: simulated ? join(root, SIMULATION_FOLDER, 'state') : join(root, 'runtime') };
+  const channels = openChannels(place, { simulated });
+  const builtin = createRuntime({
+    ...place,
+    channels,
+    ...(simulated && { provisioning: async () => SIMULATED_KEYS }),
+  });
+  const provider = createProduction({
+    ...place,
+    channels,
+    imageDecoder: nativeImage,
+    request: simulated ? simulatedTransport(root) : undefined,
+    resolveProviderCredential: builtin.credential,
+    builtinQuota: () => builtin.reserve(1),
+  });
+  const templates = () =>
+    readJson(join(resources, 'builder-image-templates.json'), {
+      limit: LARGEST_TEMPLATES,
+    }) as Promise<Templates>;
+  const single = createSingleImages({ ...place, invoke, channels, builtin, provider, templates });
+
+  prepare().catch(error => log(`image channels not ready ${traceOf(error)}`));
+  return { channels, builtin, single };
+
+  /** Nothing waits for it. */
+  async function prepare(): Promise<void> {
+    await builtin.ensure();
+    await builtin.ensureText();
+    await builtin.ensureJimeng();
+    await single.finishPaid();
+  }
+}
+
+/** Created with the first image: when the test mode isn't complete, only that image fails. */
+function simulatedTransport(root: string): ImageTransport {
+  let transport: ImageTransport | undefined;
+  return async (url, options) => {
+    transport ??= createSimulator({ root });
+    return transport(url, options);
+  };
+}

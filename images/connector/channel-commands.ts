@@ -1,0 +1,25 @@
+import type { AnswersOf } from '../../contract/commands/index.ts';
+import type { ImageChannel } from '../../contract/image-profiles.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { ImageChannels } from '../channels/index.ts';
+import { all, capabilityFor } from '../providers/sop-image-capabilities.ts';
+
+interface ConnectorHost {
+  images: { channels: ImageChannels };
+}
+
+/** What the seller does with image channels. */
+export const channelCommands = {
+  'sop.image_profiles': (_, { images }) => listProfiles(images.channels),
+  'sop.image_profile_save': () => Promise.reject(refuse('…')),
+  'sop.image_connection_test': () => Promise.reject(refuse('…')),
+  'sop.image_capabilities': all,
+} satisfies Partial<AnswersOf<'host', ConnectorHost>>;
+
+async function listProfiles(channels: ImageChannels): Promise<ImageChannel[]> {
+  return (await channels.list()).map(channel => ({
+    ...channel,
+    has_key: channels.hasKey(channel),
+    capability: capabilityFor(channel.protocol),
+  }));
+}

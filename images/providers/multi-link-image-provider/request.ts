@@ -1,0 +1,84 @@
+import type { ImageProfile } from '../../../contract/image-profiles.ts';
+
+/** A photo that an image is made from. */
+export interface Reference {
+  asset_id: string;
+  name?: string;
+  /** An absolute path below the project root. */
+  path?: string;
+  sha256: string;
+}
+
+/** An order for one image. */
+export interface ImageRequest {
+  /** A plain file name. It is bound for ever to one content and one channel: with it, an image is paid at most once. */
+  request_id: string;
+  /** Never replaced by another channel. */
+  profile_id?: string;
+  plan_id?: string;
+  link_id?: string;
+  slot_id?: string;
+  /** The digest of what the prompt was made from. */
+  source_digest?: string;
+  prompt?: string;
+  kind?: string;
+  width?: number;
+  height?: number;
+  references?: Reference[];
+  /** Read when there are no `references`. */
+  reference_manifest?: Reference[];
+  /** Other paths for some photos, by their `asset_id`. */
+  reference_paths?: Record<string, string>;
+  /** From 1. When there are more photos than the service takes, each image gets the next ones. */
+  slot_index?: number;
+  selected_reference_ids?: string[];
+  primary_reference_id?: string;
+  /** Only finishes an earlier request. Nothing new is sent. */
+  query_only?: boolean;
+}
+
+export interface GenerationResult {
+  state: 'completed';
+  request_id: string;
+  body_hash: string;
+  provider_request_id: string;
+  provider_task_id: string;
+  selected_reference_ids: string[];
+  reference_manifest_digest: string;
+  /** The absolute path of the image. */
+  path: string;
+  sha256: string;
+  width: number;
+  height: number;
+}
+
+/** What is known of an earlier request. */
+export type RequestOutcome =
+  /** It was never sent. */
+  | { state: 'none' }
+  /** Refused and not charged. With the status, it tells whether a repetition could work. */
+  | { state: 'rejected'; http_status?: number; profile_id: string; profile_revision: string }
+  /** The service was too busy. The same request can be sent again. */
+  | { state: 'rate_limited' }
+  /** It may have been charged, and nobody knows more. */
+  | { state: 'unknown' }
+  /** The seller has asked for another image in its place. */
+  | { state: 'given_up' }
+  /** Paid and answered: the image can be finished without sending anything. */
+  | { state: 'answered' };
+
+export interface ImageProduction {
+  /** Makes the image, or finishes it from what an earlier call has left. Fails with a `ProviderError`. */
+  generate(request: ImageRequest): Promise<GenerationResult>;
+  /** Asks for a task of a service that works in tasks. */
+  query(task: { request_id?: string; profile_id?: string; provider_task_id?: string }): Promise<unknown>;
+  outcome(requestId: string): Promise<RequestOutcome>;
+  /** The seller doesn't wait for this request any more, whatever becomes of it. */
+  giveUp(requestId: string): Promise<void>;
+}
+
+/** Reserves images of the built-in channel's daily quota before they are ordered. Fails when the day's limit is reached. */
+export type ReserveQuota = (order: { profile: ImageProfile } & Partial<ImageRequest>) => Promise<unknown>;
+
+/** The key text of a built-in channel. */
+export type ResolveCredential = (profile: ImageProfile) => Promise<string>;
