@@ -18,5 +18,10 @@ export const ARK = {
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
 };
 
+/** Makes images with the models of the "Jimeng" family, in tasks. */
+export const JIMENG = {
+  address: 'https://visual.volcengineapi.com',
+};
+
 /** Where the market regulator publishes the advertising law and how it reads it. */
 export const ADVERTISING_REGULATOR = 'https://www.samr.gov.cn/ggjgs/';
