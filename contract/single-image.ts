@@ -30,6 +30,8 @@ export interface SingleImageOrder {
 
 /** The listing with its new image. */
 export interface MadeImage extends Draft {
+  /** The id of the new image. */
+  ai_asset: string;
   ai_prompt: string;
   ai_scene: ImageScene;
 }

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Invoke } from '../../../contract/commands/index.ts';
 import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
 import { singleImageChannel } from '../../../contract/image-profiles.ts';
@@ -73,7 +73,8 @@ export function create(options: SingleImageOptions): SingleImages {
       ],
     });
     const changed = await invoke('builder.add_images', { id, revision, paths: [path], category });
-    return { ...changed, ai_prompt: prompt, ai_scene: scene };
+    const ai_asset = changed.assets.find(({ name }) => name === basename(path))?.id ?? '';
+    return { ...changed, ai_asset, ai_prompt: prompt, ai_scene: scene };
   }
 
   const open = new Set<Promise<unknown>>();
