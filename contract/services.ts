@@ -18,10 +18,21 @@ export const ARK = {
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
 };
 
-/** Makes images with the models of the "Jimeng" family, in tasks. */
+/** Makes images with the models of the "Jimeng" family. A task is submitted, and then queried until it is done. */
 export const JIMENG = {
   address: 'https://visual.volcengineapi.com',
-};
+  region: 'cn-north-1',
+  service: 'cv',
+  version: '2022-08-31',
+  submit: 'CVSync2AsyncSubmitTask',
+  query: 'CVSync2AsyncGetResult',
+  model: 'jimeng_seedream46_cvtob',
+  success: 10_000,
+  pending: ['in_queue', 'generating'],
+  done: 'done',
+  /** There is no such task any more. */
+  gone: ['expired', 'not_found'],
+} as const;
 
 /** Where the market regulator publishes the advertising law and how it reads it. */
 export const ADVERTISING_REGULATOR = 'https://www.samr.gov.cn/ggjgs/';
