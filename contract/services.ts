@@ -15,6 +15,7 @@ export const MARKETPLACE = {
 export const ARK = {
   address: 'https://ark.cn-beijing.volces.com/api/v3',
   imagesPath: '/images/generations',
+  imagesModel: 'doubao-seedream-5-0-flash-260915',
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
 };
 

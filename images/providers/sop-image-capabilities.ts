@@ -29,7 +29,7 @@ export const PROTOCOLS = frozen({
   ark_seedream_5_flash: {
     provider: '火山方舟 Seedream',
     model_alias: 'doubao-seedream-5-0-flash',
-    model_id: 'doubao-seedream-5-0-flash-260915',
+    model_id: ARK.imagesModel,
     base_url: ARK.address,
     endpoint_path: ARK.imagesPath,
     auth: 'bearer',

@@ -1,56 +1,55 @@
-const BUILTIN_PROFILE_ID = 'system-builtin-seedream';
+import type { ImageProtocol } from '../../contract/image-capabilities.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/image-profiles.ts';
 
-const SUPPORTED_PROFILE_PROTOCOLS: readonly string[] = ['jimeng46_cv', 'ark_seedream_5_flash'];
+/** The services for which a seller can have a channel. Other channels are from earlier versions. */
+export const IMAGE_SERVICES = {
+  ark_seedream_5_flash: '火山方舟 Seedream 5.0 Flash',
+  jimeng46_cv: '即梦 4.6',
+} satisfies Partial<Record<ImageProtocol, string>>;
 
-const PROTOCOL_NAMES = new Map([
-  ['ark_seedream_5_flash', '火山方舟 Seedream 5.0 Flash'],
-  ['jimeng46_cv', '即梦 4.6'],
-]);
+export type ImageService = keyof typeof IMAGE_SERVICES;
 
-/** An image channel, as an option of a select. */
-export interface ImageProfile {
-  id: string;
-  protocol: string;
-  name?: string;
-  model?: string;
-  /** False when no key is stored for the channel. */
-  has_key?: boolean;
-  /** False when the channel may not be chosen. */
-  enabled?: boolean;
+/** What a select needs to know of a channel. */
+export type ListedChannel = Pick<
+  ImageChannel,
+  'id' | 'name' | 'protocol' | 'model' | 'enabled' | 'has_key'
+> & {
   /** The channel was chosen earlier and isn't supported any more. It is shown, but can't be chosen again. */
   __historical?: true;
+};
+
+export function isBuiltinImageProfile(profile: Pick<ImageChannel, 'id'> | null | undefined): boolean {
+  return profile?.id === BUILTIN_IMAGE_PROFILE;
 }
 
-export function isBuiltinImageProfile(profile: Pick<ImageProfile, 'id'> | null | undefined): boolean {
-  return profile?.id === BUILTIN_PROFILE_ID;
+/** The seller's own channels with which images can be made. */
+export function usableImageProfiles<P extends ListedChannel>(profiles: readonly P[] | null | undefined): P[] {
+  return ownImageProfiles(profiles).filter(({ has_key }) => has_key);
 }
 
-/** The user's own channels with which images can be made. */
-export function usableImageProfiles<P extends ImageProfile>(profiles: readonly P[] | null | undefined): P[] {
-  if (!Array.isArray(profiles)) return [];
-  return profiles.filter(
-    (profile: P) => isSupported(profile) && !isBuiltinImageProfile(profile) && profile.has_key !== false,
-  );
+/** The seller's own channels, also those that still need a key. */
+export function ownImageProfiles<P extends ListedChannel>(profiles: readonly P[] | null | undefined): P[] {
+  return (profiles ?? []).filter(profile => isSupported(profile) && !isBuiltinImageProfile(profile));
 }
 
 /** The usable channels, and the chosen one also when it is of a kind that is no longer supported. */
-export function imageProfileChoices<P extends ImageProfile>(
+export function imageProfileChoices<P extends ListedChannel>(
   profiles: readonly P[] | null | undefined,
   chosenId: string | null | undefined,
 ): P[] {
   const usable = usableImageProfiles(profiles);
-  const chosen = Array.isArray(profiles) ? profiles.find((profile: P) => profile.id === chosenId) : undefined;
+  const chosen = profiles?.find(({ id }) => id === chosenId);
   if (!chosen || isSupported(chosen)) return usable;
   return [...usable, { ...chosen, __historical: true }];
 }
 
-function isSupported(profile: ImageProfile): boolean {
-  return SUPPORTED_PROFILE_PROTOCOLS.includes(profile.protocol);
+function isSupported({ protocol }: Pick<ListedChannel, 'protocol'>): boolean {
+  return Object.hasOwn(IMAGE_SERVICES, protocol);
 }
 
-export function profileDisplayName(profile: ImageProfile): string {
-  if (isBuiltinImageProfile(profile)) return '系统内置（由软件提供）';
-  return PROTOCOL_NAMES.get(profile.protocol) ?? (profile.name || profile.model || '图片通道');
+/** The name that the seller has given to the channel. By it, they know whose key it uses. */
+export function profileDisplayName(profile: Pick<ListedChannel, 'id' | 'name'>): string {
+  return isBuiltinImageProfile(profile) ? '系统内置（由软件提供）' : profile.name;
 }
 
 export interface ImageProfileOption {
@@ -59,7 +58,7 @@ export interface ImageProfileOption {
   disabled: boolean;
 }
 
-export function imageProfileOption(profile: ImageProfile): ImageProfileOption {
+export function imageProfileOption(profile: ListedChannel): ImageProfileOption {
   const name = profileDisplayName(profile);
   const option = { value: profile.id, disabled: profile.enabled === false || profile.__historical === true };
   if (profile.__historical) return { ...option, label: `${name}（历史记录，只读）` };

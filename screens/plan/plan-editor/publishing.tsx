@@ -1,8 +1,9 @@
 import { Radio, Select } from 'antd';
 import type { ReactNode } from 'react';
+import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { type ImageProfile, imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
+import { imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
 import { Card } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
@@ -189,7 +190,7 @@ function savePolicy(product: OpenProduct, execution_policy: ExecutionPolicy) {
 }
 
 /** The channels that the seller can choose for new images. */
-async function readChannels(): Promise<ImageProfile[]> {
+async function readChannels(): Promise<ImageChannel[]> {
   const profiles = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
-  return usableImageProfiles(profiles as ImageProfile[]).filter(({ enabled }) => enabled !== false);
+  return usableImageProfiles(profiles).filter(({ enabled }) => enabled !== false);
 }
