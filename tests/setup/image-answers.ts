@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto';
+import sharp from 'sharp';
+import { isRecord } from '../../contract/payload.ts';
+import { ARK } from '../../contract/services.ts';
+import type { Service, TakenRequest } from './image-service.ts';
+
+export interface Reply {
+  status?: number;
+  headers?: Record<string, string>;
+  body?: object | string | Uint8Array;
+}
+
+const ARK_HOST = new URL(ARK.address).host;
+const TASKS_HOST = 'visual.volcengineapi.com';
+/** Where finished pictures are fetched. Buckets with other names belong to the sellers. */
+const PICTURES_HOST = 'finished-pictures.tos-cn-beijing.volces.com';
+const STORAGE = /^[a-z0-9-]+\.tos-cn-[a-z0-9-]+\.volces\.com$/;
+
+const SUCCESS = 10_000;
+
+/** What lies in the object storage, by host and path. */
+const objects = new Map<string, Uint8Array>();
+/** How often each task was asked for, and the address of its picture. */
+const tasks = new Map<string, { asked: number; url: string }>();
+
+/** Each picture gets this many marks, so that no two are the same. */
+let pictures = 0;
+
+export function serviceOf({ host }: URL): Service {
+  if (host === ARK_HOST) return 'images';
+  if (host === TASKS_HOST) return 'tasks';
+  if (host === PICTURES_HOST) return 'downloads';
+  return STORAGE.test(host) ? 'storage' : 'foreign';
+}
+
+export async function answerUsually(service: Service, request: TakenRequest): Promise<Reply> {
+  if (service === 'images') return makeImage(request);
+  if (service === 'tasks') return workOnTask(request);
+  if (service === 'foreign') return { status: 404 };
+  return storage(request);
+}
+
+async function makeImage({ method, url, key, body }: TakenRequest): Promise<Reply> {
+  if (method !== 'POST' || url.pathname !== new URL(ARK.address + ARK.imagesPath).pathname)
+    return { status: 404 };
+  if (!key) return { status: 401 };
+  if (!isRecord(body) || !body.model || !body.prompt) return { status: 400 };
+  const photos = body.image === undefined ? [] : [body.image].flat();
+  const [width = 2048, height = 2048] = String(body.size).split('x').map(Number).filter(Boolean);
+  const picture = await draw(photos.length > 0 ? fromDataUrl(String(photos[0])) : undefined, width, height);
+  const image =
+    body.response_format === 'b64_json'
+      ? { b64_json: Buffer.from(picture).toString('base64') }
+      : { url: store(picture) };
+  return {
+    headers: { 'x-request-id': randomUUID() },
+    body: {
+      model: body.model,
+      created: Math.floor(Date.now() / 1000),
+      data: [{ ...image, size: `${width}x${height}` }],
+      usage: { generated_images: 1, input_images: photos.length },
+    },
+  };
+}
+
+/** A task waits, then it is worked on, then its picture is there. */
+async function workOnTask({ url, key, body }: TakenRequest): Promise<Reply> {
+  if (!key.startsWith('HMAC-SHA256 Credential=') || !isRecord(body)) return { status: 401 };
+  if (url.searchParams.get('Action') === 'CVSync2AsyncSubmitTask') {
+    const [link] = [body.image_urls ?? []].flat();
+    const photo = link ? objects.get(placeOf(new URL(String(link)))) : undefined;
+    const picture = await draw(photo, Number(body.width), Number(body.height));
+    const task_id = randomUUID();
+    tasks.set(task_id, { asked: 0, url: store(picture) });
+    return told({ task_id });
+  }
+  const task = tasks.get(String(body.task_id));
+  if (!task) return told({ status: 'not_found' });
+  task.asked += 1;
+  if (task.asked === 1) return told({ status: 'in_queue' });
+  if (task.asked === 2) return told({ status: 'generating' });
+  return told({ status: 'done', image_urls: [task.url] });
+}
+
+function told(data: object): Reply {
+  return { body: { code: SUCCESS, message: 'Success', request_id: randomUUID(), data } };
+}
+
+function storage({ method, url, key, headers, body }: TakenRequest): Reply {
+  if (!key && !url.searchParams.has('X-Tos-Signature')) return { status: 403 };
+  const place = placeOf(url);
+  const stored = objects.get(place);
+  if (method === 'PUT') {
+    if (stored && headers['x-tos-forbid-overwrite'] === 'true') return { status: 409 };
+    objects.set(place, body as Uint8Array);
+    return {};
+  }
+  if (!stored) return { status: 404, body: '' };
+  return { headers: { 'Content-Type': 'image/png' }, body: method === 'HEAD' ? '' : stored };
+}
+
+/** Puts a finished picture into the storage and returns its address, which works without a key. */
+function store(picture: Uint8Array): string {
+  const url = new URL(
+    `https://${PICTURES_HOST}/${randomUUID()}.png?X-Tos-Expires=86400&X-Tos-Signature=test`,
+  );
+  objects.set(placeOf(url), picture);
+  return url.href;
+}
+
+function placeOf({ host, pathname }: URL): string {
+  return host + pathname;
+}
+
+/** The photo, with marks that tell its pictures apart. */
+async function draw(photo: Uint8Array | undefined, width: number, height: number): Promise<Uint8Array> {
+  pictures += 1;
+  const marks = Array.from(
+    { length: pictures },
+    (_, index) => `<circle cx="${40 + index * 50}" cy="40" r="20"/>`,
+  );
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${marks.join('')}</svg>`;
+  const ground = { create: { width, height, channels: 3, background: '#e8e4dc' } } as const;
+  return (photo ? sharp(photo) : sharp(ground))
+    .resize(width, height)
+    .composite([{ input: Buffer.from(drawing) }])
+    .png({ compressionLevel: 1 })
+    .toBuffer();
+}
+
+function fromDataUrl(text: string): Uint8Array {
+  return Buffer.from(text.slice(text.indexOf(',') + 1), 'base64');
+}
