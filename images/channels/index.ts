@@ -1,15 +1,8 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import {
-  DamagedFileError,
-  readIfPresent,
-  readJson,
-  removeIfPresent,
-  replaceFile,
-} from '../../platform/files.ts';
-import { decrypt, encrypt } from '../../platform/secrets.ts';
+import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';
+import { keyFile } from './key-file.ts';
 
 /** Where everything is kept that has to do with image services. */
 export interface ImagePlace {
@@ -50,7 +43,7 @@ const inTurn = createTurns();
 
 export function openChannels({ root, state }: ImagePlace, { simulated = false } = {}): ImageChannels {
   const file = join(root, 'runtime/image-connector/profiles.json');
-  const keyFile = (id: string) => join(state, 'image-connector/keys', `${id}.dpapi`);
+  const keyOf = (id: string) => keyFile(join(state, 'image-connector/keys', `${id}.dpapi`));
 
   async function list(): Promise<ImageProfile[]> {
     const channels = (await readJson(file, { limit: Infinity })) ?? [];
@@ -59,7 +52,7 @@ export function openChannels({ root, state }: ImagePlace, { simulated = false } 
   }
 
   function hasKey({ id }: Pick<ImageProfile, 'id'>): boolean {
-    return CHANNEL_ID.test(id) && (simulated || existsSync(keyFile(id)));
+    return CHANNEL_ID.test(id) && (simulated || keyOf(id).exists());
   }
 
   return {
@@ -70,11 +63,11 @@ export function openChannels({ root, state }: ImagePlace, { simulated = false } 
       return channel && hasKey(channel) ? channel : undefined;
     },
     async readKey(id) {
-      const bytes = CHANNEL_ID.test(id) ? await readIfPresent(keyFile(id)) : undefined;
-      return bytes ? decrypt(bytes) : simulated ? SIMULATED_KEY : undefined;
+      const key = CHANNEL_ID.test(id) ? await keyOf(id).read() : undefined;
+      return key ?? (simulated ? SIMULATED_KEY : undefined);
     },
-    storeKey: async (id, key) => replaceFile(keyFile(id), await encrypt(key)),
-    removeKey: id => removeIfPresent(keyFile(id)),
+    storeKey: (id, key) => keyOf(id).store(key),
+    removeKey: id => keyOf(id).remove(),
     change: change =>
       inTurn(file, async () => {
         const before = await list();
