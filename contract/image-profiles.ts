@@ -33,7 +33,8 @@ export interface ImageProfile {
 export interface ImageChannel extends ImageProfile {
   /** Its key is stored. Without one, it can make no images. */
   has_key: boolean;
-  capability: ProtocolCapability;
+  /** Missing when the program doesn't know the channel's protocol. */
+  capability?: ProtocolCapability;
 }
 
 /** What the seller enters for a channel. An empty key keeps the stored one. */

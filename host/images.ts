@@ -23,6 +23,8 @@ import type { Log } from './startup-log.ts';
 export interface ImageServices {
   channels: ImageChannels;
   builtin: BuiltinRuntime;
+  /** Settles when the first attempt to install the built-in channel has ended. Before, the list may lack it. */
+  installed: Promise<void>;
   single: SingleImages;
 }
 
@@ -70,12 +72,13 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     }) as Promise<Templates>;
   const single = createSingleImages({ ...place, invoke, channels, builtin, provider, templates });
 
+  const installed = Promise.withResolvers<void>();
   prepare().catch(error => log(`image channels not ready ${traceOf(error)}`));
-  return { channels, builtin, single };
+  return { channels, builtin, installed: installed.promise, single };
 
   /** Nothing waits for it. */
   async function prepare(): Promise<void> {
-    await builtin.ensure();
+    await builtin.ensure().finally(() => installed.resolve());
     await builtin.ensureText();
     await builtin.ensureJimeng();
     await single.finishPaid();

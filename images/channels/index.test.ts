@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -13,8 +13,8 @@ test('a channel can be used only with its own key, and a damaged list is never t
   assert.deepEqual(await channels.list(), []);
 
   mkdirSync(join(folder, 'keys'), { recursive: true });
-  const store = (profiles: unknown) => writeFileSync(join(folder, 'profiles.json'), JSON.stringify(profiles));
-  store(['flash', 'no-key', '../elsewhere'].map(id => ({ id })));
+  const file = join(folder, 'profiles.json');
+  writeFileSync(file, JSON.stringify(['flash', 'no-key', '../elsewhere'].map(id => ({ id }))));
   for (const key of ['keys/flash', 'elsewhere']) writeFileSync(join(folder, `${key}.dpapi`), '');
   const usable = async (id: unknown) => (await channels.findUsable(id))?.id;
   assert.deepEqual(await Promise.all(['flash', 'no-key', '../elsewhere', 'unknown', undefined].map(usable)), [
@@ -25,10 +25,13 @@ test('a channel can be used only with its own key, and a damaged list is never t
     undefined,
   ]);
 
-  store({});
-  await assert.rejects(channels.list(), /已损坏/);
-  await assert.rejects(
-    channels.change(async () => []),
-    /已损坏/,
-  );
+  for (const damaged of ['{}', '[null]', '[{"name":"no id"}]', '[{"id":"cut o', '']) {
+    writeFileSync(file, damaged);
+    await assert.rejects(channels.list(), /profiles\.json 改名/, damaged);
+    await assert.rejects(
+      channels.change(async () => []),
+      /已损坏/,
+    );
+    assert.equal(readFileSync(file, 'utf8'), damaged);
+  }
 });

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
+import { isRecord } from '../../contract/payload.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { keyFile } from './key-file.ts';
@@ -39,6 +40,9 @@ export const CHANNEL_ID = /^[\w-]{1,100}$/;
 /** In a simulation, it stands in for every key that isn't stored. */
 export const SIMULATED_KEY = 'simulated-key';
 
+const DAMAGED =
+  '图片渠道的设置文件已损坏。请先把项目文件夹里的 runtime/image-connector/profiles.json 改名，重新启动程序，再设置图片渠道';
+
 const inTurn = createTurns();
 
 export function openChannels({ root, state }: ImagePlace, { simulated = false } = {}): ImageChannels {
@@ -46,9 +50,13 @@ export function openChannels({ root, state }: ImagePlace, { simulated = false } 
   const keyOf = (id: string) => keyFile(join(state, 'image-connector/keys', `${id}.dpapi`));
 
   async function list(): Promise<ImageProfile[]> {
-    const channels = (await readJson(file, { limit: Infinity })) ?? [];
-    if (!Array.isArray(channels)) throw new DamagedFileError('图片通道的设置文件已损坏，无法读取');
-    return channels;
+    try {
+      const channels = (await readJson(file, { limit: Infinity })) ?? [];
+      if (Array.isArray(channels) && channels.every(isChannel)) return channels;
+      throw new DamagedFileError('The file has no list of channels');
+    } catch (cause) {
+      throw cause instanceof DamagedFileError ? new DamagedFileError(DAMAGED, { cause }) : cause;
+    }
   }
 
   function hasKey({ id }: Pick<ImageProfile, 'id'>): boolean {
@@ -76,4 +84,8 @@ export function openChannels({ root, state }: ImagePlace, { simulated = false } 
         return after;
       }),
   };
+}
+
+function isChannel(entry: unknown): entry is ImageProfile {
+  return isRecord(entry) && typeof entry.id === 'string';
 }

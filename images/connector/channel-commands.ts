@@ -1,16 +1,23 @@
 import type { AnswersOf } from '../../contract/commands/index.ts';
 import type { ImageChannel } from '../../contract/image-profiles.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import type { ImageChannels } from '../channels/index.ts';
 import { all, capabilityFor } from '../providers/sop-image-capabilities.ts';
 
 interface ConnectorHost {
-  images: { channels: ImageChannels };
+  images: { channels: ImageChannels; installed: Promise<void> };
 }
+
+/** The list waits this long for the built-in channel while the program starts. */
+const INSTALL_LIMIT_MS = 5000;
 
 /** What the seller does with image channels. */
 export const channelCommands = {
-  'sop.image_profiles': (_, { images }) => listProfiles(images.channels),
+  async 'sop.image_profiles'(_, { images }) {
+    await waitAtMost(INSTALL_LIMIT_MS, images.installed);
+    return listProfiles(images.channels);
+  },
   'sop.image_profile_save': () => Promise.reject(refuse('…')),
   'sop.image_connection_test': () => Promise.reject(refuse('…')),
   'sop.image_capabilities': all,
