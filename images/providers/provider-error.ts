@@ -1,15 +1,22 @@
 import { Refusal } from '../../platform/refusal.ts';
 
-/**
- * Why an image service gave no image. With `PROVIDER_OUTCOME_UNKNOWN` and `PROVIDER_RESULT_UNKNOWN`, the request may have
- * reached it and may be charged: it is never sent again by itself.
- */
+/** Why an image service gave no image. */
 export type ProviderCode =
+  /** Nothing was sent by this call. So it is with all codes that begin with `BUILTIN_`. */
   | 'PROVIDER_NOT_SUBMITTED'
+  /** The service was too busy. It charges nothing, and the same request can be sent again. */
+  | 'PROVIDER_RATE_LIMITED'
+  /** The service refuses the request. It charges nothing, and the request is never sent again. */
+  | 'PROVIDER_REJECTED'
+  /** The image is paid, but couldn't be fetched or stored. The same request again does that and costs nothing. */
+  | 'PROVIDER_IMAGE_PENDING'
+  /**
+   * The request may have reached the service and may be charged, but there is no image. It is never sent again by itself.
+   * The next one means the same; it tells that the request was sent by this very call.
+   */
   | 'PROVIDER_OUTCOME_UNKNOWN'
   | 'PROVIDER_RESULT_UNKNOWN'
-  | 'PROVIDER_RATE_LIMITED'
-  | 'PROVIDER_REJECTED'
+  /** No usable channel or no key, also of a seller's own channel. */
   | 'BUILTIN_CHANNEL_UNAVAILABLE'
   | 'BUILTIN_QUOTA_EXCEEDED'
   | 'BUILTIN_QUOTA_REQUIRED'
@@ -19,23 +26,24 @@ export type ProviderCode =
 
 interface Details {
   http_status?: number;
+  /** How often the service was too busy for this request. */
   rate_limit_count?: number;
-  /** Nothing was sent to the service. */
-  failed_before_submit?: boolean;
   details?: { request_id: string; body_hash: string };
   cause?: unknown;
 }
 
 export class ProviderError extends Refusal {
   declare readonly code: ProviderCode;
+  /** Nothing was sent to the service. */
+  readonly failed_before_submit: boolean;
   readonly http_status?: number;
   readonly rate_limit_count?: number;
-  readonly failed_before_submit?: boolean;
   readonly details?: Details['details'];
 
   constructor(message: string, code: ProviderCode, { cause, ...details }: Details = {}) {
     super(message, { code });
     this.cause = cause;
+    this.failed_before_submit = code === 'PROVIDER_NOT_SUBMITTED' || code.startsWith('BUILTIN_');
     Object.assign(this, details);
   }
 }
