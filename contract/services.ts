@@ -35,5 +35,13 @@ export const JIMENG = {
   gone: ['expired', 'not_found'],
 } as const;
 
+/** Keeps the photos from which Jimeng makes an image while it reads them. */
+export const OBJECT_STORAGE = {
+  service: 'tos',
+  hostOf: (bucket: string, region: string) => `${bucket}.tos-${region}.volces.com`,
+  /** Stands for the seller's own bucket in the service's examples. */
+  exampleBucket: 'bucketname',
+};
+
 /** Where the market regulator publishes the advertising law and how it reads it. */
 export const ADVERTISING_REGULATOR = 'https://www.samr.gov.cn/ggjgs/';

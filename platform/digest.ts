@@ -50,7 +50,7 @@ export function fileDigests(paths: string[]): Promise<string[]> {
 }
 
 /** The content of a file, or undefined when there is no file with this digest. */
-export async function readUnchanged(path: string, sha256: string): Promise<Buffer | undefined> {
+export async function readUnchanged(path: string, sha256: string): Promise<Buffer<ArrayBuffer> | undefined> {
   try {
     const bytes = await readInThread<Uint8Array<ArrayBuffer> | undefined>({ path, sha256 });
     return bytes && Buffer.from(bytes.buffer);

@@ -1,13 +1,18 @@
 import { refuse } from '../../platform/refusal.ts';
 
 /** The body of an answer. One with more than `limit` bytes is given up as soon as it has them. */
-export async function readBody({ body }: Response, limit: number): Promise<Buffer> {
+export async function readBody({ body }: Response, limit: number): Promise<Buffer<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];
   let size = 0;
-  for await (const chunk of body ?? []) {
-    size += chunk.length;
-    if (size > limit) throw refuse('图片服务返回的内容过大，已停止接收');
-    chunks.push(chunk);
+  try {
+    for await (const chunk of body ?? []) {
+      size += chunk.length;
+      if (size > limit) break;
+      chunks.push(chunk);
+    }
+  } catch (cause) {
+    throw new Error('接收图片服务的答复时连接中断，请检查网络', { cause });
   }
+  if (size > limit) throw refuse('图片服务返回的内容过大，已停止接收');
   return Buffer.concat(chunks);
 }

@@ -1,5 +1,15 @@
 export { type JimengCredential, readCredential } from './credential.ts';
 export {
+  type JimengReference,
+  type UploadedReferences,
+  type UploadJob,
+  uploadReferences,
+  validateReferences,
+} from './references.ts';
+export { config, type JimengSettings } from './settings.ts';
+export type { MakeStorageClient, StorageClient } from './storage-client.ts';
+export {
+  body,
   call,
   ENDPOINT,
   type QueriedTask,

@@ -1,8 +1,9 @@
 import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { JIMENG } from '../../../contract/services.ts';
 import { textDigest } from '../../../platform/digest.ts';
-import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { refuse } from '../../../platform/refusal.ts';
 import { readBody } from '../bounded-body.ts';
+import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
 import { signRequest, timeText } from './sign-request.ts';
@@ -12,13 +13,22 @@ export const REQ_KEY = JIMENG.model;
 
 export type VisualAction = typeof JIMENG.submit | typeof JIMENG.query;
 
+export interface TaskBody {
+  req_key: string;
+  prompt: string;
+  width: number;
+  height: number;
+  force_single: true;
+  image_urls?: string[];
+}
+
 export type QueriedTask =
   | { status: string; done: false }
   /** The picture's address, in the form of an answer of the other image services. */
   | { status: string; done: true; response: { data: [{ url: string }] } };
 
 /** The service doesn't know the task any more, so there is no use in asking again. */
-export class TaskGoneError extends Refusal {
+export class TaskGoneError extends Error {
   readonly terminal = true;
 }
 
@@ -26,8 +36,23 @@ const NO_ANSWER: Record<VisualAction, string> = {
   [JIMENG.submit]: '即梦任务已发出但没有收到答复，结果未知；请核对服务商记录，不自动重发',
   [JIMENG.query]: '即梦任务查询没有收到答复；已保留原任务编号，可稍后再查询',
 };
+const LONGEST_PROMPT = PROTOCOLS.jimeng46_cv.prompt_budget.hard_max_chars;
 const TIME_LIMIT_MS = 60_000;
 const LARGEST_REPLY = 4 * 1024 * 1024;
+
+/** What a task is submitted with. The prompt is never cut. */
+export function body(prompt: string, { kind }: { kind?: string }, links: string[] = []): TaskBody {
+  if (!prompt || [...prompt].length > LONGEST_PROMPT)
+    throw refuse('本次即梦提示词超过800字符，请精简制作方向或已确认事实后重新计划；未截断原资料，未调用模型');
+  const size = kind === 'detail' ? { width: 1776, height: 2368 } : { width: 2048, height: 2048 };
+  return {
+    req_key: REQ_KEY,
+    prompt,
+    ...size,
+    force_single: true,
+    ...(links.length > 0 && { image_urls: links }),
+  };
+}
 
 /** A request that is ready to be sent. */
 export function signed(
@@ -68,14 +93,14 @@ export async function call(
 ): Promise<unknown> {
   const { url, options } = signed(action, body, credential);
   const response = await transport(url, options).catch(cause => {
-    throw Object.assign(refuse(NO_ANSWER[action]), { cause });
+    throw new Error(NO_ANSWER[action], { cause });
   });
   if (!response.ok)
-    throw refuse(`即梦接口返回 HTTP ${response.status}，结果未知；请核对服务商记录，不自动重发`);
+    throw new Error(`即梦接口返回 HTTP ${response.status}，结果未知；请核对服务商记录，不自动重发`);
   try {
     return JSON.parse(String(await readBody(response, LARGEST_REPLY)));
   } catch (cause) {
-    throw Object.assign(refuse('即梦返回的内容无法读取，结果未知；请核对服务商记录，不自动重发'), { cause });
+    throw new Error('即梦返回的内容无法读取，结果未知；请核对服务商记录，不自动重发', { cause });
   }
 }
 
@@ -83,8 +108,9 @@ export async function call(
 export function submitted(reply: unknown): { task_id: string; request_id: string } {
   const { code, request_id, data } = partsOf(reply);
   if (code !== JIMENG.success)
-    throw refuse(`即梦提交未成功，服务码 ${asText(code) || '缺失'}；请核对服务商记录，不自动重发`);
-  if (!isFilled(data.task_id)) throw refuse('即梦没有返回任务编号，结果未知；请核对服务商记录，不自动重发');
+    throw new Error(`即梦提交未成功，服务码 ${asText(code) || '缺失'}；请核对服务商记录，不自动重发`);
+  if (!isFilled(data.task_id))
+    throw new Error('即梦没有返回任务编号，结果未知；请核对服务商记录，不自动重发');
   return { task_id: data.task_id, request_id: asText(request_id) };
 }
 
@@ -92,21 +118,21 @@ export function submitted(reply: unknown): { task_id: string; request_id: string
 export function queried(reply: unknown): QueriedTask {
   const { code, data } = partsOf(reply);
   if (code !== JIMENG.success)
-    throw refuse(`即梦查询未成功，服务码 ${asText(code) || '缺失'}；保留原任务编号`);
+    throw new Error(`即梦查询未成功，服务码 ${asText(code) || '缺失'}；保留原任务编号`);
   const status = asText(data.status);
   if (isOneOf(JIMENG.pending, status)) return { status, done: false };
   if (isOneOf(JIMENG.gone, status))
     throw new TaskGoneError('即梦任务已过期或不存在，无法再取回图片；请核对服务商记录');
-  if (status !== JIMENG.done) throw refuse('即梦返回了无法识别的任务状态；保留原任务编号');
+  if (status !== JIMENG.done) throw new Error('即梦返回了无法识别的任务状态；保留原任务编号');
   const urls = data.image_urls;
   if (!Array.isArray(urls) || urls.length !== 1 || typeof urls[0] !== 'string')
-    throw refuse('即梦任务已完成，但没有返回唯一一张图片；保留原任务编号');
+    throw new Error('即梦任务已完成，但没有返回唯一一张图片；保留原任务编号');
   return { status, done: true, response: { data: [{ url: pictureAddress(urls[0]) }] } };
 }
 
 function pictureAddress(text: string): string {
   const url = URL.parse(text);
-  if (url?.protocol !== 'https:' || url.username || url.password) throw refuse('即梦返回图片地址无效');
+  if (url?.protocol !== 'https:' || url.username || url.password) throw new Error('即梦返回图片地址无效');
   return url.href;
 }
 

@@ -1,0 +1,249 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import sharp from 'sharp';
+import { JIMENG } from '../../../contract/services.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
+import { traceOf } from '../../../platform/failure.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
+import {
+  body,
+  call,
+  config,
+  type JimengReference,
+  queried,
+  REQ_KEY,
+  readCredential,
+  signed,
+  submitted,
+  uploadReferences,
+  validateReferences,
+} from './index.ts';
+import { makeStorageClient } from './storage-client.ts';
+
+const SECRETS = ['visual-id', 'visual-secret', 'storage-id', 'storage-secret'];
+const credential = readCredential(
+  JSON.stringify({
+    access_key_id: 'visual-id',
+    secret_access_key: 'visual-secret',
+    storage_access_key_id: 'storage-id',
+    storage_secret_access_key: 'storage-secret',
+  }),
+);
+const profile = config({ storage_bucket: 'sellers-photos', storage_region: 'cn-beijing' });
+
+const folder = mkdtempSync(join(tmpdir(), 'jimeng-'));
+let service: ImageService;
+before(async () => {
+  service = await openImageService();
+});
+after(async () => {
+  await service.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('requests have the signatures that the services expect', async t => {
+  const at = new Date('2026-12-30T12:00:00Z');
+  const keys = { access_key_id: 'AK', secret_access_key: 'SK' };
+  const { options } = signed(JIMENG.query, { req_key: 'x' }, keys, at);
+  assert.equal(
+    options.headers.Authorization,
+    'HMAC-SHA256 Credential=AK/20261230/cn-north-1/cv/request, SignedHeaders=host;x-content-sha256;x-date, Signature=b696be5b416378713e36bd030540978f93bfd4471e552f757d05310dcd6f407f',
+  );
+
+  t.mock.timers.enable({ apis: ['Date'], now: at });
+  const sent: unknown[] = [];
+  const storage = makeStorageClient({
+    bucket: 'buck',
+    region: 'cn-beijing',
+    keyId: 'AK',
+    secret: 'SK',
+    transport: async (_, { headers } = {}) => {
+      sent.push(new Headers(headers).get('authorization')?.split('Signature=')[1]);
+      return new Response();
+    },
+  });
+  await storage.exists('a/b');
+  assert.deepEqual(sent, ['543d3f8d979a78b0ea7f4a475a3bd5b7cc2b332ca28a6729de8accbcb025245b']);
+  assert.match(
+    storage.link('a/b', 43_200),
+    /^https:\/\/buck\.tos-cn-beijing\.volces\.com\/a\/b\?.*Signature=450f7892fc2cc08e3873521ed3b97d1dd8f2c9acd715c773ae6d64fc25001050$/,
+  );
+});
+
+test('photos become a picture, and are stored only once', async () => {
+  const references = [await photo('front.png', 60, 40), await photo('back.jpg', 40, 60)];
+  await validateReferences(references, nativeImage);
+  const job = { id: 'plan-1', profile, references };
+  const { urls, objects } = await uploadReferences(job, credential);
+  assert.deepEqual(
+    objects.map(({ sha256 }) => sha256),
+    references.map(({ sha256 }) => sha256),
+  );
+  const put = () => service.requests.storage.filter(({ method }) => method === 'PUT');
+  assert.deepEqual(
+    put().map(({ headers }) => headers['content-type']),
+    ['image/png', 'image/jpeg'],
+  );
+  const again = await uploadReferences(job, credential);
+  assert.deepEqual(
+    again.objects.map(({ key }) => key),
+    objects.map(({ key }) => key),
+  );
+  assert.equal(put().length, 2);
+
+  const order = body('白底商品图', { kind: 'detail' }, urls);
+  const { task_id } = submitted(await call(JIMENG.submit, order, credential));
+  const query = { req_key: REQ_KEY, task_id, req_json: JSON.stringify({ return_url: true }) };
+  const ask = async () => queried(await call(JIMENG.query, query, credential));
+  assert.deepEqual(await ask(), { status: 'in_queue', done: false });
+  assert.deepEqual(await ask(), { status: 'generating', done: false });
+  const task = await ask();
+  assert(task.done);
+  const picture = await fetch(task.response.data[0].url);
+  const { width, height } = await nativeImage.size(await picture.bytes());
+  assert.deepEqual([width, height], [1776, 2368]);
+});
+
+test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async () => {
+  const answers: [Answer, RegExp][] = [
+    ['break-off', /没有收到答复，结果未知.*不自动重发/],
+    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有收到答复，结果未知/],
+    [{ status: 401 }, /^即梦接口返回 HTTP 401.*结果未知/],
+    ['flood', /无法读取，结果未知/],
+    [{ body: '<html>' }, /无法读取，结果未知/],
+  ];
+  for (const [answer, message] of answers) {
+    service.next('tasks', answer);
+    await assert.rejects(call(JIMENG.submit, body('图', {}), credential), saysOnly(message));
+  }
+  assert.equal(service.requests.foreign.length, 0);
+});
+
+test('only a reply that tells everything is a task or a picture', () => {
+  const reply = (data: object, code = 10_000) => ({ code, request_id: 'r1', data });
+  assert.deepEqual(submitted(reply({ task_id: 't1' })), { task_id: 't1', request_id: 'r1' });
+  assert.throws(() => submitted(reply({ task_id: ' ' })), /没有返回任务编号/);
+  assert.throws(() => submitted(reply({ task_id: 't1' }, 50_411)), /服务码 50411；.*不自动重发/);
+  assert.throws(() => submitted([]), /服务码 缺失；/);
+
+  const done = (...image_urls: unknown[]) => reply({ status: 'done', image_urls });
+  const refused: [unknown, RegExp][] = [
+    [null, /服务码 缺失；保留原任务编号/],
+    [reply({ status: 'paused' }), /任务状态/],
+    [done(), /唯一一张图片/],
+    [done('https://a.example/1', 'https://a.example/2'), /唯一一张图片/],
+    [done({ url: 'https://a.example/1' }), /唯一一张图片/],
+    [done('picture'), /^Error: 即梦返回图片地址无效$/],
+    [done('http://a.example/1'), /^Error: 即梦返回图片地址无效$/],
+    [done('https://user@a.example/1'), /^Error: 即梦返回图片地址无效$/],
+  ];
+  for (const [answer, message] of refused) assert.throws(() => queried(answer), message);
+  for (const status of ['expired', 'not_found'])
+    assert.throws(() => queried(reply({ status })), { terminal: true });
+});
+
+test('photos that the service would refuse are refused before they are stored', async () => {
+  const good = await photo('good.png', 4096, 1);
+  const large = Buffer.concat([await sharp(good.path).jpeg().toBuffer(), Buffer.alloc(15 * 1024 * 1024)]);
+  const [whole, wide] = [await photo('whole.jpg', 300, 300), await photo('wide.png', 4097, 1)];
+  const half = (await sharp(whole.path).jpeg().toBuffer()).subarray(0, 600);
+  await validateReferences([good], nativeImage);
+  const refused: [JimengReference[], RegExp][] = [
+    [[], /需1至14张/],
+    [Array(15).fill(good), /需1至14张/],
+    [[good, file('drawing.gif', Buffer.from('GIF89a-and-more'))], /只支持JPEG\/PNG.*：drawing\.gif/],
+    [[file('large.jpg', large)], /不超过15MB：large\.jpg/],
+    [[wide], /宽高需在1至4096像素内：wide\.png/],
+    [[file('half.jpg', half)], /图片损坏.*：half\.jpg/],
+    [[{ ...good, sha256: wide.sha256 }], /已丢失或改变.*：good\.png/],
+    [[{ ...good, path: join(folder, 'gone.png') }], /已丢失或改变.*：good\.png/],
+  ];
+  for (const [references, message] of refused)
+    await assert.rejects(validateReferences(references, nativeImage), message);
+});
+
+test('an upload is settled by what the storage has', async () => {
+  const reference = await photo('single.png', 20, 20);
+  const stored = { body: readFileSync(reference.path) };
+  const steps: [Answer[], RegExp | undefined][] = [
+    // Another attempt was faster, or the answer was lost.
+    [[{ status: 404 }, { status: 409 }, {}, stored], undefined],
+    [[{ status: 404 }, 'break-off', {}, stored], undefined],
+    [[{ status: 404 }, 'break-off', { status: 404 }], /^参考图上传结果待核对，保留相同对象路径，未调用模型/],
+    [[{ status: 403 }], /：存储访问被拒绝，请检查桶权限与区域；未调用模型/],
+    [[{ status: 500 }], /HTTP 500；未调用模型/],
+    [['break-off'], /：存储网络连接失败，请检查网络与区域；未调用模型/],
+    [[{}, { body: 'another photo' }], /不一致.*未调用模型/],
+    [[{}, 'flood'], /过大/],
+  ];
+  for (const [index, [answers, message]] of steps.entries()) {
+    const job = { id: `plan-${index}`, profile, references: [reference] };
+    service.next('storage', ...answers);
+    if (message) await assert.rejects(uploadReferences(job, credential), saysOnly(message));
+    else assert.equal((await uploadReferences(job, credential)).urls.length, 1);
+  }
+});
+
+test('a channel needs a bucket in a region, and keeps the place of its photos', () => {
+  const region = 'cn-hong-kong-2';
+  const saved = config({ storage_bucket: 'abc', storage_region: region });
+  assert.deepEqual(config({ storage_bucket: 'abc', storage_region: region }, saved), saved);
+  const other = config({ storage_bucket: 'abc', storage_region: region });
+  assert.notEqual(other.storage_namespace, saved.storage_namespace);
+  for (const [storage_bucket, storage_region] of [
+    ['ab', region],
+    ['-abc', region],
+    ['a.example/', region],
+    [undefined, region],
+    ['bucketname', region],
+    ['abc', 'us-east'],
+    ['abc', 'cn-beijing.example/'],
+    ['abc', undefined],
+  ])
+    assert.throws(() => config({ storage_bucket, storage_region }), /存储桶/);
+});
+
+test('a prompt is never cut, and keys that can not be sent are refused without showing them', () => {
+  assert.deepEqual(body('𠮷'.repeat(800), { kind: 'main' }), {
+    req_key: REQ_KEY,
+    prompt: '𠮷'.repeat(800),
+    width: 2048,
+    height: 2048,
+    force_single: true,
+  });
+  for (const prompt of ['', '字'.repeat(801)]) assert.throws(() => body(prompt, {}), /超过800字符/);
+
+  const pair = { access_key_id: 'visual-id', secret_access_key: 'visual-secret' };
+  for (const text of [
+    'visual-secret',
+    '["visual-secret"]',
+    JSON.stringify({ ...pair, secret_access_key: '' }),
+    JSON.stringify({ ...pair, access_key_id: 'visual-id\n' }),
+    JSON.stringify({ ...pair, storage_access_key_id: 'storage-id', storage_secret_access_key: '' }),
+  ])
+    assert.throws(() => readCredential(text), saysOnly(/^即梦密钥不完整或格式无效/));
+});
+
+/** Checks the message of an error, and that neither it nor its causes show a key. */
+function saysOnly(message: RegExp) {
+  return (error: Error) => {
+    assert.match(error.message, message);
+    for (const secret of SECRETS) assert(!traceOf(error).includes(secret), traceOf(error));
+    return true;
+  };
+}
+
+async function photo(name: string, width: number, height: number): Promise<JimengReference> {
+  const picture = sharp({ create: { width, height, channels: 3, background: '#a07040' } });
+  return file(name, await picture.toFormat(name.endsWith('png') ? 'png' : 'jpeg').toBuffer());
+}
+
+function file(name: string, bytes: Buffer): JimengReference {
+  const path = join(folder, name);
+  writeFileSync(path, bytes);
+  return { name, path, sha256: bytesDigest(bytes) };
+}
