@@ -16,7 +16,10 @@ export const ARK = {
   address: 'https://ark.cn-beijing.volces.com/api/v3',
   imagesPath: '/images/generations',
   imagesModel: 'doubao-seedream-5-0-flash-260915',
+  imagesProModel: 'doubao-seedream-5-0-pro-260628',
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
+  chatPath: '/chat/completions',
+  chatModel: 'doubao-seed-2-1-pro-260915',
 };
 
 /** Makes images with the models of the "Jimeng" family. A task is submitted, and then queried until it is done. */

@@ -62,7 +62,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     ...place,
     channels,
     imageDecoder: nativeImage,
-    request: simulated ? simulatedTransport(root) : undefined,
+    request: imageTransport(root, simulated),
     resolveProviderCredential: builtin.credential,
     builtinQuota: () => builtin.reserve(1),
   });
@@ -85,11 +85,14 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   }
 }
 
-/** Created with the first image: when the test mode isn't complete, only that image fails. */
-function simulatedTransport(root: string): ImageTransport {
+/**
+ * Sends all requests to image services. It is created with the first one: when the test mode isn't complete, only that
+ * request fails.
+ */
+function imageTransport(root: string, simulated: boolean): ImageTransport {
   let transport: ImageTransport | undefined;
   return async (url, options) => {
-    transport ??= createSimulator({ root });
+    transport ??= (await createSimulator({ root, enabled: simulated, imageDecoder: nativeImage })) ?? fetch;
     return transport(url, options);
   };
 }

@@ -20,7 +20,12 @@ if (virtual) {
 }
 
 const root = fileURLToPath(new URL('..', import.meta.url));
-if (process.argv.includes('--image-simulation')) prepareImageSimulation(root);
+if (process.argv.includes('--image-simulation')) {
+  prepareImageSimulation(root);
+  console.log(
+    'AI images are simulated and cost nothing. The program is in test mode. To leave it, close the program, delete marketing-test-mode.json, and start without --image-simulation.',
+  );
+}
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
 program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
 program.on('exit', code => process.exit(code ?? 1));

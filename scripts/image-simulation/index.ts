@@ -1,20 +1,22 @@
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { fixtureFile, markerFile } from '../../images/providers/image-provider-test-request/index.ts';
+import {
+  fixtureFile,
+  markerFile,
+  oneclickFixtureFile,
+} from '../../images/providers/image-provider-test-request/index.ts';
 
+/** Drawn by `draw.ts`. */
 const TEST_IMAGE = fileURLToPath(new URL('input.png', import.meta.url));
 
-/** Puts in place what the program needs to simulate image services. */
+/** Puts in place what the program needs to simulate image services. What is there already stays. */
 export function prepareImageSimulation(root: string): void {
   const marker = markerFile(root);
-  const fixture = fixtureFile(root);
   if (!existsSync(marker)) writeFileSync(marker, '{}\n');
-  if (!existsSync(fixture)) {
+  for (const fixture of [fixtureFile(root), oneclickFixtureFile(root)]) {
+    if (existsSync(fixture)) continue;
     mkdirSync(dirname(fixture), { recursive: true });
     copyFileSync(TEST_IMAGE, fixture);
   }
-  console.log(
-    `Images are simulated, and the program is in test mode. To leave it, delete ${basename(marker)}`,
-  );
 }

@@ -1,30 +1,52 @@
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../contract/payload.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { readIfPresent } from '../../../platform/files.ts';
+import type { ImageCodec } from '../../../platform/images.ts';
+import { logWriter } from '../../../platform/log-file.ts';
 import { capability } from '../sop-seedream-flash.ts';
 import type { ImageTransport } from '../transport.ts';
+import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './test-mode.ts';
 
-/** Everything that a simulation leaves lies in this folder below the project root. */
-export const SIMULATION_FOLDER = 'runtime/image-simulation';
+export { createOneclick, oneclickFixtureFile } from './oneclick.ts';
+export { markerFile, SIMULATION_FOLDER } from './test-mode.ts';
 
 export const endpoint = `${capability.base_url}${capability.endpoint_path}`;
 
-/** Its file switches the test mode on. */
-export const markerFile = (root: string) => join(root, 'marketing-test-mode.json');
 /** What every simulated request answers. */
 export const fixtureFile = (root: string) => join(root, SIMULATION_FOLDER, 'image-provider-test/input.png');
 export const logFile = (root: string) => join(root, SIMULATION_FOLDER, 'image-provider-log/requests.jsonl');
 
+interface SimulatorOptions {
+  root: string;
+  /** Without it, there is no simulator, and requests go to the real service. */
+  enabled?: boolean;
+  imageDecoder: Pick<ImageCodec, 'decode'>;
+}
+
 /** Answers image requests with the test image. Nothing leaves this computer. */
-export function create({ root }: { root: string }): ImageTransport {
-  if (!existsSync(markerFile(root))) throw refuse('图片模拟服务需要marketing-test-mode.json');
-  if (!existsSync(fixtureFile(root))) throw refuse('图片模拟服务缺少测试图片fixture');
-  return async (_, options) => {
-    const body: unknown = JSON.parse(String(options?.body));
-    const { model } = isRecord(body) ? body : {};
-    const b64_json = await readFile(fixtureFile(root), 'base64');
-    return Response.json({ model, data: [{ b64_json }] });
+export async function create({
+  root,
+  enabled = false,
+  imageDecoder,
+}: SimulatorOptions): Promise<ImageTransport | undefined> {
+  if (!enabled) return undefined;
+  if (!(await isTestMode(root))) throw notSent('图片模拟服务需要marketing-test-mode.json');
+  const image = await readIfPresent(fixtureFile(root));
+  if (!image) throw notSent('图片模拟服务缺少测试图片fixture');
+  await imageDecoder.decode(image).catch(() => {
+    throw notSent('图片模拟服务的测试图片已损坏');
+  });
+  const b64_json = image.toString('base64');
+  const log = logWriter(logFile(root));
+
+  return async (url, options) => {
+    if (URL.parse(String(url))?.href !== endpoint) throw notSent('图片模拟服务只回答图片生成请求');
+    const body = await sentJson(options);
+    if (!isRecord(body) || body.model !== capability.model_id) throw notSent('图片模拟服务不认识这个模型');
+    if (body.response_format !== 'url' || body.stream !== false)
+      throw notSent('图片模拟服务不支持这种返回方式');
+    log(`${JSON.stringify({ at: new Date(), count: 1, body_hash: writtenDigest(body) })}\n`);
+    return Response.json({ model: body.model, data: [{ b64_json }] });
   };
 }
