@@ -23,8 +23,6 @@ import type { Log } from './startup-log.ts';
 export interface ImageServices {
   channels: ImageChannels;
   builtin: BuiltinRuntime;
-  /** Settles when the first attempt to install the built-in channel has ended. Before, the list may lack it. */
-  installed: Promise<void>;
   single: SingleImages;
 }
 
@@ -72,16 +70,16 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     }) as Promise<Templates>;
   const single = createSingleImages({ ...place, invoke, channels, builtin, provider, templates });
 
-  const installed = Promise.withResolvers<void>();
-  prepare().catch(error => log(`image channels not ready ${traceOf(error)}`));
-  return { channels, builtin, installed: installed.promise, single };
+  // Nothing waits for these two.
+  installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
+  single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
+  return { channels, builtin, single };
 
-  /** Nothing waits for it. */
-  async function prepare(): Promise<void> {
-    await builtin.ensure().finally(() => installed.resolve());
+  async function installChannels(): Promise<void> {
+    const { problem } = await builtin.ensure();
+    if (problem) throw problem;
     await builtin.ensureText();
     await builtin.ensureJimeng();
-    await single.finishPaid();
   }
 }
 

@@ -38,3 +38,8 @@ export function keyFile(path: string): KeyFile {
     },
   };
 }
+
+/** Other characters can't be sent. The error that says so would contain the key. */
+export function isKey(value: unknown): value is string {
+  return typeof value === 'string' && /^[!-~]+$/.test(value);
+}

@@ -1,8 +1,14 @@
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { readJson } from '../../../platform/files.ts';
+import { isRecord } from '../../../contract/payload.ts';
+import { DamagedFileError, readJson } from '../../../platform/files.ts';
 import { privateFolder } from '../../../platform/private-folder.ts';
+import { isKey } from '../../channels/key-file.ts';
+import { ProviderError } from '../provider-error.ts';
+import { JIMENG_CHANNEL } from './channels.ts';
+import { isPositive } from './quota.ts';
 
-/** The keys that the operator supplies for the built-in channels. Each part may be missing. */
+/** What the operator supplies for the built-in channels. Each part may be missing or empty. */
 export interface Provisioning {
   api_key?: string;
   /** How many images the built-in channel makes a day. */
@@ -18,10 +24,36 @@ export interface Provisioning {
 
 const LARGEST = 64 * 1024;
 
-/** They lie outside the project and the package, in a file of the user. Without it, the built-in channels have no keys. */
+/** Reads the operator's file, which lies outside the project and the package. There may be none. */
 export async function readProvisioning(): Promise<Provisioning> {
-  const { VENDARA_PROVISIONING_FILE, LOCALAPPDATA } = process.env;
-  const folder = process.platform === 'win32' ? join(String(LOCALAPPDATA), 'Vendara') : await privateFolder();
-  const file = VENDARA_PROVISIONING_FILE || join(folder, 'provisioning.json');
-  return ((await readJson(file, { limit: LARGEST })) ?? {}) as Provisioning;
+  const file = process.env.VENDARA_PROVISIONING_FILE || join(await userFolder(), 'provisioning.json');
+  const supplied = await readJson(file, { limit: LARGEST }).catch(error => {
+    // This error goes no further: it quotes the file, and so perhaps a key.
+    if (error instanceof DamagedFileError) return null;
+    throw error;
+  });
+  if (supplied === undefined) return {};
+  const fault = faultIn(supplied);
+  if (!fault) return supplied as Provisioning;
+  throw new ProviderError(
+    `系统内置渠道的密钥文件有误（${fault}），请修正后重试：${file}`,
+    'BUILTIN_CHANNEL_UNAVAILABLE',
+  );
+}
+
+async function userFolder(): Promise<string> {
+  if (process.platform !== 'win32') return privateFolder();
+  return join(process.env.LOCALAPPDATA || join(homedir(), 'AppData/Local'), 'Vendara');
+}
+
+function faultIn(supplied: unknown): string | undefined {
+  if (!isRecord(supplied)) return '内容不完整';
+  const { api_key, daily_limit = 1, text, jimeng } = supplied;
+  if (!isPositive(daily_limit)) return 'daily_limit 需为正整数';
+  const keys = [
+    api_key,
+    Object(text).api_key,
+    ...JIMENG_CHANNEL.key_contract.map(name => Object(jimeng)[name]),
+  ];
+  return keys.every(key => !key || isKey(key)) ? undefined : '密钥含有空格、换行或中文';
 }
