@@ -20,6 +20,21 @@ export function runProgramsAsScripts(): void {
   syncBuiltinESMExports();
 }
 
+/** This program returns what it gets, and the mark of the end. */
+const ECHO = `
+process.stdin.on('end', () => process.stdout.write('.'));
+process.stdin.pipe(process.stdout, { end: false });`;
+
+/** Windows encrypts with PowerShell, and Wine has none. From now on, encrypted values are the same as plain ones there. */
+export function encryptWithoutPowerShell(): void {
+  if (process.platform !== 'win32') return;
+  const { spawn } = childProcess;
+  mock.method(childProcess, 'spawn', (_program: string, _parameters: string[], options: object) =>
+    spawn(process.execPath, ['-e', ECHO], options),
+  );
+  syncBuiltinESMExports();
+}
+
 /** As long as `blocked` returns true, files with this name can't be read. Other programs block files in this way. */
 export function blockFile(t: TestContext, name: string, blocked: () => boolean): void {
   for (const method of ['open', 'readFile'] as const) {

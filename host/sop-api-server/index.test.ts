@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
-import childProcess from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { Agent, type IncomingMessage, type RequestOptions, request } from 'node:http';
-import { syncBuiltinESMExports } from 'node:module';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { after, mock, test } from 'node:test';
+import { after, test } from 'node:test';
 import { refuse } from '../../platform/refusal.ts';
 import { decrypt } from '../../platform/secrets.ts';
+import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import type { Router } from '../router/index.ts';
 import { startLocalApi } from './index.ts';
 
@@ -18,17 +17,7 @@ const root = mkdtempSync(join(tmpdir(), 'local-api-'));
 const configHome = process.env.XDG_CONFIG_HOME;
 process.env.XDG_CONFIG_HOME = root;
 
-/** Windows encrypts with PowerShell, and Wine has none. This program returns what it gets, and the mark of the end. */
-const STAND_IN = `
-process.stdin.on('end', () => process.stdout.write('.'));
-process.stdin.pipe(process.stdout, { end: false });`;
-if (process.platform === 'win32') {
-  const { spawn } = childProcess;
-  mock.method(childProcess, 'spawn', (_program: string, _parameters: string[], options: object) =>
-    spawn(process.execPath, ['-e', STAND_IN], options),
-  );
-  syncBuiltinESMExports();
-}
+encryptWithoutPowerShell();
 
 const calls: unknown[][] = [];
 const waiting = Promise.withResolvers<string>();

@@ -3,8 +3,10 @@ import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { keyFile } from './key-file.ts';
 
+encryptWithoutPowerShell();
 const folder = mkdtempSync(join(tmpdir(), 'key-file-'));
 const user = (name: string) => {
   process.env.XDG_CONFIG_HOME = join(folder, name);

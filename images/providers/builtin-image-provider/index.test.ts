@@ -5,10 +5,12 @@ import { dirname, join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { ARK, JIMENG } from '../../../contract/services.ts';
 import { traceOf } from '../../../platform/failure.ts';
+import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { openChannels } from '../../channels/index.ts';
 import { keyFile } from '../../channels/key-file.ts';
 import { createRuntime } from './index.ts';
 
+encryptWithoutPowerShell();
 const folder = mkdtempSync(join(tmpdir(), 'builtin-'));
 after(() => rmSync(folder, { recursive: true }));
 process.env.XDG_CONFIG_HOME = join(folder, 'user');
