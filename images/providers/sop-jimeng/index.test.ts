@@ -9,6 +9,7 @@ import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
+import { isWellSigned } from '../../../tests/setup/signed-request.ts';
 import {
   body,
   call,
@@ -77,7 +78,7 @@ test('requests have the signatures that the services expect', async t => {
 test('photos become a picture, and are stored only once', async () => {
   const references = [await photo('front.png', 60, 40), await photo('back.jpg', 40, 60)];
   await validateReferences(references, nativeImage);
-  const job = { id: 'plan-1', profile, references };
+  const job = { id: 'plan (1)', profile, references };
   const { urls, objects } = await uploadReferences(job, credential);
   assert.deepEqual(
     objects.map(({ sha256 }) => sha256),
@@ -106,6 +107,10 @@ test('photos become a picture, and are stored only once', async () => {
   const picture = await fetch(task.response.data[0].url);
   const { width, height } = await nativeImage.size(await picture.bytes());
   assert.deepEqual([width, height], [1776, 2368]);
+
+  const { tasks, storage } = service.requests;
+  assert(tasks.every(request => isWellSigned(request, 'visual-secret')));
+  assert(storage.every(request => isWellSigned(request, 'storage-secret')));
 });
 
 test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async () => {
