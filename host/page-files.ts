@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { extname, join } from 'node:path';
+import { extname, join, resolve } from 'node:path';
 import { IMAGE_FORMATS } from '../contract/image-formats.ts';
 import { localImagePath } from '../contract/local-image.ts';
 import type { Served } from '../platform/desktop/index.ts';
@@ -39,7 +39,9 @@ async function screenFile(screens: string, path: string): Promise<Served> {
   return serve(file, PAGE_TYPES);
 }
 
-async function imageFile(root: string, path: string): Promise<Served> {
+/** The page knows some images by their absolute path, and others by their path below the root. */
+async function imageFile(root: string, shown: string): Promise<Served> {
+  const path = resolve(root, shown);
   if (!(await isBelow(root, path))) return MISSING;
   // The type comes from the real file: a link named like an image may lead to another kind of file.
   return serve(await realpath(path), IMAGE_TYPES);

@@ -1,6 +1,7 @@
 import { type CSSProperties, useCallback, useState, useSyncExternalStore } from 'react';
 import type { Draft, DraftAsset } from '../../contract/drafts.ts';
 import { type PreviewAddress, previewAddress, watchPreview } from './asset-previews.ts';
+import { imageName } from './image-name.ts';
 import './asset-thumb.css';
 
 interface ThumbProps {
@@ -14,9 +15,8 @@ interface ThumbProps {
 
 /** The image of a SKU, small enough for a row of the table. */
 export function SkuImageThumb({ item, asset }: { item: Draft; asset: DraftAsset }) {
-  return (
-    <AssetThumb draft={item.id} asset={asset} size={48} texts={{ loading: asset.name, failed: asset.name }} />
-  );
+  const name = imageName(asset);
+  return <AssetThumb draft={item.id} asset={asset} size={48} texts={{ loading: name, failed: name }} />;
 }
 
 /** An image of a draft. */
@@ -43,7 +43,7 @@ function AssetThumb({ draft, asset, size, texts }: ThumbProps) {
       {shown ? (
         <img
           src={shown}
-          alt={asset.name}
+          alt={imageName(asset)}
           decoding="async"
           draggable={false}
           onError={() => setBroken(shown)}

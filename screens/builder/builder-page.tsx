@@ -93,6 +93,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 editable={editable}
                 act={editor.runBuilderAction}
                 accept={editor.acceptBuilderItem}
+                follow={editor.followStored}
               />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>

@@ -8,6 +8,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import { RowButton } from '../kit/page/index.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import type { ChangeForm } from './draft-editor/index.ts';
+import { imageName } from './image-name.ts';
 
 type Qualification = NonNullable<DraftForm['qualifications']>[number];
 
@@ -24,9 +25,9 @@ export const Qualifications = memo(({ qualifications = [], assets, editable, cha
     change(form => ({ qualifications: next(form.qualifications ?? []) }));
   const fill = (index: number, entry: Partial<Qualification>) =>
     replace(rows => rows.map((row, at) => (at === index ? { ...row, ...entry } : row)));
-  const options = assets.map(({ id, name, category }) => ({
-    value: id,
-    label: `${builderImageCategories.find(({ value }) => value === category)?.label}/${name}`,
+  const options = assets.map(asset => ({
+    value: asset.id,
+    label: `${builderImageCategories.find(({ value }) => value === asset.category)?.label}/${imageName(asset)}`,
   }));
 
   return (

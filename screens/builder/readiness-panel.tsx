@@ -13,6 +13,7 @@ import {
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { StatusTag, type Tone } from '../kit/tones.tsx';
 import { CheckStatusTag } from './check-status.tsx';
+import { imageName } from './image-name.ts';
 import './readiness-panel.css';
 
 type Navigate = (target: IssueTarget, hint: CheckIssue) => void;
@@ -183,7 +184,7 @@ function summaryLine({ assets, form }: Draft, { summary }: ListingReadiness): st
     `主图 ${summary.main}`,
     `详情图 ${summary.detail}`,
     `SKU图 ${summary.sku}/${form.skus?.length ?? 0}`,
-    `首图 ${first?.name ?? '待添加'}`,
+    `首图 ${first ? imageName(first) : '待添加'}`,
     `资质图 ${count('qualification')}`,
     `已停用 ${count('unused')}`,
     `属性 ${summary.attributes} 项`,

@@ -3,6 +3,7 @@ import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts'
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
@@ -89,7 +90,8 @@ export function createReads({ facts, change }: FactStore) {
       const stored = await invokeInBackground('builder.get', { id });
       const { draft } = facts();
       if (draft?.id !== id || hasUnsavedEdits(facts())) return;
-      if (stored.revision !== draft.revision || stored.state !== draft.state) accept(stored);
+      if (stored.revision !== draft.revision || stored.state !== draft.state)
+        accept(keepEqual(draft, stored));
     } catch (failure) {
       if (isGone(failure) && facts().draft?.id === id) showGone();
     }
@@ -101,8 +103,10 @@ export function createReads({ facts, change }: FactStore) {
   }
 
   function accept(draft: Draft): void {
-    const { draft: open, opening, saving, message, lostEdits } = facts();
+    const { draft: open, opening, saving, message, lostEdits, undoForm } = facts();
     const same = open?.id === draft.id;
+    // Only something else has changed, such as the images.
+    const sameForm = same && draft.form === open.form;
     change({
       draft,
       // Another draft may be under way while the open one is read again.
@@ -113,7 +117,7 @@ export function createReads({ facts, change }: FactStore) {
       saveFailure: '',
       check: draft.last_check ?? null,
       message: same ? message : null,
-      undoForm: same && hasUnsavedEdits(facts()) ? open.form : null,
+      undoForm: sameForm ? undoForm : same && hasUnsavedEdits(facts()) ? open.form : null,
       lostEdits: same && draft.state === 'editing' ? lostEdits : findLostEdits(draft),
     });
     if (facts().pageOpen) writeStored(SELECTED_DRAFT, draft.id);

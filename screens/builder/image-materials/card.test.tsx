@@ -19,7 +19,7 @@ const draft = testDraft({
 const sent: [type: string, payload: unknown][] = [];
 let refusal = '';
 const invoke = async (type: string, payload: unknown) => {
-  sent.push([type, payload]);
+  if (type.startsWith('builder.')) sent.push([type, payload]);
   if (refusal) throw new Error(refusal);
   return null;
 };
@@ -50,7 +50,7 @@ test('a moved image takes the place of the other one, by button and by dragging'
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} />
+        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} follow={async () => {}} />
       </ConfigProvider>,
     ),
   );

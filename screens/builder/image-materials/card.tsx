@@ -4,8 +4,10 @@ import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
+import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
+import { BuilderImageTool } from '../image-tool/index.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
 import { type ChangeImages, ImagePreviews } from './previews.tsx';
@@ -17,7 +19,11 @@ interface Props {
   editable: boolean;
   act: RunAction;
   accept: (draft: Draft) => void;
+  /** Shows what others have changed in the stored draft, beside what the seller is typing. */
+  follow(): Promise<void>;
 }
+
+const TITLE = '1. 图片素材';
 
 const IMPORTS: readonly [category: AssetCategory, label: string][] = [
   ['main', '添加主图'],
@@ -26,7 +32,7 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 ];
 
 /** Brings images into a draft and sorts them. */
-export const ImageMaterialsCard = memo(({ title = '1. 图片素材', item, editable, act, accept }: Props) => {
+export const ImageMaterialsCard = memo(({ title = TITLE, item, editable, act, accept, follow }: Props) => {
   // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -103,6 +109,9 @@ export const ImageMaterialsCard = memo(({ title = '1. 图片素材', item, edita
       </div>
       <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
       <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
+      <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
+        <BuilderImageTool item={item} editable={editable} act={act} change={change} follow={follow} />
+      </RegionErrorBoundary>
     </Card>
   );
 });

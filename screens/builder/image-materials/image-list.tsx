@@ -4,7 +4,9 @@ import type { DraftAsset } from '../../../contract/drafts.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { EmptyState } from '../../kit/page/index.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
+import { imageName } from '../image-name.ts';
 import { ImageControls } from './image-controls.tsx';
+import { orderAfterMove } from './image-order.ts';
 import type { ChangeImages } from './previews.tsx';
 import { SortableImages } from './sortable-images.tsx';
 
@@ -37,14 +39,14 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
         <Fragment key={asset.id}>
           {ordered && index === 0 && <Tag color="blue">首图</Tag>}
           <BuilderAssetThumb id={draft} asset={asset} />
-          <span className="image-name" title={asset.name}>
-            {asset.name}
+          <span className="image-name" title={imageName(asset)}>
+            {imageName(asset)}
           </span>
           {/* Locked as a whole, because drawing all controls again would take longer than most actions. */}
           <div className="image-controls" inert={!editable}>
             <ImageControls
               id={asset.id}
-              name={asset.name}
+              name={imageName(asset)}
               category={asset.category}
               before={images[index - 1]?.id}
               after={images[index + 1]?.id}
@@ -56,13 +58,4 @@ export function ImageList({ draft, images, editable, busy, change }: Props) {
       ))}
     </SortableImages>
   );
-}
-
-/** The order of the main images after one was moved to the place of another. Undefined when nothing changes. */
-function orderAfterMove(assets: DraftAsset[], moved: string, onto: string): string[] | undefined {
-  const order = assets.filter(({ category }) => category === 'main').map(({ id }) => id);
-  const from = order.indexOf(moved);
-  const to = order.indexOf(onto);
-  if (from < 0 || to < 0 || from === to) return undefined;
-  return order.toSpliced(from, 1).toSpliced(to, 0, moved);
 }

@@ -4,6 +4,7 @@ import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
+import { imageName } from '../image-name.ts';
 
 interface Props {
   item: Draft;
@@ -53,10 +54,10 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
       title: '当前图片',
       width: 140,
       ellipsis: true,
-      render: (_, row) =>
-        item.assets.find(asset => asset.id === row.current)?.name ?? (
-          <span className="price-tool-scope">暂无图片</span>
-        ),
+      render: (_, row) => {
+        const image = item.assets.find(asset => asset.id === row.current);
+        return image ? imageName(image) : <span className="price-tool-scope">暂无图片</span>;
+      },
     },
     {
       title: '推荐图片',
@@ -67,7 +68,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
           aria-label={`推荐图片-${row.label}`}
           placeholder="请选择图片"
           value={row.image || undefined}
-          options={row.candidates.map(({ id, name }) => ({ value: id, label: name }))}
+          options={row.candidates.map(image => ({ value: image.id, label: imageName(image) }))}
           onChange={image =>
             changeRows(other =>
               other.sku_id === row.sku_id

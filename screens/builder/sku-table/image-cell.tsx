@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
+import { imageName } from '../image-name.ts';
 import { imageOptions, type SkuTableItem } from './item.ts';
 import { describedCell } from './text-cell.tsx';
 
@@ -92,11 +93,11 @@ function ImageChoice({ sku, number, mark, asset, disabled, assets, choose }: Cho
       data-sku-id={sku}
       data-column="图片"
       data-marked={mark && true}
-      title={asset?.name}
+      title={asset && imageName(asset)}
       disabled={disabled}
       onClick={() => setOpen(true)}
     >
-      {asset ? asset.name || asset.id : <span className="sku-placeholder">选择对应图片</span>}
+      {asset ? imageName(asset) || asset.id : <span className="sku-placeholder">选择对应图片</span>}
       {mark && <span className="sku-mark">{mark}</span>}
     </button>
   );

@@ -1,5 +1,6 @@
 import type { Draft, DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
+import { imageName } from '../image-name.ts';
 
 /** A draft, or the job of a product plan with the form and the images of its draft. */
 export interface SkuTableItem extends Draft {
@@ -24,5 +25,5 @@ export function imageOptions(assets: DraftAsset[]): { value: string; label: stri
   return assets
     .filter(({ category }) => category !== 'unused')
     .toSorted((a, b) => Number(b.category === 'sku') - Number(a.category === 'sku'))
-    .map(({ id, name }) => ({ value: id, label: name || id }));
+    .map(asset => ({ value: asset.id, label: imageName(asset) || asset.id }));
 }

@@ -1,0 +1,1 @@
+export { BuilderImageTool } from './tool.tsx';

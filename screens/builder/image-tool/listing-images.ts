@@ -1,0 +1,149 @@
+import type { Draft } from '../../../contract/drafts.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import {
+  ALREADY_PAID,
+  type ImageScene,
+  KEY_REFUSED,
+  MAYBE_CHARGED,
+  type PatternKind,
+  SINGLE_IMAGE_LIMIT_MS,
+  type SingleImageCategory,
+  usualCategory,
+  type VideoText,
+} from '../../../contract/single-image.ts';
+import type { Ask, Question } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { same } from '../../kit/record-parts.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import type { RunAction } from '../draft-editor/index.ts';
+
+/** What the seller wants a new image to show, and where it will stand. */
+export interface ImageWish {
+  scene: ImageScene;
+  /** Only used with the scene `sku_pattern`. */
+  option: PatternKind;
+  category: SingleImageCategory;
+}
+
+/** The new image of one listing: the next one, the one that is being made, or the last one. */
+export interface NewImage {
+  wish: ImageWish;
+  /** Since when it is being made, in milliseconds since the epoch. */
+  since?: number;
+  ended?: Ended;
+}
+
+/** How the last order has ended. */
+export type Ended = Outcome & {
+  /** What was ordered. Meanwhile the seller may have chosen something else. */
+  wish: ImageWish;
+};
+
+type Outcome = (
+  | {
+      kind: 'made';
+      /** The id of the new image. */
+      asset: string;
+    }
+  | { kind: 'video'; text: VideoText }
+  | NotMade
+) & {
+  /** The stored listing has at least this revision. */
+  revision?: number;
+};
+
+export interface NotMade {
+  /**
+   * "doubt": it may have been charged, and nobody knows more. "paid" and "late": the same order again fetches it, and costs
+   * nothing. "outdated": nothing was ordered, because the listing has changed elsewhere.
+   */
+  kind: 'key' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
+  reason: string;
+}
+
+/** The images that are made for listings. They go on when the seller looks at another page, and nothing here throws. */
+export interface ListingImages extends Followed<Readonly<Record<string, NewImage>>> {
+  choose(draft: string, wish: Partial<ImageWish>): void;
+  /**
+   * Saves the open listing and orders its image. Resolves as soon as the order is on its way. When the last one may have
+   * been charged, the seller is asked first.
+   */
+  make(draft: string, act: RunAction, channel?: string): Promise<void>;
+  /** Shows no longer how the last order has ended. */
+  dismiss(draft: string): void;
+}
+
+export const NOTHING_YET: NewImage = {
+  wish: { scene: 'white_bg_product', option: 'pattern', category: 'main' },
+};
+
+const LIMIT = { limitMs: SINGLE_IMAGE_LIMIT_MS, unanswered: '图片可能还在制作。继续等待不会重复扣费。' };
+
+const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
+  [ALREADY_PAID, 'paid'],
+  [MAYBE_CHARGED, 'doubt'],
+  [KEY_REFUSED, 'key'],
+  [LIMIT.unanswered, 'late'],
+  [REVISION_CONFLICT, 'outdated'],
+];
+
+const PAY_AGAIN: Question = {
+  title: '重新制作这张图片？',
+  content: '上一张可能已经扣费。重新制作会另外付费，可能重复扣费。',
+  okText: '重新制作',
+  cancelText: '返回',
+};
+
+export function createListingImages(ask: Ask): ListingImages {
+  const { state, subscribe, change } = followedState<Readonly<Record<string, NewImage>>>({});
+  const imageOf = (draft: string) => state()[draft] ?? NOTHING_YET;
+
+  async function order({ id, revision }: Draft, channel?: string, again?: true): Promise<void> {
+    const { wish } = imageOf(id);
+    const { scene, option, category } = wish;
+    change({ [id]: { wish, since: Date.now() } });
+    const request = {
+      ...{ id, revision, scene, category },
+      ...(scene === 'sku_pattern' && { option }),
+      ...(channel && { profile_id: channel }),
+      ...(again && { again }),
+    };
+    const ended = await invokeInBackground('builder.ai_image', request, LIMIT).then(
+      (answer): Outcome =>
+        'script' in answer
+          ? { kind: 'video', text: answer }
+          : { kind: 'made', asset: answer.ai_asset, revision: answer.revision },
+      failure => notMade(failure, revision),
+    );
+    change({ [id]: { wish, ended: { ...ended, wish } } });
+  }
+
+  return {
+    state,
+    subscribe,
+    choose(draft, chosen) {
+      const image = imageOf(draft);
+      const category = chosen.scene && usualCategory(chosen.scene);
+      change({ [draft]: { ...image, wish: { ...image.wish, ...(category && { category }), ...chosen } } });
+    },
+    async make(draft, act, channel) {
+      const { wish, ended } = imageOf(draft);
+      const again = ended?.kind === 'doubt' && same(ended.wish, wish);
+      if (again && !(await ask(PAY_AGAIN))) return;
+      await act(open => {
+        if (open.id === draft && !imageOf(draft).since) void order(open, channel, again || undefined);
+      });
+    },
+    dismiss(draft) {
+      change({ [draft]: { wish: imageOf(draft).wish } });
+    },
+  };
+}
+
+function notMade(failure: unknown, revision: number): Outcome {
+  const text = failureText(failure);
+  const kind = FAILURES.find(([phrase]) => text.includes(phrase))?.[1] ?? 'failed';
+  return { kind, reason: userErrorText(failure), ...(kind === 'outdated' && { revision: revision + 1 }) };
+}

@@ -1,0 +1,11 @@
+import { useSyncExternalStore } from 'react';
+import { ask } from '../../kit/actions/index.ts';
+import { createListingImages, type ListingImages, type NewImage, NOTHING_YET } from './listing-images.ts';
+
+/** The same for all pages, so that an image goes on when the seller leaves the one that has ordered it. */
+const images = createListingImages(ask);
+
+export function useListingImages(draft: string): [ListingImages, NewImage] {
+  const image = useSyncExternalStore(images.subscribe, () => images.state()[draft] ?? NOTHING_YET);
+  return [images, image];
+}
