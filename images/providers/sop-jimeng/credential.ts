@@ -1,5 +1,6 @@
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { isKey } from '../../channels/key-file.ts';
 
 /** The keys of a Jimeng channel. Without a pair of its own, the object storage gets the same as the visual API. */
 export interface JimengCredential {
@@ -8,9 +9,6 @@ export interface JimengCredential {
   storage_access_key_id?: string;
   storage_secret_access_key?: string;
 }
-
-/** Other characters can't be sent. The error that says so would contain the key. */
-const KEY = /^[!-~]+$/;
 
 /** Reads the key text of a channel. No message shows any of it. */
 export function readCredential(text: string): JimengCredential {
@@ -29,10 +27,6 @@ function parse(text: string): unknown {
   } catch {
     return undefined;
   }
-}
-
-function isKey(value: unknown): boolean {
-  return typeof value === 'string' && KEY.test(value);
 }
 
 function invalid(): Error {
