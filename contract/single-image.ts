@@ -55,6 +55,9 @@ const MINUTE_MS = 60_000;
 /** How long an image can take: 5 minutes in the service, and one each for its download and its way into the listing. */
 export const SINGLE_IMAGE_LIMIT_MS = 7 * MINUTE_MS;
 
+/** New images are made from the first main image. */
+export const NO_MAIN_IMAGE = '请先添加一张主图';
+
 // Parts of messages for orders that have failed. By them, the page knows what the seller can do.
 
 /** Nobody knows whether the image was made. Only an order with `again` goes on from here. */

@@ -3,7 +3,8 @@ import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
-import type { Paths } from './paths.ts';
+import { type ImageServices, openImageServices } from './images.ts';
+import { isImageSimulation, type Paths } from './paths.ts';
 import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
@@ -15,14 +16,13 @@ import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 /** The parts of the program that the first page doesn't need. Their code is loaded after the page is shown. */
 export interface Background {
   updates: HostUpdates;
+  images: ImageServices;
   /** Settles when the last attempt to open the workbench has ended. */
   workbench(): Promise<OpenWorkbench | undefined>;
   /** Must be called after every load of the page. */
   pageLoaded(): Promise<void>;
   /** Stops all checks for updates and all requests of other programs. */
   close(): void;
-  /** Waits for images that are paid already, and have to reach their listings while the sidecar still runs. */
-  paidWork(): Promise<void>;
   /** The last work before the program ends. */
   exit(): Promise<void>;
 }
@@ -42,6 +42,7 @@ const NEXT_ATTEMPT_MS = 2_000;
 
 export function openBackground(options: BackgroundOptions): Background {
   const { paths, version, desktop, sidecar, invoke, log, onUpdate } = options;
+  const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   let opened: OpenWorkbench | undefined;
   const updates = setupUpdates({
     paths,
@@ -50,9 +51,7 @@ export function openBackground(options: BackgroundOptions): Background {
     emit: onUpdate,
     // Nobody waits for the answer to an older request, except for a run. `publishing` asks about runs.
     openWork: () =>
-      sidecar.openRequests(STEP_LIMIT_MS) +
-      (opened?.jobs.openWork() ?? 0) +
-      (opened?.images.single.underWay() ?? 0),
+      sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0) + images.single.underWay(),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;
@@ -68,13 +67,13 @@ export function openBackground(options: BackgroundOptions): Background {
 
   return {
     updates,
+    images,
     workbench: () => workbench,
     pageLoaded: postUpdate.ready,
     close() {
       updates.close();
       opened?.close();
     },
-    paidWork: async () => opened?.images.single.idle(),
     async exit() {
       await opened?.jobs.close();
       // An installer that has just started writes to the same files as the cleanup.
@@ -84,7 +83,7 @@ export function openBackground(options: BackgroundOptions): Background {
 
   /** When another program blocks the file with the jobs, it is tried again until the file is free. */
   function openJobs(): void {
-    workbench = openWorkbench({ paths, version, desktop, updates, invoke, log }).then(ready => {
+    workbench = openWorkbench({ paths, version, desktop, updates, images, invoke, log }).then(ready => {
       opened = ready;
       return ready;
     });

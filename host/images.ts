@@ -5,7 +5,7 @@ import {
   create as createSingleImages,
   type SingleImages,
 } from '../images/providers/builder-image-fallback/index.ts';
-import type { Templates } from '../images/providers/builder-image-fallback/prompt.ts';
+import { readTemplates } from '../images/providers/builder-image-fallback/prompt.ts';
 import { type BuiltinRuntime, createRuntime } from '../images/providers/builtin-image-provider/index.ts';
 import {
   create as createSimulator,
@@ -14,7 +14,6 @@ import {
 import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../images/providers/transport.ts';
 import { traceOf } from '../platform/failure.ts';
-import { readJson } from '../platform/files.ts';
 import { nativeImage } from '../platform/images.ts';
 import type { WorkbenchAnswers } from './collaborators.ts';
 import type { Log } from './startup-log.ts';
@@ -40,8 +39,6 @@ interface Surroundings {
   log: Log;
 }
 
-const LARGEST_TEMPLATES = 1024 * 1024;
-
 const SIMULATED_KEYS = {
   api_key: SIMULATED_KEY,
   text: { api_key: SIMULATED_KEY },
@@ -64,10 +61,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     resolveProviderCredential: builtin.credential,
     builtinQuota: () => builtin.reserve(1),
   });
-  const templates = () =>
-    readJson(join(resources, 'builder-image-templates.json'), {
-      limit: LARGEST_TEMPLATES,
-    }) as Promise<Templates>;
+  const templates = () => readTemplates(resources);
   const single = createSingleImages({ ...place, invoke, channels, builtin, provider, templates });
 
   // Nothing waits for these two.

@@ -2,9 +2,9 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import type { Workbench } from './collaborators.ts';
-import { openImageServices } from './images.ts';
+import type { ImageServices } from './images.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
-import { isImageSimulation, type Paths } from './paths.ts';
+import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
@@ -22,6 +22,7 @@ interface Surroundings {
   version: string;
   desktop: Desktop;
   updates: Pick<HostUpdates, 'installing'>;
+  images: ImageServices;
   invoke: Router['invoke'];
   log: Log;
 }
@@ -40,10 +41,9 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
   }
 }
 
-async function startWorkbench({ paths, version, desktop, updates, invoke, log }: Surroundings) {
+async function startWorkbench({ paths, version, desktop, updates, images, invoke, log }: Surroundings) {
   const { sources, oneclick } = modulesNotOpenYet;
-  const { root, resources } = paths;
-  const images = openImageServices({ root, resources, simulated: isImageSimulation(), invoke, log });
+  const { root } = paths;
   const { channels } = images;
   const confirm = confirmationDialogs(desktop);
   const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });

@@ -65,6 +65,22 @@ test('a second program calls the first one; after the first one is killed, the l
   assert.equal(await said(start(root)), 'first');
 });
 
+test('a closed program that still has to finish something says so, and a second start gives up with that', async t => {
+  const root = project('closed');
+  const first = await lockProject(root, assert.fail);
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'] });
+  const clock = setInterval(() => t.mock.timers.tick(1000), 5);
+  t.after(() => clearInterval(clock));
+  let work: string | undefined = '正在等图片';
+  first?.windowClosed(() => work);
+  await assert.rejects(lockProject(root, assert.fail), /^Error: 正在等图片$/);
+  work = undefined;
+  await assert.rejects(lockProject(root, assert.fail), /还没有退出/);
+  const second = lockProject(root, assert.fail);
+  await first?.release();
+  await (await second)?.release();
+});
+
 test('when many programs start at the same time, only one gets the lock', async () => {
   const root = project('together');
   const answers = await Promise.all(Array.from({ length: 6 }, () => said(start(root))));

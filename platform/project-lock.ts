@@ -10,8 +10,11 @@ import { privateFolder } from './private-folder.ts';
 
 /** The lock that makes this process the only program in a project folder. It ends with the process. */
 export interface ProjectLock {
-  /** To be called when the window is closed. From now on, a second start waits for `release`. */
-  stopAnswering(): Promise<void>;
+  /**
+   * To be called when the window is closed. From now on, a second start waits until the process has ended. When that takes
+   * too long, it fails with the text from `delay`, or with a general one.
+   */
+  windowClosed(delay: () => string | undefined): void;
   release(): Promise<void>;
 }
 
@@ -21,6 +24,7 @@ const ANSWER_LIMIT_MS = 2_000;
 /** The last program may still be busy with the cleanup after an update. This is longer than the cleanup can take. */
 const START_LIMIT_MS = 25_000;
 const SQLITE_BUSY = 5;
+const NOT_ENDED = '上一次打开的软件还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它';
 
 /**
  * Locks a project folder for this process. When another process has the lock, it gets a call of its `onSecond`, and the
@@ -29,14 +33,17 @@ const SQLITE_BUSY = 5;
 export async function lockProject(root: string, onSecond: () => void): Promise<ProjectLock | null> {
   const address = await callAddress(root);
   const deadline = Date.now() + START_LIMIT_MS;
+  let delay = '';
   do {
     const lock = tryLock(root);
     if (lock) return answerCalls(address, lock, onSecond);
-    if (await callFirst(address)) return null;
+    const answer = await callFirst(address);
+    if (answer === ANSWER) return null;
+    delay = answer;
     // The other process is starting or ending. With random pauses, two starts don't block each other again.
     await pause(50 + Math.random() * 100);
   } while (Date.now() < deadline);
-  throw new Error('上一次打开的软件还没有退出，请稍候再试；如仍无法打开，请在任务管理器中结束它');
+  throw new Error(delay || NOT_ENDED);
 }
 
 /** Node has no file locks, but SQLite has. The system removes them when the process ends, even when it is killed. */
@@ -54,11 +61,14 @@ function tryLock(root: string): DatabaseSync | null {
 }
 
 async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => void): Promise<ProjectLock> {
+  let answer = () => {
+    onSecond();
+    return ANSWER;
+  };
   const server = createServer(caller => {
     caller.on('error', () => {});
-    caller.write(ANSWER);
+    caller.write(answer());
     caller.destroySoon();
-    onSecond();
   });
   server.unref();
   try {
@@ -68,25 +78,29 @@ async function answerCalls(address: string, lock: DatabaseSync, onSecond: () => 
     lock.close();
     throw error;
   }
-  const stopAnswering = () => server[Symbol.asyncDispose]();
   return {
-    stopAnswering,
+    windowClosed(delay) {
+      answer = () => delay() ?? '';
+    },
     // In this order: when a second start gets no answer, it then gets the lock at its next try.
     async release() {
-      await stopAnswering();
+      await server[Symbol.asyncDispose]();
       lock.close();
     },
   };
 }
 
-/** Calls the process that has the lock. Returns whether it has answered. */
-function callFirst(address: string): Promise<boolean> {
+/** Calls the process that has the lock. Returns its answer, or an empty text without one. */
+function callFirst(address: string): Promise<string> {
   return new Promise(resolve => {
-    const call = connect(address);
+    let answer = '';
+    const call = connect(address).setEncoding('utf8');
     call.setTimeout(ANSWER_LIMIT_MS, () => call.destroy());
-    call.once('data', () => resolve(true));
+    call.on('data', text => {
+      answer += text;
+    });
     call.on('error', () => {});
-    call.on('close', () => resolve(false));
+    call.on('close', () => resolve(answer));
   });
 }
 

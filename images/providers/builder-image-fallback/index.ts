@@ -1,28 +1,25 @@
-import { basename, join } from 'node:path';
-import type { Invoke } from '../../../contract/commands/index.ts';
-import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
-import { singleImageChannel } from '../../../contract/image-profiles.ts';
+import { requiredText } from '../../../contract/payload.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import {
+  ALREADY_PAID,
+  MAYBE_CHARGED,
   type MadeImage,
   type SingleImageOrder,
   usualCategory,
   type VideoText,
 } from '../../../contract/single-image.ts';
-import { writtenDigest } from '../../../platform/digest.ts';
-import { insideFolder } from '../../../platform/files.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import type { ImageChannels, ImagePlace } from '../../channels/index.ts';
-import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
+import { messageOf } from '../../../platform/failure.ts';
+import { type Refusal, refuse } from '../../../platform/refusal.ts';
+import { createRepeats } from '../../../platform/repeats.ts';
+import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageProduction } from '../multi-link-image-provider/request.ts';
-import { promptFor, type Templates } from './prompt.ts';
+import { ProviderError } from '../provider-error.ts';
+import { addToListing, imageFrom } from './listing.ts';
+import { newRequest, type RequestSources } from './new-request.ts';
+import { keyOf, type OpenOrder, openOrders, type Wish } from './orders.ts';
 
-export interface SingleImageOptions extends ImagePlace {
-  invoke: Invoke;
-  channels: ImageChannels;
-  builtin: Pick<BuiltinRuntime, 'ensure'>;
+export interface SingleImageOptions extends ImagePlace, RequestSources {
   provider: ImageProduction;
-  /** Reads the texts from which prompts are made. */
-  templates(): Promise<Templates>;
 }
 
 /** Makes single images for listings: one click, one payment, one image in the listing. */
@@ -32,62 +29,111 @@ export interface SingleImages {
   finishPaid(): Promise<void>;
   /** The number of images under way. */
   underWay(): number;
-  /** Settles when none is under way any more. */
-  idle(): Promise<void>;
+  /** When the program ends: orders nothing more, and settles when no image is under way. */
+  close(): Promise<void>;
 }
 
 export function create(options: SingleImageOptions): SingleImages {
-  const { root, invoke, channels, builtin, provider, templates } = options;
+  const { state, invoke, provider } = options;
+  const orders = openOrders(state);
+  const once = createRepeats();
+  const underWay = new Set<Promise<unknown>>();
+  let closing = false;
 
   async function generate(order: SingleImageOrder): Promise<MadeImage | VideoText> {
-    const { id, revision, scene, option, category = usualCategory(scene) } = order;
-    if (scene === 'video_ad') return invoke('builder.ai_video', order);
-    const draft = await invoke('builder.get', { id });
-    const photo = draft.assets.find(asset => asset.category === 'main');
-    if (!photo) throw refuse('请先添加一张主图，再生成图片');
-    await builtin.ensure();
-    const listed = (await channels.list()).map(channel => ({
-      ...channel,
-      has_key: channels.hasKey(channel),
-    }));
-    const channel = singleImageChannel(listed);
-    if (!channel) throw refuse('还没有可用的图片渠道，请先填写密钥');
-    const prompt = promptFor(draft.form, scene, option, await templates());
-    const identity = writtenDigest({ id, revision, scene, option, category });
-    const { path } = await provider.generate({
-      request_id: `single-${identity.slice(0, 40)}`,
-      profile_id: channel.id,
-      plan_id: id,
-      link_id: 'single',
-      slot_id: scene,
-      prompt,
-      kind: category,
-      width: 2048,
-      height: 2048,
-      references: [
-        {
-          asset_id: photo.id,
-          path: insideFolder(join(root, DRAFT_IMAGES, id), photo.file),
-          sha256: photo.sha256,
-        },
-      ],
-    });
-    const changed = await invoke('builder.add_images', { id, revision, paths: [path], category });
-    const ai_asset = changed.assets.find(({ name }) => name === basename(path))?.id ?? '';
-    return { ...changed, ai_asset, ai_prompt: prompt, ai_scene: scene };
+    if (order.scene === 'video_ad') return invoke('builder.ai_video', order);
+    const wish = wishOf(order);
+    const made = await work(wish, () => make(order, wish));
+    // Without an image, it has joined `finishPaid`, and that had nothing to bring.
+    return made ?? generate(order);
   }
 
-  const open = new Set<Promise<unknown>>();
+  /** The same wish is worked on once at a time. */
+  function work(wish: Wish, bring: () => Promise<MadeImage | undefined>): Promise<MadeImage | undefined> {
+    const made = once(keyOf(wish), bring);
+    underWay.add(made);
+    return made.finally(() => underWay.delete(made));
+  }
+
+  async function make(order: SingleImageOrder, wish: Wish): Promise<MadeImage> {
+    const earlier = await orders.find(wish);
+    const paid = earlier && (await finish(earlier).catch(error => giveUp(earlier, error, order.again)));
+    if (paid) return paid;
+    const request = await newRequest(order, wish, options);
+    if (closing) throw refuse('软件正在退出，没有生成图片');
+    await orders.store({ ...wish, request });
+    return complete({ ...wish, request });
+  }
+
+  /** Brings the image of an earlier order. Undefined when that order has cost nothing. */
+  async function finish(order: OpenOrder): Promise<MadeImage | undefined> {
+    const { state } = await provider.outcome(order.request.request_id);
+    if (state === 'unknown') throw inDoubt();
+    if (state === 'answered') return complete(order);
+    await orders.remove(order);
+  }
+
+  /** Only the seller can ask for another image in place of one that may be paid. */
+  async function giveUp(order: OpenOrder, reason: unknown, again = false): Promise<undefined> {
+    if (!again) throw reason;
+    await provider.giveUp(order.request.request_id);
+    await orders.remove(order);
+  }
+
+  async function complete(order: OpenOrder): Promise<MadeImage> {
+    const { id, scene, category, request } = order;
+    const { path } = await provider.generate(request).catch(error => explain(order, error));
+    const listing = await addToListing(invoke, { id, path, category }).catch(error => {
+      throw notThereYet(error);
+    });
+    // If it stays, the next order finds the image in the listing, and removes it then.
+    await orders.remove(order).catch(() => {});
+    if (!listing) throw refuse(`商品已经提交或删除，图片不能再放进去。做好的图片在 ${path}`);
+    const ai_asset = imageFrom(path, listing)?.id ?? '';
+    return { ...listing, ai_asset, ai_prompt: request.prompt ?? '', ai_scene: scene };
+  }
+
+  /** Forgets an order that has cost nothing, and tells the seller whether this one has. */
+  async function explain(order: OpenOrder, error: unknown): Promise<never> {
+    const { code } = error instanceof ProviderError ? error : {};
+    if (code === 'PROVIDER_OUTCOME_UNKNOWN' || code === 'PROVIDER_RESULT_UNKNOWN') throw inDoubt(error);
+    const { state } = await provider.outcome(order.request.request_id);
+    if (state === 'unknown') throw inDoubt(error);
+    if (state === 'answered') throw notThereYet(error);
+    await orders.remove(order);
+    throw error;
+  }
+
   return {
-    async generate(order) {
-      const work = generate(order);
-      open.add(work);
-      return work.finally(() => open.delete(work));
+    generate,
+    async finishPaid() {
+      // One after the other: the seller is starting to work.
+      for (const order of await orders.list()) await work(order, () => finish(order)).catch(() => {});
     },
-    async finishPaid() {},
-    underWay: () => open.size,
-    async idle() {
-      await Promise.allSettled(open);
+    underWay: () => underWay.size,
+    async close() {
+      closing = true;
+      await Promise.allSettled(underWay);
     },
   };
+}
+
+function wishOf(order: SingleImageOrder): Wish {
+  const { scene, option, category = usualCategory(scene) } = order;
+  if (category !== 'main' && category !== 'detail') throw refuse('新图片只能放进主图或详情图');
+  return { id: requiredText(order, 'id'), scene, option, category };
+}
+
+function inDoubt(cause?: unknown): Refusal {
+  return because(cause, `图片服务没有给出图片，${MAYBE_CHARGED}，所以不会自动重新制作`);
+}
+
+function notThereYet(cause: unknown): Refusal {
+  const reason = messageOf(cause);
+  const shown = leavesDoubt(reason) ? '' : `：${reason}`;
+  return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费${shown}`);
+}
+
+function because(cause: unknown, message: string): Refusal {
+  return Object.assign(refuse(message), { cause });
 }

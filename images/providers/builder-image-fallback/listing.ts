@@ -1,0 +1,62 @@
+import { basename } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Invoke } from '../../../contract/commands/index.ts';
+import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
+import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import type { SingleImageCategory } from '../../../contract/single-image.ts';
+import { messageOf } from '../../../platform/failure.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { waitAtMost } from '../../../platform/wait.ts';
+
+interface NewImage {
+  /** The listing draft. */
+  id: string;
+  path: string;
+  category: SingleImageCategory;
+}
+
+const ANSWER_LIMIT_MS = 20_000;
+const LIMIT_MS = 60_000;
+const PAUSE_MS = 200;
+
+export async function readListing(invoke: Invoke, id: string): Promise<Draft> {
+  return answerOf(invoke('builder.get', { id }));
+}
+
+/**
+ * Puts an image into a listing, once: after a failure, the listing itself shows whether it is there. Undefined when the
+ * listing can't be changed any more.
+ */
+export async function addToListing(
+  invoke: Invoke,
+  { id, path, category }: NewImage,
+): Promise<Draft | undefined> {
+  const deadline = Date.now() + LIMIT_MS;
+  for (;;) {
+    try {
+      const listing = await readListing(invoke, id);
+      if (imageFrom(path, listing)) return listing;
+      if (listing.state !== 'editing') return undefined;
+      const { revision } = listing;
+      return await answerOf(invoke('builder.add_images', { id, revision, paths: [path], category }));
+    } catch (error) {
+      const reason = messageOf(error);
+      if (reason.includes(DRAFT_GONE) || reason.includes(DRAFT_LOCKED)) return undefined;
+      // A second attempt with the same revision can't add the image twice.
+      const worthwhile = reason.includes(REVISION_CONFLICT) || leavesDoubt(reason);
+      if (!worthwhile || Date.now() > deadline) throw error;
+      await pause(PAUSE_MS);
+    }
+  }
+}
+
+/** The image of a listing that was added from this file. */
+export function imageFrom(path: string, { assets }: Draft): DraftAsset | undefined {
+  return assets.find(({ name }) => name === basename(path));
+}
+
+async function answerOf(answer: Promise<Draft>): Promise<Draft> {
+  const draft = await waitAtMost(ANSWER_LIMIT_MS, answer);
+  if (!draft) throw refuse('软件一直没有答复，结果未知，请稍后再试', 504);
+  return draft;
+}

@@ -1,0 +1,116 @@
+import { join } from 'node:path';
+import type { Invoke } from '../../../contract/commands/index.ts';
+import { DRAFT_IMAGES, type Draft } from '../../../contract/drafts.ts';
+import { type ImageProfile, singleImageChannel } from '../../../contract/image-profiles.ts';
+import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { NO_MAIN_IMAGE, type SingleImageOrder } from '../../../contract/single-image.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { insideFolder } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import type { ImageChannels } from '../../channels/index.ts';
+import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
+import type {
+  ImageProduction,
+  ImageRequest,
+  Reference,
+  RequestOutcome,
+} from '../multi-link-image-provider/request.ts';
+import { readListing } from './listing.ts';
+import type { Wish } from './orders.ts';
+import { promptFor, type Templates } from './prompt.ts';
+
+export interface RequestSources {
+  /** The project root. */
+  root: string;
+  invoke: Invoke;
+  channels: ImageChannels;
+  builtin: Pick<BuiltinRuntime, 'ensure'>;
+  provider: Pick<ImageProduction, 'outcome' | 'giveUp'>;
+  /** Reads the texts from which prompts are made. */
+  templates(): Promise<Templates>;
+}
+
+const SIDE = 2048;
+const DIGITS = 40;
+
+/** The seller can make these good without changing the listing: the key, its rights, and the model's activation. */
+const MENDABLE = [401, 403, 404];
+
+/** All that an image service has to know for a new image. Nothing is sent or stored yet. */
+export async function newRequest(
+  { revision, profile_id, again = false }: SingleImageOrder,
+  wish: Wish,
+  sources: RequestSources,
+): Promise<ImageRequest> {
+  const { id, scene, option, category } = wish;
+  const { root, invoke, provider, templates } = sources;
+  const listing = await readListing(invoke, id);
+  if (listing.state !== 'editing') throw refuse(DRAFT_LOCKED);
+  if (listing.revision !== revision) throw refuse(REVISION_CONFLICT);
+  const prompt = promptFor(listing.form, scene, option, await templates());
+  const photo = mainPhoto(root, listing);
+  const channel = await payingChannel(profile_id, sources);
+  const identity = { id, revision, scene, option, category };
+  return {
+    request_id: await usableId(identity, { channel, again, provider }),
+    profile_id: channel.id,
+    plan_id: id,
+    link_id: 'single',
+    slot_id: scene,
+    source_digest: writtenDigest(listing.form),
+    prompt,
+    kind: category,
+    width: SIDE,
+    height: SIDE,
+    references: [photo],
+  };
+}
+
+function mainPhoto(root: string, { id, assets }: Draft): Reference {
+  const photo = assets.find(({ category }) => category === 'main');
+  if (!photo) throw refuse(NO_MAIN_IMAGE);
+  try {
+    const folder = insideFolder(join(root, DRAFT_IMAGES), id);
+    return { asset_id: photo.id, path: insideFolder(folder, photo.file), sha256: photo.sha256 };
+  } catch (cause) {
+    throw Object.assign(refuse('商品图片路径无效'), { cause });
+  }
+}
+
+/** The channel that the seller was shown, and never another one in its place. */
+async function payingChannel(
+  shown: string | undefined,
+  { channels, builtin }: RequestSources,
+): Promise<ImageProfile> {
+  const { problem } = await builtin.ensure();
+  const listed = (await channels.list()).map(channel => ({ ...channel, has_key: channels.hasKey(channel) }));
+  const channel = singleImageChannel(shown ? listed.filter(({ id }) => id === shown) : listed);
+  if (channel) return channel;
+  if (shown) throw refuse('刚才显示的图片渠道已不能使用，没有扣费。请看清由谁付费，再生成图片');
+  throw problem ?? refuse('还没有可用的图片渠道，请先填写密钥');
+}
+
+/** The same order gets the same id, so that it is paid once. After an end that leaves no way on, it gets another one. */
+async function usableId(
+  identity: object,
+  {
+    channel,
+    again,
+    provider,
+  }: { channel: ImageProfile; again: boolean; provider: RequestSources['provider'] },
+): Promise<string> {
+  for (let attempt = 1; ; attempt += 1) {
+    const digest = writtenDigest(attempt === 1 ? identity : { ...identity, attempt });
+    const id = `single-${digest.slice(0, DIGITS)}`;
+    const outcome = await provider.outcome(id);
+    if (outcome.state === 'unknown' && again) await provider.giveUp(id);
+    else if (!isOver(outcome, channel)) return id;
+  }
+}
+
+function isOver(outcome: RequestOutcome, channel: ImageProfile): boolean {
+  if (outcome.state !== 'rejected') return outcome.state === 'given_up';
+  const { http_status = 0, profile_id, profile_revision } = outcome;
+  const revision = String(channel.revision || channel.updated_at || '');
+  return MENDABLE.includes(http_status) || profile_id !== channel.id || profile_revision !== revision;
+}

@@ -1,0 +1,73 @@
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../../contract/payload.ts';
+import type { ImageScene, PatternKind, SingleImageCategory } from '../../../contract/single-image.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import {
+  DamagedFileError,
+  keepDamagedFile,
+  readJson,
+  removeIfPresent,
+  replaceFile,
+} from '../../../platform/files.ts';
+import type { ImageRequest } from '../multi-link-image-provider/request.ts';
+
+/** What the seller wants. Until it is there, the same wish costs nothing more, also when the listing has changed. */
+export interface Wish {
+  /** The listing draft. */
+  id: string;
+  scene: ImageScene;
+  option?: PatternKind;
+  category: SingleImageCategory;
+}
+
+/** An order that may be paid, and whose image isn't in the listing yet. */
+export interface OpenOrder extends Wish {
+  request: ImageRequest;
+}
+
+export interface OpenOrders {
+  list(): Promise<OpenOrder[]>;
+  find(wish: Wish): Promise<OpenOrder | undefined>;
+  /** Replaces an earlier order for the same wish. */
+  store(order: OpenOrder): Promise<void>;
+  remove(wish: Wish): Promise<void>;
+}
+
+const LARGEST = 64 * 1024;
+const EXTENSION = '.json';
+
+export function openOrders(state: string): OpenOrders {
+  const folder = join(state, 'image-connector/single');
+  const fileOf = (wish: Wish) => join(folder, keyOf(wish) + EXTENSION);
+
+  async function read(file: string): Promise<OpenOrder | undefined> {
+    try {
+      const order = await readJson(file, { limit: LARGEST });
+      if (order === undefined || isOrder(order)) return order;
+    } catch (error) {
+      if (!(error instanceof DamagedFileError)) throw error;
+    }
+    await keepDamagedFile(file);
+  }
+
+  return {
+    async list() {
+      const names = await readdir(folder).catch(() => []);
+      const files = names.filter(name => name.endsWith(EXTENSION)).map(name => join(folder, name));
+      const orders = await Promise.all(files.map(read));
+      return orders.filter(order => order !== undefined);
+    },
+    find: wish => read(fileOf(wish)),
+    store: order => replaceFile(fileOf(order), JSON.stringify(order)),
+    remove: wish => removeIfPresent(fileOf(wish)),
+  };
+}
+
+export function keyOf({ id, scene, option, category }: Wish): string {
+  return writtenDigest({ id, scene, option, category });
+}
+
+function isOrder(value: unknown): value is OpenOrder {
+  return isRecord(value) && isRecord(value.request) && typeof value.request.request_id === 'string';
+}
