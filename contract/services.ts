@@ -15,6 +15,8 @@ export const MARKETPLACE = {
 export const ARK = {
   address: 'https://ark.cn-beijing.volces.com/api/v3',
   imagesPath: '/images/generations',
+  /** Finished images are fetched from hosts below these domains. */
+  pictureDomains: ['tos-cn-beijing.volces.com'],
   imagesModel: 'doubao-seedream-5-0-flash-260915',
   imagesProModel: 'doubao-seedream-5-0-pro-260628',
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',

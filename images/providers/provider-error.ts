@@ -47,3 +47,8 @@ export class ProviderError extends Refusal {
     Object.assign(this, details);
   }
 }
+
+/** The service has answered, but there will never be an image from its answer. */
+export function unusable(message: string, cause?: unknown): ProviderError {
+  return new ProviderError(message, 'PROVIDER_OUTCOME_UNKNOWN', { cause });
+}

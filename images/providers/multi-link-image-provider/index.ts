@@ -1,121 +1,152 @@
-import { join } from 'node:path';
-import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
-import { isRecord } from '../../../contract/payload.ts';
-import { writtenDigest } from '../../../platform/digest.ts';
-import { insideFolder, replaceFile } from '../../../platform/files.ts';
-import type { ImageCodec } from '../../../platform/images.ts';
+import { messageOf } from '../../../platform/failure.ts';
 import { decrypt, encrypt } from '../../../platform/secrets.ts';
 import { createTurns } from '../../../platform/turns.ts';
-import type { ImageChannels, ImagePlace } from '../../channels/index.ts';
-import { ProviderError } from '../provider-error.ts';
-import { buildBody, capability } from '../sop-seedream-flash.ts';
+import type { ImagePlace } from '../../channels/index.ts';
+import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
+import { usageLog } from '../usage-log.ts';
+import { requireSame } from './identity.ts';
+import { pictureAddress } from './picture-address.ts';
+import { answeredPicture, openPictures } from './pictures.ts';
+import { type PrepareOptions, prepare } from './prepare.ts';
 import { type Credential, openRecords, type RequestRecord } from './records.ts';
+import { selectReferences } from './references.ts';
 import type {
   GenerationResult,
   ImageProduction,
   ImageRequest,
-  ReserveQuota,
-  ResolveCredential,
+  ProductionEvent,
+  RequestOutcome,
 } from './request.ts';
+import { submit } from './submit.ts';
 
-export interface ProductionOptions extends ImagePlace {
-  channels: ImageChannels;
-  imageDecoder: ImageCodec;
+export interface ProductionOptions extends ImagePlace, PrepareOptions {
   request?: ImageTransport;
   credential?: Credential;
-  resolveProviderCredential?: ResolveCredential;
-  builtinQuota?: ReserveQuota;
+  onEvent?(event: ProductionEvent): unknown;
 }
 
 /** Engines are created for a moment, so this holds for all of them: one request is never worked on twice at a time. */
 const inTurn = createTurns();
 
+const notSent = failure('PROVIDER_NOT_SUBMITTED');
+
 /** Makes images with an image service. Each request is paid at most once, whatever breaks on the way. */
 export function createProduction(options: ProductionOptions): ImageProduction {
-  const { state, channels, imageDecoder, request: send = fetch, builtinQuota } = options;
-  const { credential = { encrypt, decrypt }, resolveProviderCredential } = options;
+  const { state, channels, imageDecoder, request = fetch, credential = { encrypt, decrypt } } = options;
   const records = openRecords(state, credential);
+  const allowed = (address: string, record: RequestRecord) => pictureAddress(address, record, channels);
+  const pictures = openPictures({ state, imageDecoder, request, allowed });
+  const log = usageLog(state);
+  const tell = async (event: ProductionEvent) => options.onEvent?.(event);
 
-  async function run(order: ImageRequest): Promise<GenerationResult> {
+  async function generate(order: ImageRequest): Promise<GenerationResult> {
+    if (records.isGivenUp(order.request_id)) throw unusable('这次请求已经放弃，请重新制作图片');
     const known = await records.read(order.request_id);
-    const channel = (await channels.list()).find(({ id }) => id === (order.profile_id ?? known?.profile_id));
-    if (!channel) throw new ProviderError('图片渠道不存在，未提交请求', 'BUILTIN_CHANNEL_UNAVAILABLE');
-    const body_hash = writtenDigest(order);
-    if (known && !known.response)
-      throw new ProviderError('结果未知，请核对原请求，不自动重提', 'PROVIDER_OUTCOME_UNKNOWN');
-    const record = known ?? (await submit(order, channel, body_hash));
-    return finish(order, record);
-  }
-
-  async function submit(
-    order: ImageRequest,
-    channel: ImageProfile,
-    body_hash: string,
-  ): Promise<RequestRecord> {
-    const key = await keyOf(channel);
-    const images = await Promise.all(
-      (order.references ?? []).map(async ({ path = '' }) => (await imageDecoder.decode(path)).dataUrl()),
-    );
-    const body = buildBody({ profile: channel, prompt: order.prompt, slot: order, images });
-    if (channel.id === BUILTIN_IMAGE_PROFILE) await builtinQuota?.({ profile: channel, ...order });
-    const record: RequestRecord = {
-      request_id: order.request_id,
-      body_hash,
-      profile_id: channel.id,
-      profile_protocol: channel.protocol,
-      profile_model: channel.model,
-      profile_base_url: channel.base_url,
-      profile_revision: String(channel.revision ?? channel.updated_at ?? ''),
-      credential_source: channel.id === BUILTIN_IMAGE_PROFILE ? 'builtin' : 'channel',
-      rate_limit_attempts: [],
-    };
-    await records.write({ ...record, state: 'submitting' });
-    const response = await send(`${channel.base_url}${capability.endpoint_path}`, {
-      method: 'POST',
-      headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-      redirect: 'error',
-    });
-    const answered = { ...record, response: await response.json() };
-    await records.write(answered);
-    return answered;
-  }
-
-  async function keyOf(channel: ImageProfile): Promise<string> {
-    const key =
-      channel.id === BUILTIN_IMAGE_PROFILE
-        ? await resolveProviderCredential?.(channel)
-        : await channels.readKey(channel.id);
-    if (!key) throw new ProviderError('图片渠道没有密钥，未提交请求', 'BUILTIN_CHANNEL_UNAVAILABLE');
-    return key;
-  }
-
-  async function finish(order: ImageRequest, record: RequestRecord): Promise<GenerationResult> {
-    const [first] = Array.isArray(record.response?.data) ? record.response.data : [];
-    const bytes = Buffer.from(isRecord(first) ? String(first.b64_json) : '', 'base64');
-    const { width, height } = await imageDecoder.decode(bytes);
-    const path = insideFolder(join(state, 'image-connector/assets'), `${order.request_id}.png`);
-    await replaceFile(path, bytes);
+    if (known) requireSame(order, known);
+    const stored = known && (await pictures.stored(known.request_id));
+    const record = stored ? known : await answeredRecord(order, known);
+    const { request_id, body_hash, provider_request_id = '', provider_task_id = '' } = record;
+    const provider = { provider_request_id, provider_task_id };
+    await tell({ type: 'response_cached', ...subjectOf(record), ...provider });
+    const picture = stored ?? (await pictures.receive(record).catch(failure('PROVIDER_IMAGE_PENDING')));
+    const { manifest_digest, ids } = selectReferences(order, record.profile_protocol);
     return {
       state: 'completed',
-      request_id: order.request_id,
-      body_hash: record.body_hash,
-      provider_request_id: '',
-      provider_task_id: '',
-      selected_reference_ids: [],
-      reference_manifest_digest: '',
-      path,
-      sha256: '',
-      width,
-      height,
+      request_id,
+      body_hash,
+      ...provider,
+      selected_reference_ids: ids,
+      reference_manifest_digest: manifest_digest,
+      ...picture,
     };
   }
 
+  /** Sends what no service has accepted yet. Anything else may have been paid, and is never sent again. */
+  async function answeredRecord(order: ImageRequest, known?: RequestRecord): Promise<RequestRecord> {
+    if (known && !isOpen(known)) {
+      if (!known.response) throw withoutAnswer(known, order);
+      await announce(order, known);
+      return known;
+    }
+    if (order.query_only) throw withoutRequest(known);
+    const prepared = await prepare(order, known, options).catch(notSent);
+    await announce(order, prepared.record);
+    await records.write({ ...prepared.record, state: 'submitting' }).catch(notSent);
+    return submit(prepared, order, { request, records, log, tell });
+  }
+
+  async function announce(order: ImageRequest, record: RequestRecord): Promise<void> {
+    const { ids } = selectReferences(order, record.profile_protocol);
+    const event = { type: 'submitting', ...subjectOf(record), selected_reference_ids: ids } as const;
+    await tell(event).catch(notSent);
+  }
+
+  async function outcome(requestId: string): Promise<RequestOutcome> {
+    if (records.isGivenUp(requestId)) return { state: 'given_up' };
+    const known = await records.read(requestId);
+    if (!known || known.state === 'not_sent') return { state: 'none' };
+    const { state, http_status, profile_id, profile_revision } = known;
+    if (state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
+    if (state === 'rejected') return { state, http_status, profile_id, profile_revision };
+    const isPaid = answeredPicture(known) || (await pictures.stored(requestId));
+    return { state: isPaid ? 'answered' : 'unknown' };
+  }
+
+  const alone = <T>(requestId: string, work: () => Promise<T>) =>
+    inTurn(`${state} ${String(requestId).toLowerCase()}`, work);
   return {
-    generate: order => inTurn(`${state} ${order.request_id}`, () => run(order)),
+    generate: order => alone(order.request_id, () => generate(order)),
     query: async () => undefined,
-    outcome: async () => ({ state: 'none' }),
-    giveUp: async () => {},
+    outcome: requestId => alone(requestId, () => outcome(requestId).catch(unknownIfUnreadable)),
+    giveUp: requestId => alone(requestId, () => records.giveUp(requestId)),
+  };
+}
+
+/** Whether a request can still be sent: no service has accepted it. */
+function isOpen({ state }: RequestRecord): boolean {
+  return state === 'not_sent' || state === 'rate_limited_not_accepted';
+}
+
+/** What callers and events tell of a request and its channel. */
+function subjectOf(record: RequestRecord) {
+  const { request_id, body_hash, profile_id, profile_protocol, profile_model, profile_revision } = record;
+  return { request_id, body_hash, profile_id, profile_protocol, profile_model, profile_revision };
+}
+
+/** Why a request that was sent can't be finished. */
+function withoutAnswer({ state, error, http_status }: RequestRecord, { query_only }: ImageRequest): Error {
+  if (state === 'rejected')
+    return new ProviderError(error ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED', { http_status });
+  return new ProviderError(
+    query_only
+      ? '原图片请求缓存没有provider任务证据，禁止提交'
+      : '这张图片已经提交过，但没有收到结果，结果未知；不自动重提',
+    'PROVIDER_OUTCOME_UNKNOWN',
+  );
+}
+
+/** Why there is nothing to finish. */
+function withoutRequest(known: RequestRecord | undefined): Error {
+  if (known?.state !== 'rate_limited_not_accepted')
+    return new ProviderError('原图片请求没有可核验缓存，禁止提交', 'PROVIDER_OUTCOME_UNKNOWN');
+  const { error, http_status } = known;
+  return new ProviderError(error ?? '图片服务未接收原请求', 'PROVIDER_RATE_LIMITED', { http_status });
+}
+
+/** The reason is in the error when the same request is made again. */
+function unknownIfUnreadable(error: unknown): RequestOutcome {
+  if (error instanceof ProviderError && error.code === 'PROVIDER_OUTCOME_UNKNOWN')
+    return { state: 'unknown' };
+  throw error;
+}
+
+/** Gives an error this code, unless it has one of ours. */
+function failure(code: ProviderCode): (cause: unknown) => never {
+  return cause => {
+    if (cause instanceof ProviderError) throw cause;
+    const own = String(Object(cause).code);
+    const isOurs = own.startsWith('BUILTIN_');
+    throw new ProviderError(messageOf(cause), isOurs ? (own as ProviderCode) : code, { cause });
   };
 }

@@ -1,4 +1,5 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { BoundChannel } from './identity.ts';
 
 /** A photo that an image is made from. */
 export interface Reference {
@@ -68,12 +69,17 @@ export type RequestOutcome =
   | { state: 'answered' };
 
 export interface ImageProduction {
-  /** Makes the image, or finishes it from what an earlier call has left. Fails with a `ProviderError`. */
+  /**
+   * Makes the image, or finishes it from what an earlier call has left: that needs neither key nor photos nor quota. Fails
+   * with a `ProviderError` that says what has become of the request. With another error, such as a blocked file, nothing has
+   * changed, and the same request can be made again.
+   */
   generate(request: ImageRequest): Promise<GenerationResult>;
   /** Asks for a task of a service that works in tasks. */
   query(task: { request_id?: string; profile_id?: string; provider_task_id?: string }): Promise<unknown>;
+  /** Waits while the request is worked on. */
   outcome(requestId: string): Promise<RequestOutcome>;
-  /** The seller doesn't wait for this request any more, whatever becomes of it. */
+  /** The seller doesn't wait for this request any more, whatever becomes of it. One that was never sent stays as it is. */
   giveUp(requestId: string): Promise<void>;
 }
 
@@ -82,3 +88,17 @@ export type ReserveQuota = (order: { profile: ImageProfile } & Partial<ImageRequ
 
 /** The key text of a built-in channel. */
 export type ResolveCredential = (profile: ImageProfile) => Promise<string>;
+
+/** A channel that isn't stored, with its key. */
+export type ResolveProfile = () => Promise<{ profile: ImageProfile; secret: string } | undefined>;
+
+/** What becomes of a request, while it is worked on. */
+export type ProductionEvent = { request_id: string; body_hash: string } & (
+  | ({ type: 'submitting'; selected_reference_ids: string[] } & EventChannel)
+  | { type: 'rate_limited'; http_status: 429; accepted: false; rate_limit_count: number }
+  | ({ type: 'response_cached'; provider_request_id: string; provider_task_id: string } & EventChannel)
+);
+
+type EventChannel = Omit<BoundChannel, 'profile_base_url'>;
+
+export type Tell = (event: ProductionEvent) => Promise<unknown>;

@@ -1,0 +1,76 @@
+import { isRecord } from '../../../contract/payload.ts';
+import { ARK } from '../../../contract/services.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { readBody } from '../bounded-body.ts';
+import type { ImageTransport } from '../transport.ts';
+
+export interface ArkRequest {
+  base_url: string;
+  key: string;
+  /** As JSON. */
+  body: string;
+}
+
+/** What the service has said for certain: its answer, or why it gave none. */
+export type ArkAnswer = { http_status: number; provider_request_id: string } & (
+  | { response: Record<string, unknown> }
+  /** The status, with the service's own code for the reason. */
+  | { refusal: string }
+);
+
+const TIME_LIMIT_MS = 300_000;
+/** An image of 20 MB in Base64, and a megabyte for the rest. */
+const LARGEST_ANSWER = 29_010_603;
+const LARGEST_REFUSAL = 2 * 1024 * 1024;
+
+/** The connection was never there, so nothing was sent. */
+const NO_CONNECTION = /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*)$|CERT/;
+
+/** Sends a request once. When it fails, nobody knows what has become of the request, unless `neverSent` says so. */
+export async function askArk(send: ImageTransport, { base_url, key, body }: ArkRequest): Promise<ArkAnswer> {
+  const response = await send(`${base_url.replace(/\/$/, '')}${ARK.imagesPath}`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
+    body,
+    redirect: 'error',
+    signal: AbortSignal.timeout(TIME_LIMIT_MS),
+  });
+  const answer = {
+    http_status: response.status,
+    provider_request_id: response.headers.get('x-request-id') ?? '',
+  };
+  if (!response.ok) return { ...answer, refusal: await refusalOf(response) };
+  const received = parse(await readBody(response, LARGEST_ANSWER));
+  if (!received) throw refuse('图片服务返回的内容无法读取');
+  return { ...answer, response: received };
+}
+
+export function neverSent(error: unknown): boolean {
+  return NO_CONNECTION.test(String(Object(Object(error).cause).code));
+}
+
+/** Why there is no answer, in a few words. */
+export function reasonOf(error: unknown): string {
+  if (error instanceof Refusal) return error.message;
+  const { name, code, cause } = Object(error);
+  if (/Timeout|Abort/.test(`${name} ${Object(cause).name}`)) return '请求超时';
+  return String(Object(cause).code ?? code ?? '连接中断');
+}
+
+async function refusalOf(response: Response): Promise<string> {
+  const body = await readBody(response, LARGEST_REFUSAL).then(parse, () => undefined);
+  const { code } = isRecord(body?.error) ? body.error : {};
+  const shown = String(code ?? '')
+    .replaceAll(/[^\w.-]/g, '')
+    .slice(0, 100);
+  return `Seedream HTTP ${response.status} ${shown}`.trim();
+}
+
+function parse(bytes: Buffer): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(String(bytes));
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,95 @@
+import { join } from 'node:path';
+import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
+import { readIfPresent, replaceFile } from '../../../platform/files.ts';
+import { type ImageCodec, ImageError } from '../../../platform/images.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { readBody } from '../bounded-body.ts';
+import { unusable } from '../provider-error.ts';
+import type { ImageTransport } from '../transport.ts';
+import { type RequestRecord, requestFile } from './records.ts';
+import type { GenerationResult } from './request.ts';
+
+export type StoredPicture = Pick<GenerationResult, 'path' | 'sha256' | 'width' | 'height'>;
+
+export interface Pictures {
+  /** The picture of a request. Undefined when there is none, or only a broken one. */
+  stored(requestId: string): Promise<StoredPicture | undefined>;
+  /**
+   * Takes the picture out of an answer, or fetches it, and stores it. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the answer
+   * gives no usable picture, and with another error when the next try may work.
+   */
+  receive(record: RequestRecord): Promise<StoredPicture>;
+}
+
+interface PictureOptions {
+  state: string;
+  imageDecoder: ImageCodec;
+  request: ImageTransport;
+  /** Checks where a picture is fetched. */
+  allowed(address: string, record: RequestRecord): Promise<URL>;
+}
+
+const LARGEST_PICTURE = 20 * 1024 * 1024;
+const TIME_LIMIT_MS = 60_000;
+/** The service keeps a picture only for a day. */
+const GONE = [403, 404, 410];
+
+export function openPictures({ state, imageDecoder, request, allowed }: PictureOptions): Pictures {
+  const folder = join(state, 'image-connector/assets');
+  const fileOf = (requestId: string) => requestFile(folder, requestId, '.png');
+
+  async function measure(path: string, bytes: Buffer): Promise<StoredPicture> {
+    const { width, height } = await imageDecoder.decode(bytes);
+    return { path, sha256: bytesDigest(bytes), width, height };
+  }
+
+  async function fetchPicture(address: URL): Promise<Buffer> {
+    try {
+      const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+      const response = await request(address, { method: 'GET', redirect: 'error', signal });
+      if (response.ok) return await readBody(response, LARGEST_PICTURE);
+      if (GONE.includes(response.status)) throw refuse('图片下载失败，图片服务已经不保存这张图片');
+      throw new Error(`HTTP ${response.status}`);
+    } catch (cause) {
+      if (cause instanceof Refusal) throw unusable(cause.message, cause);
+      throw Object.assign(refuse('图片下载失败，请稍后再试'), { cause });
+    }
+  }
+
+  return {
+    async stored(requestId) {
+      const path = fileOf(requestId);
+      const bytes = await readIfPresent(path);
+      return bytes && measure(path, bytes).catch(ignoreBroken);
+    },
+    async receive(record) {
+      const answered = answeredPicture(record);
+      if (!answered) throw unusable('图片服务没有返回图片');
+      const bytes =
+        'data' in answered
+          ? Buffer.from(answered.data, 'base64')
+          : await fetchPicture(await allowed(answered.url, record));
+      if (bytes.length === 0 || bytes.length > LARGEST_PICTURE) throw unusable('图片响应大小无效');
+      const path = fileOf(record.request_id);
+      const picture = await measure(path, bytes).catch(cause => {
+        throw cause instanceof ImageError ? unusable('图片响应无法解码', cause) : cause;
+      });
+      await replaceFile(path, bytes);
+      return picture;
+    },
+  };
+}
+
+/** A broken picture counts as none, and another one takes its place. */
+function ignoreBroken(error: unknown): undefined {
+  if (!(error instanceof ImageError)) throw error;
+}
+
+/** The first picture of an answer: itself in Base64, or its address. */
+export function answeredPicture({ response }: RequestRecord): { data: string } | { url: string } | undefined {
+  const [image] = asList(response?.data);
+  const { b64_json, url } = isRecord(image) ? image : {};
+  if (isFilled(b64_json)) return { data: b64_json };
+  return isFilled(url) ? { url } : undefined;
+}

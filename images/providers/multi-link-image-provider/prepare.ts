@@ -1,0 +1,78 @@
+import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
+import { asText, isRecord } from '../../../contract/payload.ts';
+import type { ImageCodec } from '../../../platform/images.ts';
+import { type ProviderCode, ProviderError } from '../provider-error.ts';
+import { buildBody, PROTOCOL } from '../sop-seedream-flash.ts';
+import type { ArkRequest } from './ark.ts';
+import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
+import { bodyHash, boundTo } from './identity.ts';
+import type { RequestRecord } from './records.ts';
+import { readPhotos, selectReferences } from './references.ts';
+import type { ImageRequest, ReserveQuota } from './request.ts';
+
+export interface PrepareOptions extends ChannelOptions {
+  /** The project root. */
+  root: string;
+  imageDecoder: ImageCodec;
+  builtinQuota?: ReserveQuota;
+}
+
+export interface PreparedRequest {
+  record: RequestRecord;
+  ask: ArkRequest;
+}
+
+/** Checks all that a new request needs. The quota comes last, because nothing gives it back. */
+export async function prepare(
+  order: ImageRequest,
+  earlier: RequestRecord | undefined,
+  options: PrepareOptions,
+): Promise<PreparedRequest> {
+  const { channel, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
+  const references = selectReferences(order, channel.protocol);
+  const photos = await readPhotos(references.selected, order, options);
+  const body = JSON.stringify(bodyFor(channel, order, photos));
+  const bound = boundTo(channel);
+  if (channel.id === BUILTIN_IMAGE_PROFILE) await reserve(channel, order, options.builtinQuota);
+  return {
+    record: {
+      request_id: order.request_id,
+      body_hash: bodyHash(order, references, bound),
+      ...bound,
+      credential_source: sourceOf(channel),
+      rate_limit_attempts: earlier?.rate_limit_attempts ?? [],
+    },
+    ask: { base_url: channel.base_url, key, body },
+  };
+}
+
+function bodyFor(channel: ImageProfile, { prompt, width, height }: ImageRequest, images: string[]): object {
+  if (channel.protocol === PROTOCOL)
+    return buildBody({ profile: channel, prompt, slot: { width, height }, images });
+  return {
+    model: channel.model,
+    prompt,
+    image: images,
+    size: '2K',
+    output_format: 'png',
+    response_format: 'b64_json',
+    watermark: false,
+    stream: false,
+  };
+}
+
+async function reserve(
+  profile: ImageProfile,
+  { request_id, plan_id, link_id, slot_id }: ImageRequest,
+  builtinQuota: ReserveQuota | undefined,
+): Promise<void> {
+  if (!builtinQuota)
+    throw new ProviderError('内置渠道的每日额度无法核对，未提交请求', 'BUILTIN_QUOTA_REQUIRED');
+  const answer = await builtinQuota({ profile: { ...profile }, request_id, plan_id, link_id, slot_id });
+  const { allowed, message, code } = isRecord(answer) ? answer : { allowed: answer };
+  if (allowed !== false) return;
+  throw new ProviderError(
+    asText(message) || '内置渠道今天的额度不足，未提交请求',
+    (asText(code) || 'BUILTIN_QUOTA_REFUSED') as ProviderCode,
+  );
+}

@@ -1,0 +1,93 @@
+import { isAbsolute, relative, sep } from 'node:path';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { readUnchanged, writtenDigest } from '../../../platform/digest.ts';
+import { insideFolder } from '../../../platform/files.ts';
+import type { ImageCodec, Picture } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { capabilityFor } from '../sop-image-capabilities.ts';
+import type { ImageRequest, Reference } from './request.ts';
+
+/** A photo in the list of all photos of a request. */
+export interface ListedReference extends Required<Reference> {
+  index: number;
+}
+
+export interface SelectedReferences {
+  /** The digest of the whole list. */
+  manifest_digest: string;
+  /** The photos that are sent, and their ids. */
+  selected: ListedReference[];
+  ids: string[];
+}
+
+const SHA256 = /^[\da-f]{64}$/i;
+
+/** The model makes no larger images, and the service refuses photos of more than 10 MB. */
+const LONGEST_SIDE = 2048;
+
+/** The photos of a request in the form that its digests are made from. */
+export function manifest(references: unknown): ListedReference[] {
+  if (!Array.isArray(references) || references.length === 0) throw refuse('没有参考图，请先添加商品图片');
+  return references.map((reference: unknown, index) => {
+    const { asset_id, name, path, sha256 } = isRecord(reference) ? reference : {};
+    if (!isFilled(asset_id) || typeof sha256 !== 'string' || !SHA256.test(sha256))
+      throw refuse('参考图资料不完整，请重新选择图片');
+    return {
+      asset_id,
+      name: String(name ?? ''),
+      path: typeof path === 'string' ? path : '',
+      sha256: sha256.toLowerCase(),
+      index,
+    };
+  });
+}
+
+/** The photos that a service gets. When it takes fewer than there are, each image of a plan gets the next ones. */
+export function selectReferences(order: ImageRequest, protocol: string): SelectedReferences {
+  const { references = order.reference_manifest, selected_reference_ids: wanted = [], slot_index } = order;
+  const all = manifest(references);
+  const limit = capabilityFor(protocol).reference_input_limit;
+  const chosen = all.filter(({ asset_id }) => wanted.includes(asset_id));
+  if (chosen.length > limit) throw refuse('本slot参考图超过provider上限，请显式分配参考图');
+  const turn = wanted.length > 0 ? 0 : Math.max(1, Number(slot_index) || 1) - 1;
+  const start = (turn * limit) % all.length;
+  const selected = chosen.length > 0 ? chosen : all.slice(start, start + limit);
+  return { manifest_digest: writtenDigest(all), selected, ids: selected.map(({ asset_id }) => asset_id) };
+}
+
+/** The photos as they are sent. Each is read once, so exactly the bytes are sent that were checked. */
+export async function readPhotos(
+  selected: ListedReference[],
+  { reference_paths = {} }: ImageRequest,
+  { root, imageDecoder }: { root: string; imageDecoder: ImageCodec },
+): Promise<string[]> {
+  const photos: string[] = [];
+  // One after the other: decoded, ten photos of a phone need more than a gigabyte.
+  for (const { asset_id, path, sha256 } of selected) {
+    const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
+    if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
+    const photo = await imageDecoder.decode(bytes);
+    photos.push(await (await atMost(LONGEST_SIDE, photo)).dataUrl());
+  }
+  return photos;
+}
+
+async function atMost(longest: number, photo: Picture): Promise<Picture> {
+  const { width, height } = photo;
+  const factor = longest / Math.max(width, height);
+  if (factor >= 1) return photo;
+  const scaled = (side: number) => Math.max(1, Math.round(side * factor));
+  return photo.resize({ width: scaled(width), height: scaled(height) });
+}
+
+/** Only files of the project are sent, and never what a link leads to. */
+function managedPhoto(root: string, path: string): string {
+  if (!isAbsolute(path)) throw refuse('参考图必须使用绝对受管路径');
+  const below = relative(root, path);
+  if (isAbsolute(below) || below.split(sep)[0] === '..') throw refuse('参考图路径不在受管目录');
+  try {
+    return insideFolder(root, below);
+  } catch (cause) {
+    throw Object.assign(refuse('拒绝读取符号链接参考图'), { cause });
+  }
+}
