@@ -162,7 +162,7 @@ test('after a save without an answer the next one works, whether or not the firs
   }
 });
 
-test('an image that was added elsewhere does not stop a save, and is shown', async () => {
+test('an image that was added elsewhere is shown, and stops neither a save nor an undo', async () => {
   const editor = await open();
   const image = { id: 'i', name: 'i.png', category: 'main', file: 'i.png', sha256: '' } as const;
   stored.a = { ...(stored.a as Draft), revision: 2, assets: [image] };
@@ -170,6 +170,15 @@ test('an image that was added elsewhere does not stop a save, and is shown', asy
   await pass(500);
   assert.equal(stored.a?.form.title, 'new');
   assert.deepEqual(editor.state().draft?.assets, [image]);
+
+  editor.applyWithUndo({ title: 'tidy' });
+  await pass(500);
+  const images = [image, { ...image, id: 'j' }];
+  stored.a = { ...(stored.a as Draft), revision: 9, assets: images };
+  await editor.followStored();
+  assert.deepEqual(editor.state().draft?.assets, images);
+  editor.undo();
+  assert.equal(title(editor), 'new');
 });
 
 test('images that are delivered while the seller types stay beside their edits', async () => {

@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { Draft } from '../../../contract/drafts.ts';
+import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { ALREADY_PAID, KEY_REFUSED, MAYBE_CHARGED } from '../../../contract/single-image.ts';
+import { testDraft } from '../../../contract/test-draft.ts';
+import type { RunAction } from '../draft-editor/index.ts';
+import { createListingImages } from './listing-images.ts';
+
+let sent: Record<string, unknown>[] = [];
+let answer: () => Promise<unknown>;
+Object.assign(window, {
+  listingApp: {
+    invoke(_: string, order: Record<string, unknown>) {
+      sent.push(order);
+      return answer();
+    },
+  },
+});
+
+let asked = 0;
+let agreed = false;
+const images = createListingImages(async () => {
+  asked += 1;
+  return agreed;
+});
+
+/** The page of a listing. Its edits have just been saved. */
+const page =
+  (id: string): RunAction =>
+  async <R>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
+    await task(testDraft({ id, revision: 7 }));
+const order = { revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'own' };
+const settled = () => new Promise(resolve => setImmediate(resolve));
+
+test('images for several listings are made side by side, and each listing gets its own', async () => {
+  const made = new Map<string, (draft: object) => void>();
+  const openOrders = ['one', 'other'];
+  answer = () => new Promise(resolve => made.set(openOrders.shift() ?? 'more', resolve));
+
+  await images.make('one', page('one'), 'own');
+  // A second click, and another choice, can't change what is being made.
+  await images.make('one', page('one'), 'own');
+  images.choose('other', { scene: 'sku_pattern', option: 'logo' });
+  await images.make('other', page('other'), 'own');
+  const pattern = { ...order, id: 'other', scene: 'sku_pattern', category: 'detail', option: 'logo' };
+  assert.deepEqual(sent, [{ ...order, id: 'one' }, pattern]);
+
+  made.get('other')?.({ revision: 9, ai_asset: 'new' });
+  await settled();
+  assert.ok(images.state().one?.since);
+  const { since, ended } = images.state().other ?? {};
+  assert.deepEqual([since, ended?.kind, ended?.revision], [undefined, 'made', 9]);
+  made.get('one')?.({ revision: 8, ai_asset: 'new' });
+  await settled();
+  assert.equal(images.state().one?.since, undefined);
+});
+
+/** What the service or the host says, what the tool makes of it, and whether the next click first asks for consent. */
+const FAILURES: [message: string, kind: string, asks: boolean][] = [
+  [`图片服务没有答复，${MAYBE_CHARGED}`, 'doubt', true],
+  [`图片${ALREADY_PAID}，暂时下载不了`, 'paid', false],
+  [`${KEY_REFUSED}，请更换`, 'key', false],
+  [REVISION_CONFLICT, 'outdated', false],
+  ['今天的图片已经用完', 'failed', false],
+];
+
+test('an image that may have been charged is made again only when the seller agrees', async () => {
+  for (const [message, kind, asks] of FAILURES) {
+    [sent, asked, agreed] = [[], 0, false];
+    answer = () => Promise.reject(new Error(message));
+    await images.make(kind, page(kind), 'own');
+    await settled();
+    assert.equal(images.state()[kind]?.ended?.kind, kind, message);
+
+    await images.make(kind, page(kind), 'own');
+    assert.deepEqual([asked, sent.length], asks ? [1, 1] : [0, 2], message);
+    if (!asks) continue;
+    agreed = true;
+    await images.make(kind, page(kind), 'own');
+    assert.deepEqual(sent[1], { ...order, id: kind, again: true });
+    // Something else is no repetition.
+    await settled();
+    images.choose(kind, { category: 'detail' });
+    await images.make(kind, page(kind), 'own');
+    assert.deepEqual([asked, sent[2]], [2, { ...order, id: kind, category: 'detail' }]);
+  }
+});
