@@ -9,7 +9,6 @@ export type CommandsNotOpenYet =
   | keyof typeof marketingCommands
   | keyof typeof materialsCommands
   | keyof typeof sourcing1688Commands
-  | 'builder.ai_video'
   | 'builder.category_recommend'
   | 'builder.link_apply'
   | 'builder.link_preview'

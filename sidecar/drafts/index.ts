@@ -19,6 +19,7 @@ import { suggestSkuCopy } from './sku-copy.ts';
 import { observeStore } from './store-observation.ts';
 import { previewTidying } from './tidying.ts';
 import { orderTitles, suggestTitles, validateTitle } from './titles.ts';
+import { proposeVideo } from './video.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
@@ -36,6 +37,7 @@ export const draftsCommands = {
   'builder.product_classification': proposeCategory,
   'builder.sop_attribute_fill': fillAttributes,
   'builder.sop_store_options': observeStore,
+  'builder.ai_video': proposeVideo,
   'builder.organize': previewTidying,
   'builder.match_images': matchSkuImages,
   ...categoryRuleCommands,

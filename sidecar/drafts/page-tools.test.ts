@@ -49,6 +49,20 @@ test('titles are ordered by the name of the product, are new each time, and pass
   );
 });
 
+test('a video text has three shots with what is known of the product', async t => {
+  const { sidecar, id, draft } = await withDraft(t);
+  const { id: empty } = await sidecar.invoke('builder.create', {});
+  const order = (id: string, revision: number) =>
+    sidecar.invoke('builder.ai_video', { id, revision, scene: 'video_ad' });
+  await assert.rejects(order(empty, 1), /请先添加一张主图/);
+  assert.equal((await order(id, draft.revision)).title, '15秒商品短片');
+  const { revision } = await sidecar.invoke('builder.save', { id, revision: draft.revision, form: FORM });
+  await assert.rejects(order(id, draft.revision), /版本冲突/);
+  const { title, script } = await order(id, revision);
+  assert.equal(title, FORM.title);
+  assert.match(script, /^1\. .*免打孔厨房置物架.*\n2\. .*“材质：金属”.*\n3\. .*$/);
+});
+
 test('an image is suggested only when no other one has the name of the SKU or of its colour', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const names = ['红色-大号', '大号 蓝色', '蓝色', '绿色', '墨绿色', '黑_L', '1-23', 'blue'];
