@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readIfPresent, removeIfPresent, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
 import { decrypt, encrypt } from '../../platform/secrets.ts';
 
 /** A key on disk. Only the user who stored it can read it. */
@@ -22,7 +23,9 @@ export function keyFile(path: string): KeyFile {
       if (!bytes) return undefined;
       const last = known.get(path);
       if (last?.bytes.equals(bytes)) return last.key;
-      const key = decrypt(bytes);
+      const key = decrypt(bytes).catch(cause => {
+        throw Object.assign(refuse('图片渠道的密钥无法读取，请在图片渠道里重新填写'), { cause });
+      });
       known.set(path, { bytes, key });
       key.catch(() => known.delete(path));
       return key;

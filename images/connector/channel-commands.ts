@@ -1,10 +1,12 @@
 import type { AnswersOf } from '../../contract/commands/index.ts';
-import type { ImageChannel } from '../../contract/image-profiles.ts';
+import type { ImageChannel, ImageProfile } from '../../contract/image-profiles.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import type { ImageChannels } from '../channels/index.ts';
 import type { BuiltinRuntime } from '../providers/builtin-image-provider/index.ts';
-import { all, capabilityFor } from '../providers/sop-image-capabilities.ts';
+import { all } from '../providers/sop-image-capabilities.ts';
+import { saveChannel } from './save-channel.ts';
+import { tlsProbe } from './tls-probe.ts';
 
 interface ConnectorHost {
   images: { channels: ImageChannels; builtin: Pick<BuiltinRuntime, 'ensure'> };
@@ -15,20 +17,26 @@ const INSTALL_LIMIT_MS = 5000;
 
 /** What the seller does with image channels. */
 export const channelCommands = {
-  async 'sop.image_profiles'(_, { images }) {
-    const ready = images.builtin.ensure().catch(() => {});
+  async 'sop.image_profiles'(_, { images: { channels, builtin } }) {
+    const ready = builtin.ensure().catch(() => {});
     await waitAtMost(INSTALL_LIMIT_MS, ready);
-    return listProfiles(images.channels);
+    return listed(await channels.list(), channels);
   },
-  'sop.image_profile_save': () => Promise.reject(refuse('…')),
-  'sop.image_connection_test': () => Promise.reject(refuse('…')),
+  async 'sop.image_profile_save'(form, { images: { channels } }) {
+    return listed(await saveChannel(channels, form), channels);
+  },
+  async 'sop.image_connection_test'({ profile_id }, { images: { channels } }) {
+    const channel = (await channels.list()).find(({ id }) => id === profile_id);
+    if (!channel) throw refuse('先保存图片渠道');
+    return tlsProbe(channel.base_url);
+  },
   'sop.image_capabilities': all,
 } satisfies Partial<AnswersOf<'host', ConnectorHost>>;
 
-async function listProfiles(channels: ImageChannels): Promise<ImageChannel[]> {
-  return (await channels.list()).map(channel => ({
+function listed(list: ImageProfile[], channels: ImageChannels): ImageChannel[] {
+  return list.map(channel => ({
     ...channel,
     has_key: channels.hasKey(channel),
-    capability: capabilityFor(channel.protocol),
+    capability: all().find(({ protocol }) => protocol === channel.protocol),
   }));
 }
