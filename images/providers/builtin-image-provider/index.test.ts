@@ -4,10 +4,14 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import { ARK, JIMENG } from '../../../contract/services.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
+import { nativeImage } from '../../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openChannels } from '../../channels/index.ts';
 import { keyFile } from '../../channels/key-file.ts';
+import { createProduction } from '../multi-link-image-provider/index.ts';
 import { createRuntime } from './index.ts';
 
 encryptWithoutPowerShell();
@@ -28,6 +32,7 @@ function setup(provisioning?: object) {
   const connector = join(root, 'runtime/image-connector');
   supply(provisioning);
   return {
+    ...place,
     channels,
     open: () => createRuntime({ ...place, channels }),
     profiles: join(connector, 'profiles.json'),
@@ -96,6 +101,30 @@ test('images that are ordered at the same time from two places are all counted',
     events.map(line => JSON.parse(line).reserved),
     Array.from({ length: 15 }, (_, index) => index + 1),
   );
+});
+
+test('an image that the service was too busy for keeps its place in the quota', async () => {
+  const { open, quota, ...place } = setup({ api_key: 'key' });
+  const runtime = open();
+  await runtime.ensure();
+  const provider = createProduction({
+    ...place,
+    imageDecoder: nativeImage,
+    request: async () => Response.json({}, { status: 429 }),
+    resolveProviderCredential: runtime.credential,
+    builtinQuota: () => runtime.reserve(),
+  });
+  const photo = Buffer.from((await testPhoto('photo.png')).data, 'base64');
+  const path = join(place.root, 'photo.png');
+  writeFileSync(path, photo);
+  const order = {
+    request_id: 'busy',
+    profile_id: BUILTIN.id,
+    prompt: 'A photo on white',
+    references: [{ asset_id: 'photo', path, sha256: bytesDigest(photo) }],
+  };
+  for (const _ of [1, 2]) await assert.rejects(provider.generate(order), { code: 'PROVIDER_RATE_LIMITED' });
+  assert.equal(JSON.parse(readFileSync(quota, 'utf8')).reserved, 1);
 });
 
 test('the operator supplies, changes and removes the keys of the built-in channels at any time', async t => {

@@ -7,6 +7,7 @@ import {
 import { isFilled } from '../../../contract/payload.ts';
 import { requireOfficialHost } from '../../channels/address.ts';
 import type { ImageChannels } from '../../channels/index.ts';
+import { isKey } from '../../channels/key-file.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ResolveCredential, ResolveProfile } from './request.ts';
 
@@ -20,8 +21,6 @@ export interface ChannelOptions {
 export type CredentialSource = 'builtin' | 'channel';
 
 const LONGEST_MODEL = 150;
-/** Other characters can't be sent. The error that says so would contain the key. */
-const SENDABLE = /^[!-~]+$/;
 
 /** The channel for a new request, and the key that its service gets. A channel that is named is never replaced. */
 export async function openChannel(
@@ -35,7 +34,7 @@ export async function openChannel(
     throw unavailable('图片渠道的模型名称无效，请在图片渠道里修改');
   requireOfficialHost(channel);
   const key = secret ?? (await keyText(channel, sourceOf(channel), options));
-  if (!SENDABLE.test(key)) throw unavailable('图片渠道的密钥格式无效，请在图片渠道里重新填写');
+  if (!isKey(key)) throw unavailable('图片渠道的密钥格式无效，请在图片渠道里重新填写');
   return { channel, key };
 }
 

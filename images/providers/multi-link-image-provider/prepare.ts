@@ -1,4 +1,4 @@
-import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { type ProviderCode, ProviderError } from '../provider-error.ts';
@@ -33,13 +33,16 @@ export async function prepare(
   const photos = await readPhotos(references.selected, order, options);
   const body = JSON.stringify(bodyFor(channel, order, photos));
   const bound = boundTo(channel);
-  if (channel.id === BUILTIN_IMAGE_PROFILE) await reserve(channel, order, options.builtinQuota);
+  const source = sourceOf(channel);
+  // A request that was sent before, but not accepted, has its place in the quota already.
+  if (source === 'builtin' && earlier?.credential_source !== source)
+    await reserve(channel, order, options.builtinQuota);
   return {
     record: {
       request_id: order.request_id,
       body_hash: bodyHash(order, references, bound),
       ...bound,
-      credential_source: sourceOf(channel),
+      credential_source: source,
       rate_limit_attempts: earlier?.rate_limit_attempts ?? [],
     },
     ask: { base_url: channel.base_url, key, body },
