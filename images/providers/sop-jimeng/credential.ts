@@ -1,6 +1,6 @@
 import { isRecord } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isKey, isKey } from '../../channels/key-file.ts';
+import { isKey } from '../../channels/key-file.ts';
 
 /** The keys of a Jimeng channel. Without a pair of its own, the object storage gets the same as the visual API. */
 export interface JimengCredential {
