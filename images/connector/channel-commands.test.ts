@@ -95,6 +95,7 @@ test('what is wrong with a channel is told by its field, and nothing is stored',
   const { save, file, hasKeys } = setup();
   const refused: [entered: object, message: RegExp][] = [
     [{ id: 'system-builtin-seedream' }, /系统内置渠道/],
+    [{ id: 'System-Builtin-Text' }, /系统内置渠道/],
     [{ id: '../elsewhere' }, /请新建一个/],
     [{ name: ' ' }, /请填写渠道名称/],
     [{ name: '名'.repeat(81) }, /渠道名称最多80个字/],

@@ -1,8 +1,4 @@
-import {
-  BUILTIN_IMAGE_PROFILE,
-  type ImageProfile,
-  type ImageProfileForm,
-} from '../../contract/image-profiles.ts';
+import type { ImageProfile, ImageProfileForm } from '../../contract/image-profiles.ts';
 import { asList, asText } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -13,6 +9,8 @@ import { config } from '../providers/sop-jimeng/index.ts';
 import { PROTOCOL as FLASH, capability as flash } from '../providers/sop-seedream-flash.ts';
 import { enteredKey } from './entered-key.ts';
 
+/** Ids of channels that come with the program. Windows finds their keys also under names in capital letters. */
+const BUILTIN_ID = /^system-builtin-/i;
 const MOST_HOSTS = 20;
 const HOST = /^([a-z0-9-]+\.)+[a-z]{2,}$/;
 
@@ -32,7 +30,7 @@ export function saveChannel(channels: ImageChannels, form: ImageProfileForm): Pr
 
 function enteredChannel(form: ImageProfileForm, saved?: ImageProfile): ImageProfile {
   const { id, protocol } = form;
-  if (id === BUILTIN_IMAGE_PROFILE) throw refuse('系统内置渠道由软件管理，不能修改');
+  if (BUILTIN_ID.test(asText(id))) throw refuse('系统内置渠道由软件管理，不能修改');
   if (!CHANNEL_ID.test(asText(id))) throw refuse('这个图片渠道无法保存，请新建一个');
   const channel = {
     id,

@@ -3,12 +3,12 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import sharp from 'sharp';
 import { ARK, JIMENG } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
-import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openChannels } from '../../channels/index.ts';
 import { keyFile } from '../../channels/key-file.ts';
 import { createProduction } from '../multi-link-image-provider/index.ts';
@@ -114,7 +114,9 @@ test('an image that the service was too busy for keeps its place in the quota', 
     resolveProviderCredential: runtime.credential,
     builtinQuota: () => runtime.reserve(),
   });
-  const photo = Buffer.from((await testPhoto('photo.png')).data, 'base64');
+  const photo = await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
   const path = join(place.root, 'photo.png');
   writeFileSync(path, photo);
   const order = {
