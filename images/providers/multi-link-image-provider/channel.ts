@@ -9,7 +9,7 @@ import { requireOfficialHost } from '../../channels/address.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { isKey } from '../../channels/key-file.ts';
 import { ProviderError } from '../provider-error.ts';
-import type { ResolveCredential, ResolveProfile } from './request.ts';
+import type { ResolveCredential, ResolveProfile, ServiceChannel } from './request.ts';
 
 export interface ChannelOptions {
   channels: ImageChannels;
@@ -39,12 +39,12 @@ export async function openChannel(
 }
 
 /** Whose key a channel uses. */
-export function sourceOf({ id }: ImageProfile): CredentialSource {
+export function sourceOf({ id }: ServiceChannel): CredentialSource {
   return id === BUILTIN_IMAGE_PROFILE ? 'builtin' : 'channel';
 }
 
 export async function keyText(
-  channel: ImageProfile,
+  channel: ServiceChannel,
   source: CredentialSource,
   { channels, resolveProviderCredential }: ChannelOptions,
 ): Promise<string> {

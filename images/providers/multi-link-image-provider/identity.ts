@@ -1,9 +1,10 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { ProviderError } from '../provider-error.ts';
+import { body as jimengBody } from '../sop-jimeng/index.ts';
 import { type ImageSize, PROTOCOL, sizeFor } from '../sop-seedream-flash.ts';
 import { type SelectedReferences, selectReferences } from './references.ts';
-import type { ImageRequest } from './request.ts';
+import type { ImageRequest, ServiceChannel } from './request.ts';
 
 /** A channel as it was when a request was bound to it. The seller may change it later. */
 export interface BoundChannel {
@@ -22,6 +23,12 @@ export function boundTo({ id, protocol, model, base_url, revision, updated_at }:
     profile_base_url: base_url,
     profile_revision: String(revision || updated_at || ''),
   };
+}
+
+/** A channel as a request has known it, also when the seller has deleted it since. */
+export function channelOf(bound: BoundChannel): ServiceChannel {
+  const { profile_id, profile_protocol, profile_model, profile_base_url } = bound;
+  return { id: profile_id, protocol: profile_protocol, base_url: profile_base_url, model: profile_model };
 }
 
 /** The digest of all that determines an image. The order of the keys counts. */
@@ -46,7 +53,7 @@ export function bodyHash(
     width,
     height,
     kind,
-    generation_parameters: parametersFor(channel.profile_protocol, { width, height }),
+    generation_parameters: parametersFor(channel.profile_protocol, kind, { width, height }),
     provider_config: {
       id: channel.profile_id,
       protocol: channel.profile_protocol,
@@ -65,7 +72,11 @@ export function requireSame(order: ImageRequest, known: BoundChannel & { body_ha
     throw new ProviderError('同request_id绑定内容发生变化', 'PROVIDER_OUTCOME_UNKNOWN');
 }
 
-function parametersFor(protocol: string, slot: ImageSize): object {
+function parametersFor(protocol: string, kind: string, slot: ImageSize): object {
+  if (protocol === 'jimeng46_cv') {
+    const { width, height, force_single } = jimengBody('-', { kind });
+    return { width, height, force_single };
+  }
   const size = protocol === PROTOCOL ? sizeFor(slot) : '2K';
   return { size, output_format: 'png', response_format: 'url', watermark: false, stream: false };
 }

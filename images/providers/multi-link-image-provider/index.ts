@@ -7,7 +7,7 @@ import type { ImageTransport } from '../transport.ts';
 import { usageLog } from '../usage-log.ts';
 import { requireSame } from './identity.ts';
 import { pictureAddress } from './picture-address.ts';
-import { answeredPicture, openPictures } from './pictures.ts';
+import { answeredPicture, openPictures, type StoredPicture } from './pictures.ts';
 import { type PrepareOptions, prepare } from './prepare.ts';
 import { type Credential, openRecords, type RequestRecord } from './records.ts';
 import { selectReferences } from './references.ts';
@@ -17,13 +17,22 @@ import type {
   ImageRequest,
   ProductionEvent,
   RequestOutcome,
+  TaskQuery,
+  TaskState,
 } from './request.ts';
 import { submit } from './submit.ts';
+import { awaitTask, findTask, queryTask } from './tasks.ts';
 
 export interface ProductionOptions extends ImagePlace, PrepareOptions {
   request?: ImageTransport;
   credential?: Credential;
   onEvent?(event: ProductionEvent): unknown;
+}
+
+/** What the service has answered, and its picture when that is stored already. */
+interface Answered {
+  record: RequestRecord;
+  stored?: StoredPicture;
 }
 
 /** Engines are created for a moment, so this holds for all of them: one request is never worked on twice at a time. */
@@ -37,15 +46,15 @@ export function createProduction(options: ProductionOptions): ImageProduction {
   const records = openRecords(state, credential);
   const allowed = (address: string, record: RequestRecord) => pictureAddress(address, record, channels);
   const pictures = openPictures({ state, imageDecoder, request, allowed });
+  const taskOptions = { ...options, request };
   const log = usageLog(state);
   const tell = async (event: ProductionEvent) => options.onEvent?.(event);
 
   async function generate(order: ImageRequest): Promise<GenerationResult> {
     if (records.isGivenUp(order.request_id)) throw unusable('这次请求已经放弃，请重新制作图片');
     const known = await records.read(order.request_id);
-    if (known) requireSame(order, known);
-    const stored = known && (await pictures.stored(known.request_id));
-    const record = stored ? known : await answeredRecord(order, known);
+    const isSent = known && !isOpen(known);
+    const { record, stored } = isSent ? await resume(order, known) : await sendNew(order, known);
     const { request_id, body_hash, provider_request_id = '', provider_task_id = '' } = record;
     const provider = { provider_request_id, provider_task_id };
     await tell({ type: 'response_cached', ...subjectOf(record), ...provider });
@@ -62,24 +71,42 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     };
   }
 
-  /** Sends what no service has accepted yet. Anything else may have been paid, and is never sent again. */
-  async function answeredRecord(order: ImageRequest, known?: RequestRecord): Promise<RequestRecord> {
-    if (known && !isOpen(known)) {
-      if (!known.response) throw withoutAnswer(known, order);
-      await announce(order, known);
-      return known;
-    }
-    if (order.query_only) throw withoutRequest(known);
-    const prepared = await prepare(order, known, options).catch(notSent);
-    await announce(order, prepared.record);
+  /** Goes on with a request that may be paid. It is never sent again. */
+  async function resume(order: ImageRequest, known: RequestRecord): Promise<Answered> {
+    requireSame(order, known);
+    const stored = await pictures.stored(known.request_id);
+    if (!stored && !known.response && !known.provider_task_id) throw withoutAnswer(known, order);
+    await announce(order, known).catch(failure('PROVIDER_IMAGE_PENDING'));
+    if (stored || known.response) return { record: known, stored };
+    const response = await findTask(known, {}, taskOptions)
+      .then(task => awaitTask(task, taskOptions))
+      .catch(failure('PROVIDER_RESULT_UNKNOWN'));
+    const record = { ...known, response };
+    await records.keep(record);
+    return { record };
+  }
+
+  async function sendNew(order: ImageRequest, earlier: RequestRecord | undefined): Promise<Answered> {
+    if (order.query_only) throw withoutRequest(earlier);
+    const prepared = await prepare(order, earlier, options).catch(notSent);
+    await announce(order, prepared.record).catch(notSent);
     await records.write({ ...prepared.record, state: 'submitting' }).catch(notSent);
-    return submit(prepared, order, { request, records, log, tell });
+    return { record: await submit(prepared, order, { request, records, log, tell }) };
   }
 
   async function announce(order: ImageRequest, record: RequestRecord): Promise<void> {
     const { ids } = selectReferences(order, record.profile_protocol);
-    const event = { type: 'submitting', ...subjectOf(record), selected_reference_ids: ids } as const;
-    await tell(event).catch(notSent);
+    await tell({ type: 'submitting', ...subjectOf(record), selected_reference_ids: ids });
+  }
+
+  async function query(wanted: TaskQuery): Promise<TaskState> {
+    const known = wanted.request_id ? await records.read(wanted.request_id) : undefined;
+    const task = await findTask(known, wanted, taskOptions);
+    const answer = await queryTask(task, taskOptions);
+    const provider_task_id = task.id;
+    return answer.done
+      ? { state: 'completed', provider_task_id, response: answer.response }
+      : { state: 'pending', provider_task_id };
   }
 
   async function outcome(requestId: string): Promise<RequestOutcome> {
@@ -89,7 +116,7 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     const { state, http_status, profile_id, profile_revision } = known;
     if (state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
     if (state === 'rejected') return { state, http_status, profile_id, profile_revision };
-    const isPaid = answeredPicture(known) || (await pictures.stored(requestId));
+    const isPaid = known.provider_task_id || answeredPicture(known) || (await pictures.stored(requestId));
     return { state: isPaid ? 'answered' : 'unknown' };
   }
 
@@ -97,7 +124,7 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     inTurn(`${state} ${String(requestId).toLowerCase()}`, work);
   return {
     generate: order => alone(order.request_id, () => generate(order)),
-    query: async () => undefined,
+    query,
     outcome: requestId => alone(requestId, () => outcome(requestId).catch(unknownIfUnreadable)),
     giveUp: requestId => alone(requestId, () => records.giveUp(requestId)),
   };

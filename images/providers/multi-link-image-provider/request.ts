@@ -53,6 +53,18 @@ export interface GenerationResult {
   height: number;
 }
 
+/** Names a task by the request that it belongs to, or by itself and its channel. */
+export interface TaskQuery {
+  request_id?: string;
+  profile_id?: string;
+  provider_task_id?: string;
+}
+
+export type TaskState =
+  | { state: 'pending'; provider_task_id: string }
+  /** With the answer as `generate` would record it. */
+  | { state: 'completed'; provider_task_id: string; response: object };
+
 /** What is known of an earlier request. */
 export type RequestOutcome =
   /** It was never sent. */
@@ -75,8 +87,8 @@ export interface ImageProduction {
    * changed, and the same request can be made again.
    */
   generate(request: ImageRequest): Promise<GenerationResult>;
-  /** Asks for a task of a service that works in tasks. */
-  query(task: { request_id?: string; profile_id?: string; provider_task_id?: string }): Promise<unknown>;
+  /** Asks once for a task of a service that works in tasks. Nothing is recorded or fetched. */
+  query(task: TaskQuery): Promise<TaskState>;
   /** Waits while the request is worked on. */
   outcome(requestId: string): Promise<RequestOutcome>;
   /** The seller doesn't wait for this request any more, whatever becomes of it. One that was never sent stays as it is. */
@@ -86,8 +98,11 @@ export interface ImageProduction {
 /** Reserves images of the built-in channel's daily quota before they are ordered. Fails when the day's limit is reached. */
 export type ReserveQuota = (order: { profile: ImageProfile } & Partial<ImageRequest>) => Promise<unknown>;
 
+/** What a service has to do with a channel. */
+export type ServiceChannel = Pick<ImageProfile, 'id' | 'protocol' | 'base_url' | 'model'>;
+
 /** The key text of a built-in channel. */
-export type ResolveCredential = (profile: ImageProfile) => Promise<string>;
+export type ResolveCredential = (channel: ServiceChannel) => Promise<string>;
 
 /** A channel that isn't stored, with its key. */
 export type ResolveProfile = () => Promise<{ profile: ImageProfile; secret: string } | undefined>;

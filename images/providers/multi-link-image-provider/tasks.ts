@@ -1,0 +1,58 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import { JIMENG } from '../../../contract/services.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop-jimeng/index.ts';
+import type { ImageTransport } from '../transport.ts';
+import { type ChannelOptions, type CredentialSource, keyText, sourceOf } from './channel.ts';
+import { channelOf } from './identity.ts';
+import type { RequestRecord } from './records.ts';
+import type { ServiceChannel, TaskQuery } from './request.ts';
+
+export interface TaskOptions extends ChannelOptions {
+  request: ImageTransport;
+}
+
+/** A task that a service has taken on earlier. No new one is ever submitted from here. */
+export interface Task {
+  id: string;
+  channel: ServiceChannel & Pick<ImageProfile, 'poll_interval_ms'>;
+  source: CredentialSource;
+}
+
+const LONGEST_WAIT_MS = 60_000;
+const USUAL_PAUSE_MS = 1000;
+const SHORTEST_PAUSE_MS = 10;
+
+/** The task of a request, or another one with its channel. */
+export async function findTask(
+  known: RequestRecord | undefined,
+  { profile_id, provider_task_id }: TaskQuery,
+  { channels }: TaskOptions,
+): Promise<Task> {
+  const id = provider_task_id || known?.provider_task_id;
+  const channelId = profile_id || known?.profile_id;
+  const listed = (await channels.list()).find(channel => channel.id === channelId);
+  const channel = listed ?? (known && channelOf(known));
+  if (!isFilled(id) || channel?.protocol !== 'jimeng46_cv') throw refuse('没有可以查询的即梦任务');
+  return { id, channel, source: known?.credential_source ?? sourceOf(channel) };
+}
+
+export async function queryTask({ id, channel, source }: Task, options: TaskOptions): Promise<QueriedTask> {
+  const credential = readCredential(await keyText(channel, source, options));
+  const body = { req_key: REQ_KEY, task_id: id, req_json: JSON.stringify({ return_url: true }) };
+  return queried(await call(JIMENG.query, body, credential, options.request));
+}
+
+/** Asks again and again until the picture is there. A later call can go on asking. */
+export async function awaitTask(task: Task, options: TaskOptions) {
+  const interval = Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS;
+  const deadline = Date.now() + LONGEST_WAIT_MS;
+  while (Date.now() < deadline) {
+    const answer = await queryTask(task, options);
+    if (answer.done) return answer.response;
+    await pause(Math.min(USUAL_PAUSE_MS, Math.max(SHORTEST_PAUSE_MS, interval)));
+  }
+  throw refuse('即梦任务查询超时，结果未知；不自动重提');
+}
