@@ -27,7 +27,7 @@ test('a channel can be used only with its own key, and a damaged list is never t
 
   for (const damaged of ['{}', '[null]', '[{"name":"no id"}]', '[{"id":"cut o', '']) {
     writeFileSync(file, damaged);
-    await assert.rejects(channels.list(), /profiles\.json 改名/, damaged);
+    await assert.rejects(channels.list(), /profiles\.json。请把它移到别处/, damaged);
     await assert.rejects(
       channels.change(async () => []),
       /已损坏/,

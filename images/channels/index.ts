@@ -40,9 +40,6 @@ export const CHANNEL_ID = /^[\w-]{1,100}$/;
 /** In a simulation, it stands in for every key that isn't stored. */
 export const SIMULATED_KEY = 'simulated-key';
 
-const DAMAGED =
-  '图片渠道的设置文件已损坏。请先把项目文件夹里的 runtime/image-connector/profiles.json 改名，重新启动程序，再设置图片渠道';
-
 const inTurn = createTurns();
 
 export function openChannels({ root, state }: ImagePlace, { simulated = false } = {}): ImageChannels {
@@ -55,7 +52,9 @@ export function openChannels({ root, state }: ImagePlace, { simulated = false } 
       if (Array.isArray(channels) && channels.every(isChannel)) return channels;
       throw new DamagedFileError('The file has no list of channels');
     } catch (cause) {
-      throw cause instanceof DamagedFileError ? new DamagedFileError(DAMAGED, { cause }) : cause;
+      if (!(cause instanceof DamagedFileError)) throw cause;
+      const remedy = `文件已原样保留：${file}。请把它移到别处，再重新设置图片渠道`;
+      throw new DamagedFileError(`图片渠道的设置文件已损坏，无法读取。${remedy}`, { cause });
     }
   }
 
