@@ -1,17 +1,25 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
 import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
-import { ARK } from '../../../contract/services.ts';
+import { ARK, JIMENG } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
+import { decrypt, encrypt } from '../../../platform/secrets.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
+import { ProviderError } from '../provider-error.ts';
+import { bodyHash, boundTo } from './identity.ts';
 import { createProduction, type ProductionOptions } from './index.ts';
+import { openRecords, type RequestRecord } from './records.ts';
+import { selectReferences } from './references.ts';
 import type { ImageRequest, Reference } from './request.ts';
 
 encryptWithoutPowerShell();
@@ -259,4 +267,182 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   assert.deepEqual(requests, { images: 0, downloads: 0 });
   assert.deepEqual(await open().outcome('one'), { state: 'none' });
   await open().generate(order);
+});
+
+test('the built-in channel has its own key and a quota, a channel of the seller its key alone', async () => {
+  const { saved, channels, order, open } = await setup();
+  const reserved: string[] = [];
+  const engine = open({
+    resolveProviderCredential: async ({ id }) => `key of ${id}`.replaceAll(' ', '-'),
+    builtinQuota: async ({ request_id = '' }) => {
+      reserved.push(request_id);
+      if (request_id === 'late') throw new ProviderError('今天已用完', 'BUILTIN_QUOTA_EXCEEDED');
+    },
+  });
+  const keyFor = async (request: Partial<ImageRequest>) => {
+    service.next('images', inline());
+    await engine.generate({ ...order, ...request });
+    return service.requests.images.at(-1)?.key;
+  };
+
+  await saved(OWN, BUILTIN, { ...OWN, id: 'newer', saved_at: '2026-01-03' });
+  await channels.storeKey('newer', 'newer-key');
+  assert.equal(await keyFor({ request_id: 'newest' }), 'newer-key');
+  assert.equal(await keyFor({ request_id: 'named', profile_id: OWN.id }), 'own-key');
+  assert.deepEqual(reserved, []);
+  await channels.storeKey(BUILTIN.id, 'installed');
+  assert.equal(await keyFor({ request_id: 'built-in' }), `key-of-${BUILTIN.id}`);
+  assert.deepEqual(reserved, ['built-in']);
+  const late = engine.generate({ ...order, request_id: 'late' });
+  assert.equal((await counted(() => late.catch(() => {}))).images, 0);
+  await assert.rejects(late, { code: 'BUILTIN_QUOTA_EXCEEDED', failed_before_submit: true });
+
+  // Only when no stored channel can be used.
+  await saved();
+  const offered = { profile: { ...OWN, id: 'offered' }, secret: 'offered-key' };
+  service.next('images', inline());
+  await open({ resolveProfile: async () => offered }).generate({ ...order, request_id: 'offered' });
+  assert.equal(service.requests.images.at(-1)?.key, 'offered-key');
+  await assert.rejects(open().generate({ ...order, request_id: 'none' }), /没有启用的Seedream图片渠道/);
+});
+
+test('each image gets its photos as small PNG pictures', async () => {
+  const { root, order, open, saved } = await setup();
+  const references = await Promise.all(
+    Array.from({ length: 11 }, async (_, index) => {
+      const path = join(root, `${index}.jpg`);
+      const bytes = await sharp(await drawn(`rgb(${index * 20}, 0, 0)`, index === 10 ? 4000 : 50))
+        .jpeg()
+        .toBuffer();
+      writeFileSync(path, bytes);
+      return { asset_id: `${index}`, path, sha256: bytesDigest(bytes).toUpperCase() };
+    }),
+  );
+  const sent = async (change: Partial<ImageRequest>) => {
+    service.next('images', inline());
+    const request_id = randomUUID();
+    const { selected_reference_ids: ids } = await open().generate({
+      ...order,
+      references,
+      request_id,
+      ...change,
+    });
+    const { body } = await service.taken('images', service.requests.images.length);
+    return { ids: ids.join(' '), image: (body as { image: string | string[] }).image };
+  };
+  const firstTen = '0 1 2 3 4 5 6 7 8 9';
+  assert.equal((await sent({})).ids, firstTen);
+  assert.equal((await sent({ slot_index: 3 })).ids, '9 10');
+  assert.equal((await sent({ selected_reference_ids: ['7', '2'] })).ids, '2 7');
+  assert.equal((await sent({ selected_reference_ids: ['elsewhere'] })).ids, firstTen);
+
+  const { ids, image } = await sent({ slot_index: 2 });
+  assert.equal(ids, '10');
+  const [start, data] = String(image).split(',');
+  assert.equal(start, 'data:image/png;base64');
+  assert.equal((await sharp(Buffer.from(String(data), 'base64')).metadata()).width, 2048);
+
+  await saved({ ...OWN, protocol: 'seedream_images_v3', model: 'earlier-model' });
+  assert.equal((await sent({ selected_reference_ids: ['1'] })).image.length, 1);
+});
+
+test('a picture is fetched only from the hosts of its service, and again until it is there', async t => {
+  const { order, open } = await setup();
+  const timeout = AbortSignal.timeout;
+  t.mock.method(AbortSignal, 'timeout', (ms: number) => timeout.call(AbortSignal, ms / 200));
+  const usual = 'https://pictures.tos-cn-beijing.volces.com/one.png';
+  const pending = 'PROVIDER_IMAGE_PENDING';
+  const lost = 'PROVIDER_OUTCOME_UNKNOWN';
+  const cases: [url: string, Answer, code: string, RegExp][] = [
+    ['https://tos-cn-beijing.volces.com.elsewhere.example/', {}, pending, /域名未获准/],
+    ['http://pictures.tos-cn-beijing.volces.com/one.png', {}, lost, /必须使用HTTPS/],
+    ['one.png', {}, lost, /URL无效/],
+    [usual, { status: 302, headers: { Location: usual } }, pending, /^图片下载失败/],
+    [usual, { status: 503 }, pending, /^图片下载失败/],
+    [usual, 'hang', pending, /^图片下载失败/],
+    [usual, 'hang-halfway', pending, /^图片下载失败/],
+    [usual, 'break-off', pending, /^图片下载失败/],
+    [usual, { status: 403 }, lost, /^图片下载失败.*不保存/],
+    [usual, 'flood', lost, /过大/],
+    [usual, { body: picture.subarray(0, 60) }, lost, /图片响应无法解码/],
+  ];
+  for (const [index, [url, answer, code, message]] of cases.entries()) {
+    const request = { ...order, request_id: `fetched-${index}` };
+    service.next('images', { body: { data: [{ url }] } });
+    if (url === usual) service.next('storage', answer);
+    await assert.rejects(open().generate(request), { code, message });
+    if (url !== usual) continue;
+    service.next('storage', { body: picture });
+    assert.equal((await counted(() => open().generate(request))).images, 0);
+  }
+});
+
+test('without a connection nothing is charged, and the same request works later, also with another prompt', async () => {
+  const { order, open } = await setup();
+  const closed = createServer().listen(0, '127.0.0.1');
+  await once(closed, 'listening');
+  const { port } = closed.address() as AddressInfo;
+  closed.close();
+  const offline = open({ request: (_, options) => fetch(`http://127.0.0.1:${port}`, options) });
+  const notSent = { code: 'PROVIDER_NOT_SUBMITTED', message: /没有扣费/ };
+  await assert.rejects(offline.generate(order), notSent);
+  assert.deepEqual(await open().outcome('one'), { state: 'none' });
+  service.next('images', inline());
+  await open().generate({ ...order, prompt: '场景图' });
+});
+
+test('only the seller gives a request up, also one whose record is damaged', async () => {
+  const { state, order, open, engine } = await setup();
+  for (const damaged of [false, true]) {
+    const request = { ...order, request_id: `given-up-${damaged}` };
+    service.next('images', { status: 500 });
+    await assert.rejects(engine.generate(request));
+    const record = join(state, 'cache/image-requests', `${request.request_id}.dpapi`);
+    if (damaged) writeFileSync(record, 'damaged');
+    assert.deepEqual(await open().outcome(request.request_id), { state: 'unknown' });
+    await engine.giveUp(request.request_id);
+    assert.deepEqual(await open().outcome(request.request_id), { state: 'given_up' });
+    const sent = await counted(() => assert.rejects(open().generate(request), /放弃/));
+    assert.equal(sent.images, 0);
+  }
+});
+
+test('a task that was ordered earlier is polled with the key that ordered it, and never ordered again', async () => {
+  const { saved, channels, order, open, state } = await setup();
+  const tasks: ImageProfile = {
+    ...OWN,
+    id: 'tasks',
+    protocol: 'jimeng46_cv',
+    base_url: JIMENG.address,
+    model: JIMENG.model,
+    download_hosts: ['elsewhere.example'],
+    poll_interval_ms: 10,
+  };
+  await channels.storeKey(tasks.id, JSON.stringify({ access_key_id: 'AK', secret_access_key: 'SK' }));
+  await saved(tasks);
+  const bound = boundTo(tasks);
+  const record: RequestRecord = {
+    ...bound,
+    request_id: 'one',
+    body_hash: bodyHash(order, selectReferences(order, tasks.protocol), bound),
+    credential_source: 'channel',
+    rate_limit_attempts: [],
+    provider_task_id: 'task',
+  };
+  await openRecords(state, { encrypt, decrypt }).write(record);
+
+  const told = (data: object): Answer => ({ body: { code: JIMENG.success, data } });
+  const done = told({ status: 'done', image_urls: ['https://elsewhere.example/one.png'] });
+  service.next('tasks', told({ status: 'in_queue' }), done);
+  assert.deepEqual(await open().query({ request_id: 'one' }), { state: 'pending', provider_task_id: 'task' });
+  assert.equal((await open().query({ profile_id: 'tasks', provider_task_id: 'task' })).state, 'completed');
+
+  service.next('tasks', { status: 500 });
+  await assert.rejects(open().generate(order), { code: 'PROVIDER_RESULT_UNKNOWN' });
+  service.next('tasks', told({ status: 'generating' }), done);
+  service.next('foreign', { body: picture });
+  const { provider_task_id, sha256 } = await open().generate(order);
+  assert.deepEqual([provider_task_id, sha256], ['task', bytesDigest(picture)]);
+  const actions = service.requests.tasks.map(({ url }) => url.searchParams.get('Action'));
+  assert.deepEqual(new Set(actions), new Set([JIMENG.query]));
 });
