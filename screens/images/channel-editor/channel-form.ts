@@ -1,16 +1,20 @@
-import type { ImageChannel, ImageProfileForm } from '../../../contract/image-profiles.ts';
+import {
+  type ImageChannel,
+  type ImageProfileForm,
+  singleImageChannel,
+} from '../../../contract/image-profiles.ts';
 import { ARK, JIMENG } from '../../../contract/services.ts';
 import { IMAGE_SERVICES, type ImageService } from '../../kit/image-profiles.ts';
 
 /** What the seller enters for a channel. */
 export interface ChannelForm extends Required<Omit<ImageProfileForm, 'protocol' | 'download_hosts'>> {
   protocol: ImageService;
-  /** As the seller has typed them. */
+  /** As the seller types them. */
   download_hosts: string;
 }
 
-/** What is usually right for a service. */
-const DEFAULTS = {
+/** What is right for nearly every seller. */
+export const SERVICE_DEFAULTS = {
   ark_seedream_5_flash: { base_url: ARK.address, model: ARK.imagesModel, storage_region: '' },
   jimeng46_cv: { base_url: JIMENG.address, model: JIMENG.model, storage_region: 'cn-beijing' },
 } satisfies Record<ImageService, Partial<ChannelForm>>;
@@ -23,55 +27,46 @@ const NO_SECRETS = {
   storage_secret_access_key: '',
 };
 
-/** A new channel, for which only the key is missing. */
-export function newImageProfileForm(): ChannelForm {
-  return withService(
-    {
-      id: crypto.randomUUID(),
-      name: '',
-      protocol: 'ark_seedream_5_flash',
-      base_url: '',
-      model: '',
-      model_version: '',
-      price_note: '',
-      download_hosts: '',
-      storage_bucket: '',
-      storage_region: '',
-      ...NO_SECRETS,
-    },
-    'ark_seedream_5_flash',
-  );
+/** The channel in use, so that the seller can replace its key at once. Without one, it is a new channel. */
+export function openingForm(own: readonly ImageChannel[]): ChannelForm {
+  const current = singleImageChannel(own) ?? own.at(-1);
+  return current ? formOf(current) : newImageProfileForm(own);
+}
+
+/** A new channel, for which only the key is missing. Its name tells it from the others. */
+export function newImageProfileForm(
+  own: readonly ImageChannel[],
+  protocol: ImageService = 'ark_seedream_5_flash',
+): ChannelForm {
+  const names = own.map(({ name }) => name);
+  let name: string = IMAGE_SERVICES[protocol];
+  for (let count = 2; names.includes(name); count++) name = `${IMAGE_SERVICES[protocol]} ${count}`;
+  return {
+    id: crypto.randomUUID(),
+    name,
+    protocol,
+    ...SERVICE_DEFAULTS[protocol],
+    model_version: '',
+    price_note: '',
+    download_hosts: '',
+    storage_bucket: '',
+    ...NO_SECRETS,
+  };
 }
 
 /** A stored channel. Its key never comes to the page. */
 export function formOf(channel: ImageChannel): ChannelForm {
-  const form = newImageProfileForm();
+  const { id, name, base_url, model, model_version = '', price_note = '' } = channel;
+  const { storage_bucket = '', storage_region = '' } = channel;
   return {
-    ...form,
-    id: channel.id,
-    name: channel.name,
+    ...{ id, name, base_url, model, model_version, price_note, storage_bucket, storage_region },
     protocol: channel.protocol as ImageService,
-    base_url: channel.base_url,
-    model: channel.model,
-    model_version: channel.model_version ?? '',
-    price_note: channel.price_note ?? '',
-    download_hosts: (channel.download_hosts ?? []).join(', '),
-    storage_bucket: channel.storage_bucket ?? '',
-    storage_region: channel.storage_region ?? '',
+    download_hosts: tidyHosts((channel.download_hosts ?? []).join()),
+    ...NO_SECRETS,
   };
 }
 
-/** The form with the usual settings of a service. The typed keys were meant for another one, so they go. */
-export function withService(form: ChannelForm, protocol: ImageService): ChannelForm {
-  return { ...form, ...NO_SECRETS, ...DEFAULTS[protocol], protocol, name: IMAGE_SERVICES[protocol] };
-}
-
-/** The host names in a typed text. Sellers also separate them with a Chinese comma or a blank. */
-export function hostNames(text: string): string[] {
-  return text.split(/[,，;；、\s]+/).filter(Boolean);
-}
-
-/** What is saved. A copied key often has a blank at its end. */
+/** What is sent. A key that was copied often ends with a blank. */
 export function toSave(form: ChannelForm): ImageProfileForm {
   const secrets = Object.keys(NO_SECRETS) as (keyof typeof NO_SECRETS)[];
   return {
@@ -79,4 +74,13 @@ export function toSave(form: ChannelForm): ImageProfileForm {
     ...Object.fromEntries(secrets.map(secret => [secret, form[secret].trim()])),
     download_hosts: hostNames(form.download_hosts),
   };
+}
+
+/** Sellers also separate the host names with a Chinese comma or a blank. */
+function hostNames(text: string): string[] {
+  return text.split(/[,，;；、\s]+/).filter(Boolean);
+}
+
+export function tidyHosts(text: string): string {
+  return hostNames(text).join(',');
 }

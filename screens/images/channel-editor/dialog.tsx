@@ -1,4 +1,5 @@
 import { CloseOutlined } from '@ant-design/icons';
+import { useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -10,8 +11,8 @@ import { ImageChannelEditor } from './editor.tsx';
 interface Props {
   open: boolean;
   onClose(): void;
-  /** Gets all channels, with the saved one. The dialog then closes. */
-  onSaved(channels: ImageChannel[]): void;
+  /** Gets all channels, and the id of the saved one. The dialog then closes. */
+  onSaved(channels: ImageChannel[], id: string): void;
 }
 
 /** The seller gives the key of an image service, or a new one when the last was refused. */
@@ -21,24 +22,42 @@ export function ImageChannelDialog({ open, ...dialog }: Props) {
 
 function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
   useFocusAfter();
-  const channels = useAnswer('channels', () => invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
+  const [saving, setSaving] = useState(false);
+  const answer = useAnswer('channels', readChannels);
   return (
-    <ActionModal open title="设置图片渠道" footer={null} onCancel={onClose}>
-      <ReadContent name="图片渠道" {...channels}>
-        {channels => (
-          <ImageChannelEditor
-            channels={channels}
-            onSaved={saved => {
-              onSaved(saved);
-              onClose();
-            }}
-          >
-            <ActionButton icon={<CloseOutlined />} onClick={onClose}>
-              取消
-            </ActionButton>
-          </ImageChannelEditor>
+    <ActionModal open title="填写图片服务密钥" footer={null} onCancel={() => saving || onClose()}>
+      <ReadContent name="图片渠道" {...answer}>
+        {({ channels, simulated }) => (
+          <div ref={focusKey}>
+            <ImageChannelEditor
+              channels={channels}
+              simulated={simulated}
+              onSaving={setSaving}
+              onSaved={(saved, id) => {
+                onSaved(saved, id);
+                onClose();
+              }}
+            >
+              <ActionButton icon={<CloseOutlined />} onClick={onClose}>
+                取消
+              </ActionButton>
+            </ImageChannelEditor>
+          </div>
         )}
       </ReadContent>
     </ActionModal>
   );
+}
+
+/** The key is what most sellers have come for. */
+function focusKey(part: HTMLElement | null): void {
+  part?.querySelector<HTMLElement>('input[type=password]')?.focus();
+}
+
+async function readChannels() {
+  const [channels, { image_simulation: simulated }] = await Promise.all([
+    invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
+    invokeInBackground('app.info', {}, READ_LIMIT),
+  ]);
+  return { channels, simulated };
 }

@@ -1,82 +1,183 @@
-import { SaveOutlined } from '@ant-design/icons';
-import { Alert, Input, message, Select } from 'antd';
-import { type ReactNode, useState } from 'react';
-import { type ImageChannel, singleImageChannel } from '../../../contract/image-profiles.ts';
+import { PlusOutlined, SaveOutlined } from '@ant-design/icons';
+import { Alert, message, Select } from 'antd';
+import { type ReactNode, useId, useState } from 'react';
+import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { IMAGE_SERVICES, type ImageService, ownImageProfiles } from '../../kit/image-profiles.ts';
-import { tellFailure } from '../../kit/tell-failure.ts';
+import {
+  IMAGE_SERVICES,
+  type ImageService,
+  imageProfileOption,
+  isBuiltinImageProfile,
+  ownImageProfiles,
+} from '../../kit/image-profiles.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
-import { type ChannelForm, formOf, newImageProfileForm, toSave, withService } from './channel-form.ts';
+import { type ChannelForm, formOf, newImageProfileForm, openingForm, toSave } from './channel-form.ts';
+import { ConnectionCheck } from './connection-check.tsx';
+import { type Entering, KeyFields, MoreFields } from './fields.tsx';
+import './channel-editor.css';
 
 interface Props {
   channels: readonly ImageChannel[];
+  /** No image is really made. */
+  simulated: boolean;
+  /** The seller can only look at the channels. */
+  disabled?: boolean;
+  /** A plan under way needs this kind of service. */
+  serviceFixed?: boolean;
+  /** A save has begun or ended. */
+  onSaving?(saving: boolean): void;
   /** Gets all channels, and the id of the saved one. */
   onSaved(channels: ImageChannel[], id: string): void;
-  /** More buttons, beside the one that saves. */
+  /** More buttons, before the one that saves. */
   children?: ReactNode;
 }
 
 const SERVICES = Object.entries(IMAGE_SERVICES).map(([value, label]) => ({ value, label }));
 
-/** One of the seller's image channels. Usually only its key has to be entered. */
-export function ImageChannelEditor({ channels, onSaved, children }: Props) {
-  const [form] = ActionForm.useForm<ChannelForm>();
-  const [opening] = useState(() => openingForm(channels));
+/** One of the seller's image channels. Usually, only its key has to be entered. */
+export function ImageChannelEditor({
+  channels,
+  simulated,
+  disabled,
+  serviceFixed,
+  onSaving,
+  onSaved,
+  children,
+}: Props) {
+  const id = useId();
+  const own = ownImageProfiles(channels);
+  const [form, setForm] = useState(() => openingForm(own));
+  const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState('');
 
+  const stored = own.find(channel => channel.id === form.id);
+  const enter = (part: Partial<ChannelForm>) => setForm(form => ({ ...form, ...part }));
+  const open = (form: ChannelForm) => {
+    setForm(form);
+    setFailure('');
+  };
+  /** A stored channel stays as it is: with another service, it would lose its key. */
+  const changeService = (service: ImageService) => {
+    const { price_note, download_hosts } = form;
+    open({ ...newImageProfileForm(own, service), price_note, download_hosts });
+  };
+
   async function save() {
-    const typed = form.getFieldsValue(true);
+    const busy = (saving: boolean) => {
+      setSaving(saving);
+      onSaving?.(saving);
+    };
+    busy(true);
     setFailure('');
     try {
-      const saved = await invokeInBackground('sop.image_profile_save', toSave(typed), SAVE_LIMIT);
+      const list = await invokeInBackground('sop.image_profile_save', toSave(form), SAVE_LIMIT);
+      const saved = list.find(channel => channel.id === form.id);
+      if (saved) open(formOf(saved));
       void message.success('图片渠道已保存');
-      onSaved(saved, typed.id);
+      onSaved(list, form.id);
     } catch (error) {
       setFailure(userErrorText(error));
-      tellFailure(error);
+    } finally {
+      busy(false);
     }
   }
 
+  const hasKey = stored?.has_key ?? false;
+  const entering: Entering = { form, hasKey, enter };
+  const unused = unusedKeys(channels, simulated);
+  const missesKey = form.protocol === 'ark_seedream_5_flash' && !hasKey && !form.api_key.trim();
   return (
-    <ActionForm<ChannelForm>
-      form={form}
+    <ActionForm
+      className="channel-editor"
       name="image-channel"
-      layout="vertical"
-      requiredMark={false}
       autoComplete="off"
-      initialValues={opening}
-      onFinish={save}
+      disabled={disabled}
+      onFinish={() => (missesKey ? setFailure('请填写密钥') : save())}
     >
-      <ActionForm.Item name="protocol" label="图片协议">
+      {unused && <Alert type="warning" showIcon title={unused} />}
+      <div className="channel-fields">
+        {own.length > 0 && (
+          <>
+            <label htmlFor={`${id}-channel`}>图片渠道</label>
+            <div className="controls">
+              <Select
+                id={`${id}-channel`}
+                placeholder="复用正式图片渠道（选填，可不填写）"
+                disabled={saving}
+                options={own.map(imageProfileOption)}
+                value={stored?.id}
+                onChange={chosen => {
+                  const channel = own.find(({ id }) => id === chosen);
+                  if (channel) open(formOf(channel));
+                }}
+              />
+              <ActionButton
+                icon={<PlusOutlined />}
+                disabled={disabled}
+                onClick={() => open(newImageProfileForm(own))}
+              >
+                新建
+              </ActionButton>
+            </div>
+          </>
+        )}
+        <label htmlFor={`${id}-service`}>图片协议</label>
         <Select
+          id={`${id}-service`}
+          disabled={disabled || saving || serviceFixed}
           options={SERVICES}
-          onChange={(service: ImageService) =>
-            form.setFieldsValue(withService(form.getFieldsValue(true), service))
-          }
+          value={form.protocol}
+          onChange={changeService}
         />
-      </ActionForm.Item>
-      <ActionForm.Item name="api_key" label="密钥">
-        <Input.Password autoComplete="new-password" />
-      </ActionForm.Item>
+        {form.protocol === 'jimeng46_cv' && (
+          <p className="hint">即梦用来制作整套商品图。商品填写页的“生成图片”要用火山方舟。</p>
+        )}
+        <KeyFields {...entering} />
+      </div>
+      <details>
+        <summary>
+          更多设置<small>名称、费用说明、连接检查</small>
+        </summary>
+        <div className="channel-fields">
+          <MoreFields {...entering} />
+        </div>
+        <ConnectionCheck key={stored?.id} channel={stored} disabled={disabled} />
+      </details>
       <div className="controls">
         <div className="controls-end">
           {children}
-          <ActionButton uiRole="primary" type="primary" htmlType="submit" icon={<SaveOutlined />}>
+          <ActionButton
+            uiRole="primary"
+            type="primary"
+            htmlType="submit"
+            icon={<SaveOutlined />}
+            disabled={disabled}
+          >
             保存
           </ActionButton>
         </div>
       </div>
-      {failure && <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />}
+      {failure && (
+        <div ref={showWhole}>
+          <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />
+        </div>
+      )}
     </ActionForm>
   );
 }
 
-/** The channel in use, so that the seller can replace its key at once. Without one, a new channel. */
-function openingForm(channels: readonly ImageChannel[]): ChannelForm {
-  const own = ownImageProfiles(channels);
-  const current = singleImageChannel(own) ?? own.at(-1);
-  return current ? formOf(current) : newImageProfileForm();
+/** The seller should not wonder later why an image wasn't made with the key that they type here. */
+function unusedKeys(channels: readonly ImageChannel[], simulated: boolean): string {
+  if (simulated) return '现在是模拟制图：这里填写的密钥不会用来制作真实图片，只留在模拟数据里。';
+  return channels.some(channel => isBuiltinImageProfile(channel) && channel.has_key)
+    ? '单张图片现在用软件自带的密钥，不用这里的。它不能用时，请联系软件提供方更换。'
+    : '';
+}
+
+/** With all settings open, the end of the form can be below the window. */
+function showWhole(notice: HTMLElement | null): void {
+  notice?.scrollIntoView({ block: 'nearest' });
 }
