@@ -15,7 +15,7 @@ const CODE = 'not_open_yet';
 export const commandsNotOpenYet = {
   ...refuseAll(preparationCommands, '商品方案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
-  ...refuseAll(imageConnectorCommands, 'AI图片'),
+  ...refuseAll(imageConnectorCommands, '整套AI图片'),
   ...refuseAll(sourcing1688Commands, '1688采购'),
 };
 

@@ -28,7 +28,7 @@ test('the seller decides where images come from, also while no channel can make 
     preparation: { revision: 1, name: '收纳箱', operation_plan },
   };
   const invoke = async (type: string, payload: object) => {
-    if (type === 'sop.image_profiles') throw new Error('AI图片功能尚未开放');
+    if (type === 'sop.image_status') throw new Error('整套AI图片功能尚未开放');
     if (type === 'sop.preparation_plan_policy_save') sent.push(payload);
     return type === 'stores.list' ? [] : structuredClone(product);
   };
@@ -52,7 +52,7 @@ test('the seller decides where images come from, also while no channel can make 
 
   const canSave = () => !document.querySelector('[data-action-label=保存设置]')?.matches(':disabled');
   await click('采用后自动建好任务');
-  assert.match(document.body.textContent, /还没有可用的图片渠道/);
+  assert.match(document.body.textContent, /整套AI图片功能尚未开放/);
   assert.ok(canSave());
   await click('到商品填写页核对后发布');
   // It is what was saved, so there is nothing to save.

@@ -1,10 +1,14 @@
+import { KeyOutlined } from '@ant-design/icons';
 import { Radio, Select } from 'antd';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
+import { NOT_OPEN_YET } from '../../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
-import { Card } from '../../kit/page/index.ts';
+import { Card, FailedNotice } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { OpenProduct } from '../open-product/index.ts';
@@ -24,13 +28,13 @@ const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试
 export function PublishingPart({ editor }: { editor: Editor }) {
   const { product, facts, editable } = editor;
   const { policy, record, isAdopted, isPolicyChanged } = facts;
-  const { content, failure } = useAnswer(product.id, readChannels);
+  const { content: channels, failure, read } = useAnswer(product.id, () => readChannels(product.id));
+  const [inDialog, openDialog] = useState(false);
 
   const { auto_task_generation: isAutomatic = false, ai_image_generation: ai } = policy;
-  // As long as images can't be made, there are no channels.
-  const channels = content ?? (failure ? [] : undefined);
-  const noChannel = channels?.length === 0;
-  const hasNoChoice = ai && !policy.image_profile_id;
+  const canMake = !failure || channels !== undefined;
+  const chosen = channels?.find(({ id }) => id === policy.image_profile_id);
+  const hasNoChoice = ai && !chosen;
   const problem = isPolicyChanged ? (hasNoChoice ? '请选择图片渠道' : '') : '没有需要保存的改动';
   const change = (patch: Partial<ExecutionPolicy>) =>
     keep(product, 'execution_policy', { ...policy, ...patch }, savedPolicy(record) ?? DEFAULT_POLICY);
@@ -70,8 +74,8 @@ export function PublishingPart({ editor }: { editor: Editor }) {
               ? {
                   value: true,
                   label: 'AI制作图片',
-                  text: noChannel ? '还没有可用的图片渠道' : '采用后按图片规划制作，逐张验收',
-                  disabled: noChannel,
+                  text: canMake ? '采用后按图片规划制作，逐张验收' : failure,
+                  disabled: !canMake,
                 }
               : {
                   value: undefined,
@@ -83,15 +87,22 @@ export function PublishingPart({ editor }: { editor: Editor }) {
         {isAutomatic && ai && (
           <>
             <label htmlFor="plan-image-channel">图片渠道</label>
-            <Select
-              id="plan-image-channel"
-              placeholder="选择本次图片渠道"
-              notFoundContent="还没有可用的图片渠道"
-              disabled={!editable}
-              options={channels?.map(imageProfileOption)}
-              value={policy.image_profile_id}
-              onChange={image_profile_id => change({ image_profile_id })}
-            />
+            <div className="controls">
+              <Select
+                id="plan-image-channel"
+                placeholder="选择本次图片渠道"
+                notFoundContent="还没有可用的图片渠道"
+                disabled={!editable}
+                options={channels?.map(imageProfileOption)}
+                value={chosen?.id}
+                onChange={image_profile_id => change({ image_profile_id })}
+              />
+              {!chosen && (
+                <ActionButton icon={<KeyOutlined />} disabled={!editable} onClick={() => openDialog(true)}>
+                  填写密钥
+                </ActionButton>
+              )}
+            </div>
           </>
         )}
         {isAutomatic && (
@@ -120,6 +131,17 @@ export function PublishingPart({ editor }: { editor: Editor }) {
           库存按已确认值冻结；异常暂停待人工核对。发布方式和重试次数随方案保存，任务现在仍由你启动。
         </p>
       )}
+      {failure && !failure.includes(NOT_OPEN_YET) && (
+        <FailedNotice inForm title="图片渠道没有读取成功" reason={failure} retry={read} />
+      )}
+      <ImageChannelDialog
+        open={inDialog}
+        onClose={() => openDialog(false)}
+        onSaved={(_, image_profile_id) => {
+          change({ image_profile_id });
+          read();
+        }}
+      />
       {!isAdopted && (
         <SaveRow
           editor={editor}
@@ -189,8 +211,11 @@ function savePolicy(product: OpenProduct, execution_policy: ExecutionPolicy) {
   );
 }
 
-/** The channels that the seller can choose for new images. */
-async function readChannels(): Promise<ImageChannel[]> {
-  const profiles = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
-  return usableImageProfiles(profiles).filter(({ enabled }) => enabled !== false);
+/** The channels that the seller can choose for a plan's images. Fails as long as the program can't make these. */
+async function readChannels(id: string): Promise<ImageChannel[]> {
+  const [channels] = await Promise.all([
+    invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
+    invokeInBackground('sop.image_status', { id }, READ_LIMIT),
+  ]);
+  return usableImageProfiles(channels).filter(({ enabled }) => enabled !== false);
 }
