@@ -91,7 +91,7 @@ const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
 
 const PAY_AGAIN: Question = {
   title: '重新制作这张图片？',
-  content: '上一张可能已经扣费。重新制作会另外付费，可能重复扣费。',
+  content: '上一张可能已经扣费，重新制作可能会再扣一次。',
   okText: '重新制作',
   cancelText: '返回',
 };

@@ -1,4 +1,5 @@
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
+import { NO_MAIN_IMAGE } from '../../../contract/single-image.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 
@@ -13,7 +14,7 @@ interface Props {
 /** What the seller has to know before the click: what is missing, or else who pays and how long it takes. */
 export function Payer({ isVideo, needsKey, hasPhoto, channel }: Props) {
   const app = useAnswer('app.info', () => invokeInBackground('app.info'));
-  if (!hasPhoto) return <span className="hint image-tool-missing">请先添加一张主图</span>;
+  if (!hasPhoto) return <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>;
   if (isVideo) return <span className="hint">只写标题和镜头，不生成图片</span>;
   if (app.content?.image_simulation) return <span className="hint">模拟图片，不会真的生成，也不收费</span>;
   if (needsKey)

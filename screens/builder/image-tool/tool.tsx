@@ -2,7 +2,8 @@ import { KeyOutlined, LoadingOutlined, PictureOutlined } from '@ant-design/icons
 import { Select } from 'antd';
 import { memo, useEffect, useRef, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
-import { singleImageChannel } from '../../../contract/image-profiles.ts';
+import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/image-profiles.ts';
+import { NO_MAIN_IMAGE } from '../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -74,7 +75,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
           icon={needsKey ? <KeyOutlined /> : <PictureOutlined />}
           loading={since !== undefined}
           disabled={!needsKey && (!editable || !hasPhoto || !(isVideo || channel))}
-          disabledReason={hasPhoto ? undefined : '请先添加一张主图'}
+          disabledReason={hasPhoto ? undefined : NO_MAIN_IMAGE}
           onClick={() => (needsKey ? giveKey() : void make())}
         >
           {needsKey ? '填写密钥' : isVideo ? '生成脚本' : '生成图片'}
@@ -132,6 +133,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
       {ended && 'reason' in ended && (
         <NotMadeNotice
           ended={ended}
+          isBuiltin={channel?.id === BUILTIN_IMAGE_PROFILE}
           editable={editable}
           giveKey={giveKey}
           repeat={() => {
