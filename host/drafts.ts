@@ -2,6 +2,8 @@ import type { Payload, PayloadOf } from '../contract/commands/index.ts';
 import type { Draft, PickedImages } from '../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
 import { requiredText } from '../contract/payload.ts';
+import { REVISION_CONFLICT } from '../contract/phrases.ts';
+import { messageOf } from '../platform/failure.ts';
 import type { Host, HostAnswers } from './collaborators.ts';
 
 /** For these commands on drafts, the host opens a dialog or reads a web page. Then the sidecar does the rest. */
@@ -24,7 +26,14 @@ async function pickImages(payload: PickedImages, host: Host): Promise<Draft | nu
   const id = requiredText(payload, 'id');
   const { revision, category, replace_id, sku_id } = payload;
   const paths = await chooseImages(host.desktop, payload);
-  return paths && host.invoke('builder.add_images', { id, revision, category, replace_id, sku_id, paths });
+  if (!paths) return null;
+  const add = (revision: number) =>
+    host.invoke('builder.add_images', { id, revision, category, replace_id, sku_id, paths });
+  return add(revision).catch(async error => {
+    if (!messageOf(error).includes(REVISION_CONFLICT)) throw error;
+    // While the seller was choosing, another image has come, such as one that was ordered.
+    return add((await host.invoke('builder.get', { id })).revision);
+  });
 }
 
 async function chooseImages(

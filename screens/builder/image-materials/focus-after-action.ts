@@ -8,7 +8,7 @@ export function focusAfterAction(control: Element | null): () => HTMLElement | n
   const image = control?.closest('li');
   const places = image
     ? [image, image.nextElementSibling, image.previousElementSibling]
-    : [control?.closest('.image-materials')];
+    : [control?.parentElement, control?.closest('section')];
   return () => {
     const place = places.find(element => element?.isConnected);
     const usable = [...(place?.querySelectorAll<HTMLElement>(USABLE) ?? [])];

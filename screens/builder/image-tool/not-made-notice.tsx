@@ -40,7 +40,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
     title: '没有生成图片，也没有扣费',
     text: '商品刚刚在别处有改动，已读取最新内容。请看过图片再生成。',
   },
-  failed: { title: '图片没有放进商品' },
+  failed: { title: '这次没有新图片' },
 };
 
 /** What stands before a service's own code in its refusal. */
@@ -60,7 +60,7 @@ export function NotMadeNotice({ ended: { kind, reason }, isBuiltin, editable, gi
         <>
           {(isBuiltin && builtinText) || text || reason.replace(CODE, '')}
           {code && (
-            <details>
+            <details className="image-tool-code">
               <summary>查看原始信息</summary>
               {code}
             </details>

@@ -11,28 +11,31 @@ export function VideoScript({ text: { title, script, note }, close }: { text: Vi
       showIcon
       title="短视频脚本"
       description={
-        <div className="image-tool-script">
-          <p>标题：{title}</p>
-          <CopyButton name="标题" text={title} />
-          <p>镜头：{script}</p>
-          <CopyButton name="镜头" text={script} />
+        <>
+          <Part name="标题" text={title} />
+          <Part name="镜头" text={script} />
           <p className="hint">{note}</p>
-        </div>
+        </>
       }
       closable={{ onClose: close }}
     />
   );
 }
 
-function CopyButton({ name, text }: { name: string; text: string }) {
+function Part({ name, text }: { name: string; text: string }) {
   const copy = () =>
     navigator.clipboard.writeText(text).then(
       () => message.success(`已复制${name}`),
       () => message.error('没有复制成功，请选中文字后复制'),
     );
   return (
-    <ActionButton size="small" icon={<CopyOutlined />} onClick={() => void copy()}>
-      复制{name}
-    </ActionButton>
+    <div className="image-tool-script">
+      <p>
+        {name}：{text}
+      </p>
+      <ActionButton size="small" icon={<CopyOutlined />} onClick={() => void copy()}>
+        复制{name}
+      </ActionButton>
+    </div>
   );
 }
