@@ -133,7 +133,7 @@ export function ImageChannelEditor({
           onChange={changeService}
         />
         {form.protocol === 'jimeng46_cv' && (
-          <p className="hint">即梦用来制作整套商品图。商品填写页的“生成图片”要用火山方舟。</p>
+          <p className="hint">即梦渠道现在只能保存和检查，还不能制作图片。</p>
         )}
         <KeyFields {...entering} />
       </div>

@@ -97,11 +97,9 @@ export function PublishingPart({ editor }: { editor: Editor }) {
                 value={chosen?.id}
                 onChange={image_profile_id => change({ image_profile_id })}
               />
-              {!chosen && (
-                <ActionButton icon={<KeyOutlined />} disabled={!editable} onClick={() => openDialog(true)}>
-                  填写密钥
-                </ActionButton>
-              )}
+              <ActionButton icon={<KeyOutlined />} disabled={!editable} onClick={() => openDialog(true)}>
+                填写密钥
+              </ActionButton>
             </div>
           </>
         )}
