@@ -1,5 +1,6 @@
 import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
+import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
 import { imageStaleFigure } from './image-stale.ts';
@@ -24,6 +25,8 @@ const FIGURES = {
   'plan-view-ms': planViewFigure,
   'plan-size-kb': planSizeFigure,
   attachments: attachmentsFigure,
+  'ai-image': aiImageFigure,
+  'ai-image-stall-ms': aiImageStallFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,

@@ -2,13 +2,14 @@ import { isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/services.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { readBody } from '../bounded-body.ts';
+import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 
 export interface ArkRequest {
   base_url: string;
   key: string;
   /** As JSON. */
-  body: string;
+  body: Uint8Array<ArrayBuffer>;
 }
 
 /** What the service has said for certain: its answer, or why it gave none. */
@@ -46,6 +47,8 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
 }
 
 export function neverSent(error: unknown): boolean {
+  // So a simulation says that it isn't ready.
+  if (error instanceof ProviderError) return error.failed_before_submit;
   return NO_CONNECTION.test(String(Object(Object(error).cause).code));
 }
 

@@ -31,7 +31,7 @@ export async function prepare(
   const { channel, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
   const references = selectReferences(order, channel.protocol);
   const photos = await readPhotos(references.selected, order, options);
-  const body = JSON.stringify(bodyFor(channel, order, photos));
+  const body = written(bodyFor(channel, order, photos));
   const bound = boundTo(channel);
   const source = sourceOf(channel);
   // A request that was sent before, but not accepted, has its place in the quota already.
@@ -62,6 +62,15 @@ function bodyFor(channel: ImageProfile, { prompt, width, height }: ImageRequest,
     watermark: false,
     stream: false,
   };
+}
+
+/**
+ * The body as JSON. Photos have many megabytes, and nothing else can run while they are copied. As a part of one text with
+ * a Chinese prompt, they would take twice the room and several times as long.
+ */
+function written({ image, ...rest }: { image?: unknown }): Uint8Array<ArrayBuffer> {
+  const parts = [JSON.stringify(rest).slice(0, -1), ',"image":', JSON.stringify(image), '}'];
+  return Buffer.concat(parts.map(part => Buffer.from(part)));
 }
 
 async function reserve(

@@ -38,7 +38,10 @@ export async function submit(
 
   const answer = await askArk(request, ask).catch(async cause => {
     if (neverSent(cause)) {
-      const message = '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
+      const message =
+        cause instanceof ProviderError
+          ? cause.message
+          : '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
       await records.keep({ ...record, state: 'not_sent', error: message });
       ended('failure', 'PROVIDER_NOT_SUBMITTED');
       throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });
