@@ -9,6 +9,7 @@ import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
+import { boundTo } from '../multi-link-image-provider/identity.ts';
 import type {
   ImageProduction,
   ImageRequest,
@@ -111,6 +112,7 @@ async function usableId(
 function isOver(outcome: RequestOutcome, channel: ImageProfile): boolean {
   if (outcome.state !== 'rejected') return outcome.state === 'given_up';
   const { http_status = 0, profile_id, profile_revision } = outcome;
-  const revision = String(channel.revision || channel.updated_at || '');
-  return MENDABLE.includes(http_status) || profile_id !== channel.id || profile_revision !== revision;
+  const now = boundTo(channel);
+  const isSameChannel = profile_id === now.profile_id && profile_revision === now.profile_revision;
+  return MENDABLE.includes(http_status) || !isSameChannel;
 }
