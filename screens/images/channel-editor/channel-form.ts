@@ -1,6 +1,7 @@
 import {
   type ImageChannel,
   type ImageProfileForm,
+  isSeedream,
   singleImageChannel,
 } from '../../../contract/image-profiles.ts';
 import { ARK, JIMENG } from '../../../contract/services.ts';
@@ -27,9 +28,9 @@ const NO_SECRETS = {
   storage_secret_access_key: '',
 };
 
-/** The channel in use, so that the seller can replace its key at once. Without one, it is a new channel. */
+/** The channel in use, or one that only lacks its key. Without either, it is a new channel. */
 export function openingForm(own: readonly ImageChannel[]): ChannelForm {
-  const current = singleImageChannel(own) ?? own.at(-1);
+  const current = singleImageChannel(own) ?? own.findLast(isSeedream);
   return current ? formOf(current) : newImageProfileForm(own);
 }
 

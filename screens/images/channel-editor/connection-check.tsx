@@ -20,7 +20,7 @@ export function ConnectionCheck({ channel, disabled }: Props) {
 
   async function check({ id, base_url }: ImageChannel) {
     setChecking(true);
-    const title = `已检查 ${new URL(base_url).host}`;
+    const title = `已检查 ${URL.parse(base_url)?.host ?? base_url}`;
     try {
       const { notice } = await invokeInBackground(
         'sop.image_connection_test',

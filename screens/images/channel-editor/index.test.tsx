@@ -72,7 +72,7 @@ afterEach(async () => {
 });
 
 test('a key is all that a newcomer enters, and it survives a refused save', async () => {
-  await open([]);
+  await open([channel({ protocol: 'jimeng46_cv' })]);
   assert.equal(document.activeElement, field('密钥'));
   await press('保存');
   assert.match(document.body.textContent, /请填写密钥/);
