@@ -57,6 +57,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
 
   const isVideo = wish.scene === 'video_ad';
   const channel = singleImageChannel(channels.content ?? []);
+  const isBuiltin = channel?.id === BUILTIN_IMAGE_PROFILE;
   const needsKey = !isVideo && channels.content !== undefined && !channel;
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
   const making = since !== undefined;
@@ -92,6 +93,11 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         ) : (
           <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>
         )}
+        {!isVideo && channel && !isBuiltin && (
+          <ActionButton type="link" size="small" icon={null} onClick={() => openDialog(true)}>
+            图片渠道
+          </ActionButton>
+        )}
       </div>
       {!channels.content && channels.failure && (
         <FailedNotice inForm title="图片渠道没有读取成功" reason={channels.failure} retry={channels.read} />
@@ -102,7 +108,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
       {ended && 'reason' in ended && (
         <NotMadeNotice
           ended={ended}
-          isBuiltin={channel?.id === BUILTIN_IMAGE_PROFILE}
+          isBuiltin={isBuiltin}
           editable={editable}
           giveKey={giveKey}
           repeat={() => {
@@ -116,7 +122,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         onClose={() => openDialog(false)}
         onSaved={content => {
           channels.show({ content });
-          if (ended?.kind === 'key') close();
+          if (ended?.kind === 'key' || isRefused) close();
         }}
       />
     </section>
