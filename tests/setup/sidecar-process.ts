@@ -1,10 +1,10 @@
 import { readdirSync, readFileSync } from 'node:fs';
 
-/** The process id of the sidecar that this process has started. */
-export function sidecarProcess(): number {
+/** The process id of the sidecar that a program has started; without another one, this process. */
+export function sidecarProcess(program = process.pid): number {
   for (const name of readdirSync('/proc').filter(name => /^\d+$/.test(name))) {
     const found = describe(name);
-    if (found?.parent === process.pid && found.command.includes('sidecar/main.ts')) return Number(name);
+    if (found?.parent === program && found.command.includes('sidecar/main.ts')) return Number(name);
   }
   throw new Error('No sidecar is running');
 }
