@@ -34,7 +34,7 @@ const JIMENG_FORM: ImageProfileForm = {
 };
 const PAIR = { access_key_id: 'id', secret_access_key: 'secret' };
 
-function setup(stored?: string) {
+function setup(stored?: string, ensure = () => Promise.reject(new Error('no answer'))) {
   const root = mkdtempSync(join(folder, 'root-'));
   const state = join(root, 'runtime');
   const file = join(state, 'image-connector/profiles.json');
@@ -42,7 +42,7 @@ function setup(stored?: string) {
   mkdirSync(dirname(file), { recursive: true });
   if (stored !== undefined) writeFileSync(file, stored);
   const channels = openChannels({ root, state });
-  const host = { images: { channels, builtin: { ensure: () => Promise.reject(new Error('no answer')) } } };
+  const host = { images: { channels, builtin: { ensure } } };
   return {
     channels,
     list: () => channelCommands['sop.image_profiles']({}, host),
@@ -160,6 +160,20 @@ test('changes at the same time are all kept', async () => {
       ['three', true],
     ],
   );
+});
+
+test('the list waits for the built-in channel, but not for ever', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const installed = Promise.withResolvers<never>();
+  const { list, channels } = setup(undefined, () => installed.promise);
+  const given = list();
+  t.mock.timers.tick(5000);
+  assert.deepEqual(await given, []);
+
+  const complete = list();
+  await channels.change(async () => [{ ...FLASH, id: 'system-builtin-seedream' }]);
+  installed.reject(new Error('no key'));
+  assert.equal((await complete).length, 1);
 });
 
 test('a channel of an unknown kind hides no other one, and a damaged list is neither read nor replaced', async () => {

@@ -83,8 +83,10 @@ test('one-click requests are answered with files that fit them', async () => {
 
   /** Answers the next text request like a person who looks into the folder. */
   async function answer(change: object): Promise<void> {
-    let [file] = readdirSync(requestDir);
-    for (; !file; [file] = readdirSync(requestDir)) await pause(10);
+    // While a file is written, it has another ending.
+    const next = () => readdirSync(requestDir).find(name => name.endsWith('.json'));
+    let file = next();
+    for (; !file; file = next()) await pause(10);
     const { request_id, body_sha256 } = JSON.parse(readFileSync(join(requestDir, file), 'utf8'));
     rmSync(join(requestDir, file));
     const content = { request_id, body_sha256, payload: { choices: [] }, ...change };
