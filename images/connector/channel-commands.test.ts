@@ -187,6 +187,7 @@ test('a channel of an unknown kind hides no other one, and a damaged list is nei
     ],
   );
   await assert.rejects(mixed.check('unsaved'), /先保存图片渠道/);
+  await assert.rejects(mixed.check('later'), /图片接口需为/);
 
   const damaged = setup('[{"id":"flash"');
   await assert.rejects(damaged.list(), /已损坏/);

@@ -2,6 +2,7 @@ import type { AnswersOf } from '../../contract/commands/index.ts';
 import type { ImageChannel, ImageProfile } from '../../contract/image-profiles.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
+import { endpoint } from '../channels/address.ts';
 import type { ImageChannels } from '../channels/index.ts';
 import type { BuiltinRuntime } from '../providers/builtin-image-provider/index.ts';
 import { all } from '../providers/sop-image-capabilities.ts';
@@ -28,7 +29,7 @@ export const channelCommands = {
   async 'sop.image_connection_test'({ profile_id }, { images: { channels } }) {
     const channel = (await channels.list()).find(({ id }) => id === profile_id);
     if (!channel) throw refuse('先保存图片渠道');
-    return tlsProbe(channel.base_url);
+    return tlsProbe(endpoint(channel.base_url));
   },
   'sop.image_capabilities': all,
 } satisfies Partial<AnswersOf<'host', ConnectorHost>>;
