@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { isRecord } from '../../contract/payload.ts';
-import { ARK } from '../../contract/services.ts';
+import { ARK, JIMENG } from '../../contract/services.ts';
 import type { Service, TakenRequest } from './image-service.ts';
 
 export interface Reply {
@@ -11,19 +11,17 @@ export interface Reply {
 }
 
 const ARK_HOST = new URL(ARK.address).host;
-const TASKS_HOST = 'visual.volcengineapi.com';
+const TASKS_HOST = new URL(JIMENG.address).host;
 /** Where finished pictures are fetched. Buckets with other names belong to the sellers. */
 const PICTURES_HOST = 'finished-pictures.tos-cn-beijing.volces.com';
 const STORAGE = /^[a-z0-9-]+\.tos-cn-[a-z0-9-]+\.volces\.com$/;
-
-const SUCCESS = 10_000;
 
 /** What lies in the object storage, by host and path. */
 const objects = new Map<string, Uint8Array>();
 /** How often each task was asked for, and the address of its picture. */
 const tasks = new Map<string, { asked: number; url: string }>();
 
-/** Each picture gets this many marks, so that no two are the same. */
+/** Drawn on each picture as a row of dots, one for each bit, so that no two are the same. */
 let pictures = 0;
 
 export function serviceOf({ host }: URL): Service {
@@ -66,7 +64,7 @@ async function makeImage({ method, url, key, body }: TakenRequest): Promise<Repl
 /** A task waits, then it is worked on, then its picture is there. */
 async function workOnTask({ url, key, body }: TakenRequest): Promise<Reply> {
   if (!key.startsWith('HMAC-SHA256 Credential=') || !isRecord(body)) return { status: 401 };
-  if (url.searchParams.get('Action') === 'CVSync2AsyncSubmitTask') {
+  if (url.searchParams.get('Action') === JIMENG.submit) {
     const [link] = [body.image_urls ?? []].flat();
     const photo = link ? objects.get(placeOf(new URL(String(link)))) : undefined;
     const picture = await draw(photo, Number(body.width), Number(body.height));
@@ -83,7 +81,7 @@ async function workOnTask({ url, key, body }: TakenRequest): Promise<Reply> {
 }
 
 function told(data: object): Reply {
-  return { body: { code: SUCCESS, message: 'Success', request_id: randomUUID(), data } };
+  return { body: { code: JIMENG.success, message: 'Success', request_id: randomUUID(), data } };
 }
 
 function storage({ method, url, key, headers, body }: TakenRequest): Reply {
@@ -112,14 +110,17 @@ function placeOf({ host, pathname }: URL): string {
   return host + pathname;
 }
 
-/** The photo, with marks that tell its pictures apart. */
+/** The photo, with dots that tell its pictures apart. */
 async function draw(photo: Uint8Array | undefined, width: number, height: number): Promise<Uint8Array> {
   pictures += 1;
-  const marks = Array.from(
-    { length: pictures },
-    (_, index) => `<circle cx="${40 + index * 50}" cy="40" r="20"/>`,
-  );
-  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${marks.join('')}</svg>`;
+  const dots = pictures
+    .toString(2)
+    .split('')
+    .map(
+      (bit, index) =>
+        `<circle cx="${40 + index * 50}" cy="40" r="20" fill="${bit === '1' ? '#000' : '#fff'}"/>`,
+    );
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${dots.join('')}</svg>`;
   const ground = { create: { width, height, channels: 3, background: '#e8e4dc' } } as const;
   return (photo ? sharp(photo) : sharp(ground))
     .resize(width, height)
