@@ -102,7 +102,9 @@ test('each answer has one meaning: charged or not, and whether the request can b
     [refused(400), rejected, /^Seedream HTTP 400 Reason：/],
     [refused(401), rejected, /^Seedream HTTP 401 Reason：密钥被拒绝/],
     [refused(403), rejected, /密钥被拒绝，请核对模型访问权限/],
+    [refused(403, 'AccountOverdueError'), rejected, /密钥被拒绝.*充值/],
     [refused(404), rejected, /HTTP 404/],
+    [refused(404, 'ModelNotOpen'), rejected, /密钥被拒绝.*开通管理/],
     [refused(422), rejected, /HTTP 422/],
     [
       refused(429),

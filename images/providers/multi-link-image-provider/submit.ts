@@ -18,6 +18,12 @@ export interface SubmitOptions {
 /** The service refuses these for certain, and charges nothing. */
 const REJECTED = [400, 401, 403, 404, 422];
 
+/** What the seller can do about a refusal: by the service's own code, or else by the status. */
+const REMEDIES: [code: RegExp, hint: string][] = [
+  [/NotOpen/, `${KEY_REFUSED}：模型还没有开通，请在火山方舟控制台的“开通管理”中开通`],
+  [/Overdue/, `${KEY_REFUSED}：账号已欠费，请到火山方舟充值`],
+  [/Sensitive/, '图片或文字没有通过图片服务的审核，请更换图片或修改文字'],
+];
 const HINTS: Record<number, string> = {
   401: `${KEY_REFUSED}，请更换密钥`,
   403: `${KEY_REFUSED}，请核对模型访问权限`,
@@ -58,7 +64,8 @@ export async function submit(
     return answered;
   }
 
-  const error = `${answer.refusal}：${HINTS[http_status] ?? '请核对图片和图片渠道的设置'}`;
+  const [, remedy] = REMEDIES.find(([code]) => code.test(answer.refusal)) ?? [];
+  const error = `${answer.refusal}：${remedy ?? HINTS[http_status] ?? '请核对图片和图片渠道的设置'}`;
   const refused = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {
     const attempt = {
