@@ -115,8 +115,8 @@ test('photos become a picture, and are stored only once', async () => {
 
 test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async () => {
   const answers: [Answer, RegExp][] = [
-    ['break-off', /没有收到答复，结果未知.*不自动重发/],
-    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有收到答复，结果未知/],
+    ['break-off', /没有答复，结果未知.*不自动重发/],
+    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有答复，结果未知/],
     [{ status: 401 }, /^即梦接口返回 HTTP 401.*结果未知/],
     ['flood', /无法读取，结果未知/],
     [{ body: '<html>' }, /无法读取，结果未知/],
@@ -125,6 +125,8 @@ test('an answer that is lost, broken or too large leaves the outcome open, and n
     service.next('tasks', answer);
     await assert.rejects(call(JIMENG.submit, body('图', {}), credential), saysOnly(message));
   }
+  service.next('tasks', { status: 500 });
+  await assert.rejects(call(JIMENG.query, {}, credential), saysOnly(/HTTP 500，保留原任务编号/));
   assert.equal(service.requests.foreign.length, 0);
 });
 
@@ -179,6 +181,7 @@ test('an upload is settled by what the storage has', async () => {
     [[{ status: 404 }, { status: 409 }, {}, stored], undefined],
     [[{ status: 404 }, 'break-off', {}, stored], undefined],
     [[{ status: 404 }, 'break-off', { status: 404 }], /^参考图上传结果待核对，保留相同对象路径，未调用模型/],
+    [[{ status: 404 }, { status: 403 }, { status: 404 }], /^参考图上传结果待核对.*：存储访问被拒绝/],
     [[{ status: 403 }], /：存储访问被拒绝，请检查桶权限与区域；未调用模型/],
     [[{ status: 500 }], /HTTP 500；未调用模型/],
     [['break-off'], /：存储网络连接失败，请检查网络与区域；未调用模型/],

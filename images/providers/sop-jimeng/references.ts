@@ -120,7 +120,8 @@ async function store(storage: StorageClient, key: string, photo: StoredPhoto): P
     await storage.put(key, photo);
   } catch (cause) {
     const hasArrived = await storage.exists(key).catch(() => false);
-    if (!hasArrived) throw new Error('参考图上传结果待核对，保留相同对象路径，未调用模型', { cause });
+    if (!hasArrived)
+      throw new Error(`参考图上传结果待核对，保留相同对象路径，未调用模型：${reasonOf(cause)}`, { cause });
   }
 }
 

@@ -32,9 +32,10 @@ export class TaskGoneError extends Error {
   readonly terminal = true;
 }
 
-const NO_ANSWER: Record<VisualAction, string> = {
-  [JIMENG.submit]: '即梦任务已发出但没有收到答复，结果未知；请核对服务商记录，不自动重发',
-  [JIMENG.query]: '即梦任务查询没有收到答复；已保留原任务编号，可稍后再查询',
+/** What a failed request means. A submitted task may be charged, while asking for one costs nothing. */
+const MEANINGS: Record<VisualAction, string> = {
+  [JIMENG.submit]: '结果未知；请核对服务商记录，不自动重发',
+  [JIMENG.query]: '保留原任务编号，可稍后再查询',
 };
 const LONGEST_PROMPT = PROTOCOLS.jimeng46_cv.prompt_budget.hard_max_chars;
 const TIME_LIMIT_MS = 60_000;
@@ -61,7 +62,7 @@ export function signed(
   { access_key_id, secret_access_key }: JimengCredential,
   at = new Date(),
 ) {
-  if (!Object.hasOwn(NO_ANSWER, action)) throw refuse('即梦接口不支持这个操作，未提交请求');
+  if (!Object.hasOwn(MEANINGS, action)) throw refuse('即梦接口不支持这个操作，未提交请求');
   const url = new URL(ENDPOINT);
   url.search = String(new URLSearchParams({ Action: action, Version: JIMENG.version }));
   const text = JSON.stringify(body);
@@ -93,14 +94,13 @@ export async function call(
 ): Promise<unknown> {
   const { url, options } = signed(action, body, credential);
   const response = await transport(url, options).catch(cause => {
-    throw new Error(NO_ANSWER[action], { cause });
+    throw new Error(`即梦接口没有答复，${MEANINGS[action]}`, { cause });
   });
-  if (!response.ok)
-    throw new Error(`即梦接口返回 HTTP ${response.status}，结果未知；请核对服务商记录，不自动重发`);
+  if (!response.ok) throw new Error(`即梦接口返回 HTTP ${response.status}，${MEANINGS[action]}`);
   try {
     return JSON.parse(String(await readBody(response, LARGEST_REPLY)));
   } catch (cause) {
-    throw new Error('即梦返回的内容无法读取，结果未知；请核对服务商记录，不自动重发', { cause });
+    throw new Error(`即梦返回的内容无法读取，${MEANINGS[action]}`, { cause });
   }
 }
 
