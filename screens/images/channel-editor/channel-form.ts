@@ -67,12 +67,12 @@ export function formOf(channel: ImageChannel): ChannelForm {
   };
 }
 
-/** What is sent. A key that was copied often ends with a blank. */
+/** What is sent. A key that was copied from a mail often has a blank at its end, or characters that nobody can see. */
 export function toSave(form: ChannelForm): ImageProfileForm {
   const secrets = Object.keys(NO_SECRETS) as (keyof typeof NO_SECRETS)[];
   return {
     ...form,
-    ...Object.fromEntries(secrets.map(secret => [secret, form[secret].trim()])),
+    ...Object.fromEntries(secrets.map(secret => [secret, form[secret].replaceAll(/\p{Cf}/gu, '').trim()])),
     download_hosts: hostNames(form.download_hosts),
   };
 }

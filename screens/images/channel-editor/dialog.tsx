@@ -25,7 +25,14 @@ function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
   const [saving, setSaving] = useState(false);
   const answer = useAnswer('channels', readChannels);
   return (
-    <ActionModal open title="填写图片服务密钥" footer={null} onCancel={() => saving || onClose()}>
+    <ActionModal
+      open
+      title="填写图片服务密钥"
+      footer={null}
+      // A click beside the dialog would drop what was entered.
+      mask={{ closable: false }}
+      onCancel={() => saving || onClose()}
+    >
       <ReadContent name="图片渠道" {...answer}>
         {({ channels, simulated }) => (
           <div ref={focusKey}>

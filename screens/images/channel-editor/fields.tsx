@@ -30,7 +30,7 @@ export function KeyFields(entering: Entering) {
         name="api_key"
         label="密钥"
         placeholder={hasKey ? KEPT : ''}
-        hint="在火山方舟控制台的“API Key 管理”中创建。密钥加密保存在这台电脑上，图片费用由火山方舟向你收取。"
+        hint="在火山方舟控制台的“API Key 管理”中创建，并在“开通管理”中开通模型。密钥加密保存在这台电脑上，图片费用由火山方舟向你收取。"
       />
     );
   return (
@@ -55,7 +55,7 @@ export function KeyFields(entering: Entering) {
         name="storage_bucket"
         label="存储桶"
         placeholder="参考图存储桶"
-        hint="制作时，商品照片暂存在你的火山引擎对象存储里。"
+        hint="制作时，商品照片存放在你的火山引擎对象存储里。"
       />
       <Field
         {...entering}
@@ -88,14 +88,14 @@ export function MoreFields(entering: Entering) {
             secret
             name="storage_access_key_id"
             label="独立存储AK"
-            placeholder={hasKey ? KEPT : '存储桶用另一对密钥时填写'}
+            placeholder={hasKey ? '留空则不改变' : '存储桶用另一对密钥时填写'}
           />
           <Field
             {...entering}
             secret
             name="storage_secret_access_key"
             label="独立存储SK"
-            placeholder={hasKey ? KEPT : '存储桶用另一对密钥时填写'}
+            placeholder={hasKey ? '留空则不改变' : '存储桶用另一对密钥时填写'}
           />
         </>
       )}

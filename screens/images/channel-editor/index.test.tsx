@@ -80,7 +80,7 @@ test('a key is all that a newcomer enters, and it survives a refused save', asyn
 
   const succeed = save;
   save = () => Promise.reject(new Error('磁盘已满，没有保存'));
-  await typeInto(field('密钥'), ' sk-1 ');
+  await typeInto(field('密钥'), ' sk-\u200b1 ');
   await press('保存');
   assert.match(document.body.textContent, /磁盘已满/);
   assert.equal(closed, 0);
