@@ -73,7 +73,8 @@ export function invokeFrom(page: Page): SellersProgram['invoke'] {
     ) as never;
 }
 
-async function chooseInWindow(page: Page, folder: string): Promise<void> {
+/** Answers the dialog in which the program asks for a folder. The folder has one for main images. */
+export async function chooseInWindow(page: Page, folder: string): Promise<void> {
   const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
   const dialog = (await target.page()) as Page;
   await dialog.waitForSelector('input[aria-label=文件夹]');
