@@ -9,7 +9,7 @@ export interface ArkRequest {
   base_url: string;
   key: string;
   /** As JSON. */
-  body: Uint8Array<ArrayBuffer>;
+  body: Blob;
 }
 
 /** What the service has said for certain: its answer, or why it gave none. */

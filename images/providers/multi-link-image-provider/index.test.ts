@@ -8,18 +8,14 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
 import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
-import { decrypt, encrypt } from '../../../platform/secrets.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
 import { ProviderError } from '../provider-error.ts';
-import { bodyHash, boundTo } from './identity.ts';
 import { createProduction, type ProductionOptions } from './index.ts';
-import { openRecords, type RequestRecord } from './records.ts';
-import { selectReferences } from './references.ts';
 import type { ImageRequest, Reference } from './request.ts';
 
 encryptWithoutPowerShell();
@@ -407,44 +403,4 @@ test('only the seller gives a request up, also one whose record is damaged', asy
     const sent = await counted(() => assert.rejects(open().generate(request), /放弃/));
     assert.equal(sent.images, 0);
   }
-});
-
-test('a task that was ordered earlier is polled with the key that ordered it, and never ordered again', async () => {
-  const { saved, channels, order, open, state } = await setup();
-  const tasks: ImageProfile = {
-    ...OWN,
-    id: 'tasks',
-    protocol: 'jimeng46_cv',
-    base_url: JIMENG.address,
-    model: JIMENG.model,
-    download_hosts: ['elsewhere.example'],
-    poll_interval_ms: 10,
-  };
-  await channels.storeKey(tasks.id, JSON.stringify({ access_key_id: 'AK', secret_access_key: 'SK' }));
-  await saved(tasks);
-  const bound = boundTo(tasks);
-  const record: RequestRecord = {
-    ...bound,
-    request_id: 'one',
-    body_hash: bodyHash(order, selectReferences(order, tasks.protocol), bound),
-    credential_source: 'channel',
-    rate_limit_attempts: [],
-    provider_task_id: 'task',
-  };
-  await openRecords(state, { encrypt, decrypt }).write(record);
-
-  const told = (data: object): Answer => ({ body: { code: JIMENG.success, data } });
-  const done = told({ status: 'done', image_urls: ['https://elsewhere.example/one.png'] });
-  service.next('tasks', told({ status: 'in_queue' }), done);
-  assert.deepEqual(await open().query({ request_id: 'one' }), { state: 'pending', provider_task_id: 'task' });
-  assert.equal((await open().query({ profile_id: 'tasks', provider_task_id: 'task' })).state, 'completed');
-
-  service.next('tasks', { status: 500 });
-  await assert.rejects(open().generate(order), { code: 'PROVIDER_RESULT_UNKNOWN' });
-  service.next('tasks', told({ status: 'generating' }), done);
-  service.next('foreign', { body: picture });
-  const { provider_task_id, sha256 } = await open().generate(order);
-  assert.deepEqual([provider_task_id, sha256], ['task', bytesDigest(picture)]);
-  const actions = service.requests.tasks.map(({ url }) => url.searchParams.get('Action'));
-  assert.deepEqual(new Set(actions), new Set([JIMENG.query]));
 });

@@ -2,8 +2,8 @@ import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { type ProviderCode, ProviderError } from '../provider-error.ts';
-import { buildBody, PROTOCOL } from '../sop-seedream-flash.ts';
 import type { ArkRequest } from './ark.ts';
+import { requestBody } from './body.ts';
 import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
 import { bodyHash, boundTo } from './identity.ts';
 import type { RequestRecord } from './records.ts';
@@ -31,7 +31,7 @@ export async function prepare(
   const { channel, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
   const references = selectReferences(order, channel.protocol);
   const photos = await readPhotos(references.selected, order, options);
-  const body = written(bodyFor(channel, order, photos));
+  const body = await requestBody(channel, order, photos);
   const bound = boundTo(channel);
   const source = sourceOf(channel);
   // A request that was sent before, but not accepted, has its place in the quota already.
@@ -47,30 +47,6 @@ export async function prepare(
     },
     ask: { base_url: channel.base_url, key, body },
   };
-}
-
-function bodyFor(channel: ImageProfile, { prompt, width, height }: ImageRequest, images: string[]): object {
-  if (channel.protocol === PROTOCOL)
-    return buildBody({ profile: channel, prompt, slot: { width, height }, images });
-  return {
-    model: channel.model,
-    prompt,
-    image: images,
-    size: '2K',
-    output_format: 'png',
-    response_format: 'b64_json',
-    watermark: false,
-    stream: false,
-  };
-}
-
-/**
- * The body as JSON. Photos have many megabytes, and nothing else can run while they are copied. As a part of one text with
- * a Chinese prompt, they would take twice the room and several times as long.
- */
-function written({ image, ...rest }: { image?: unknown }): Uint8Array<ArrayBuffer> {
-  const parts = [JSON.stringify(rest).slice(0, -1), ',"image":', JSON.stringify(image), '}'];
-  return Buffer.concat(parts.map(part => Buffer.from(part)));
 }
 
 async function reserve(
