@@ -139,7 +139,7 @@ export function ImageChannelEditor({
       </div>
       <details>
         <summary>
-          更多设置<small>名称、费用说明、连接检查</small>
+          更多设置<small>名称、费用说明、下载域名、连接检查</small>
         </summary>
         <div className="channel-fields">
           <MoreFields {...entering} />
