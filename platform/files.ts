@@ -206,6 +206,13 @@ export async function isBelow(folder: string, path: string): Promise<boolean> {
   }
 }
 
+/** The path from a folder to something in it. Null for the folder itself, and for what lies outside. */
+export function partBelow(folder: string, path: string): string | null {
+  const part = relative(folder, path);
+  const outside = part === '' || part === '..' || part.startsWith(`..${sep}`) || isAbsolute(part);
+  return outside ? null : part;
+}
+
 async function writeBeside(target: string, data: FileData): Promise<void> {
   const folder = dirname(target);
   await mkdir(folder, { recursive: true }).catch(error => {
@@ -254,12 +261,6 @@ async function writePieces(
     if (size >= WRITTEN_TOGETHER) await flush();
   }
   if (size > 0) await flush();
-}
-
-function partBelow(folder: string, path: string): string | null {
-  const part = relative(folder, path);
-  const outside = part === '' || part === '..' || part.startsWith(`..${sep}`) || isAbsolute(part);
-  return outside ? null : part;
 }
 
 function errorCode(error: unknown): string {

@@ -23,6 +23,9 @@ import type {
 import { submit } from './submit.ts';
 import { awaitTask, findTask, queryTask } from './tasks.ts';
 
+export { create, managedPath } from './managed-requests.ts';
+export { manifest } from './references.ts';
+
 export interface ProductionOptions extends ImagePlace, PrepareOptions {
   request?: ImageTransport;
   credential?: Credential;

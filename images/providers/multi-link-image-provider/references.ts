@@ -1,7 +1,7 @@
-import { isAbsolute, relative, sep } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { readUnchanged, writtenDigest } from '../../../platform/digest.ts';
-import { insideFolder } from '../../../platform/files.ts';
+import { insideFolder, partBelow } from '../../../platform/files.ts';
 import type { ImageCodec, Picture } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { capabilityFor } from '../sop-image-capabilities.ts';
@@ -83,8 +83,8 @@ async function atMost(longest: number, photo: Picture): Promise<Picture> {
 /** Only files of the project are sent, and never what a link leads to. */
 function managedPhoto(root: string, path: string): string {
   if (!isAbsolute(path)) throw refuse('参考图必须使用绝对受管路径');
-  const below = relative(root, path);
-  if (isAbsolute(below) || below.split(sep)[0] === '..') throw refuse('参考图路径不在受管目录');
+  const below = partBelow(root, path);
+  if (!below) throw refuse('参考图路径不在受管目录');
   try {
     return insideFolder(root, below);
   } catch (cause) {
