@@ -18,16 +18,18 @@ const draft = testDraft({
 
 const sent: [type: string, payload: unknown][] = [];
 let refusal = '';
+const answers: Record<string, unknown> = {};
 const invoke = async (type: string, payload: unknown) => {
   if (type.startsWith('builder.')) sent.push([type, payload]);
   if (refusal) throw new Error(refusal);
-  return null;
+  return answers[type] ?? null;
 };
 Object.assign(window, { listingApp: { invoke } });
 
+let stored = draft;
 /** The draft was saved after it was shown, so the action gets a newer revision. */
 const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
-  await task({ ...draft, revision: 7 });
+  await task({ ...stored, revision: 7 });
 
 const card = (id: string) => document.querySelector(`[data-image-id="${id}"]`) as HTMLElement;
 const press = (id: string, label: string) => {
@@ -78,4 +80,40 @@ test('a failure in the open preview is shown above it', async t => {
   refusal = '图片正在使用';
   await press('a', '停用');
   assert.match(String(said.mock.calls[0]?.arguments[0]), /图片正在使用/);
+});
+
+test('the channel that is named beside the button makes the image, which can then be the first one', async t => {
+  refusal = '';
+  const channel = { protocol: 'ark_seedream_5_flash', has_key: true, price_note: '0.20 元/张' };
+  answers['sop.image_profiles'] = [
+    { ...channel, id: 'older', name: '旧账号', saved_at: '2026-01-01' },
+    { ...channel, id: 'newer', name: '新账号', saved_at: '2026-02-01' },
+  ];
+  const made = { ...draft, revision: 9, assets: [...draft.assets, asset('new', 'main')] };
+  answers['builder.ai_image'] = { ...made, ai_asset: 'new' };
+  const page = createRoot(document.body.appendChild(document.createElement('div')));
+  t.after(() => act(async () => page.unmount()));
+  const show = (item: Draft) => {
+    stored = item;
+    const follow = async () => show(made);
+    page.render(<ImageMaterialsCard item={item} editable act={run} accept={() => {}} follow={follow} />);
+  };
+  await act(async () => show(draft));
+  const tool = () => [...document.querySelectorAll<HTMLElement>('.image-tool')].at(-1);
+  const click = (label: string) =>
+    act(async () => tool()?.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
+
+  assert.match(tool()?.textContent ?? '', /新账号.*0\.20 元.*分钟/);
+  sent.length = 0;
+  await click('生成图片');
+  assert.match(tool()?.textContent ?? '', /新图片已放进主图第 4 张/);
+  await click('设为首图');
+  const order = { id: 'd1', revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'newer' };
+  assert.deepEqual(
+    sent.filter(([type]) => type !== 'builder.preview'),
+    [
+      ['builder.ai_image', order],
+      ['builder.reorder_images', { id: 'd1', revision: 7, order: ['new', 'a', 'b', 'c'] }],
+    ],
+  );
 });

@@ -61,6 +61,8 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   const needsKey = !isVideo && channels.content !== undefined && !channel;
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
   const making = since !== undefined;
+  /** Why the channels could not be read. What was read before stays. */
+  const unread = !channels.content && channels.failure;
 
   const make = () => void images.make(item.id, act, isVideo ? undefined : channel?.id);
   const giveKey = () => {
@@ -88,20 +90,15 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
           {needsKey ? '填写密钥' : isVideo ? '生成脚本' : '生成图片'}
         </ActionButton>
         <WishFields wish={wish} disabled={making} choose={chosen => images.choose(item.id, chosen)} />
-        {hasPhoto ? (
-          !isVideo && <Payer needsKey={needsKey} channel={channel} />
-        ) : (
-          <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>
-        )}
+        {!hasPhoto && <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>}
+        {hasPhoto && !isVideo && !unread && <Payer needsKey={needsKey} channel={channel} />}
         {!isVideo && channel && !isBuiltin && (
           <ActionButton type="link" size="small" icon={null} onClick={() => openDialog(true)}>
             图片渠道
           </ActionButton>
         )}
       </div>
-      {!channels.content && channels.failure && (
-        <FailedNotice inForm title="图片渠道没有读取成功" reason={channels.failure} retry={channels.read} />
-      )}
+      {unread && <FailedNotice inForm title="图片渠道没有读取成功" reason={unread} retry={channels.read} />}
       {making && <Making since={since} />}
       {ended?.kind === 'made' && <MadeImage {...{ item, editable, change, close }} id={ended.asset} />}
       {ended?.kind === 'video' && <VideoScript text={ended.text} close={close} />}
