@@ -101,6 +101,7 @@ test('each answer has one meaning: charged or not, and whether the request can b
     [refused(403, 'AccountOverdueError'), rejected, /密钥被拒绝.*充值/],
     [refused(404), rejected, /HTTP 404/],
     [refused(404, 'ModelNotOpen'), rejected, /密钥被拒绝.*开通管理/],
+    [refused(404, 'InvalidEndpointOrModel.NotFound'), rejected, /密钥被拒绝.*开通管理/],
     [refused(422), rejected, /HTTP 422/],
     [
       refused(429),

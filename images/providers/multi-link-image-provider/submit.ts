@@ -20,7 +20,7 @@ const REJECTED = [400, 401, 403, 404, 422];
 
 /** What the seller can do about a refusal: by the service's own code, or else by the status. */
 const REMEDIES: [code: RegExp, hint: string][] = [
-  [/NotOpen/, `${KEY_REFUSED}：模型还没有开通，请在火山方舟控制台的“开通管理”中开通`],
+  [/NotOpen|InvalidEndpointOrModel/, `${KEY_REFUSED}：模型还没有开通，请在火山方舟控制台的“开通管理”中开通`],
   [/Overdue/, `${KEY_REFUSED}：账号已欠费，请到火山方舟充值`],
   [/Sensitive/, '图片或文字没有通过图片服务的审核，请更换图片或修改文字'],
 ];
