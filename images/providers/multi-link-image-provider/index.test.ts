@@ -203,6 +203,14 @@ test('a paid answer that can not be recorded still becomes the picture, and is r
   service.next('foreign', { body: picture });
   const { sha256 } = await open({ credential }).generate(order);
   assert.equal(sha256, bytesDigest(picture));
+  // As it is after a restart: the record knows of no answer, but the picture is there.
+  const restarted = join(state, 'restarted');
+  cpSync(join(state, 'image-connector/assets'), join(restarted, 'image-connector/assets'), {
+    recursive: true,
+  });
+  cpSync(join(state, 'cache'), join(restarted, 'cache'), { recursive: true });
+  assert.equal((await open({ credential, state: restarted }).generate(order)).sha256, sha256);
+
   full = false;
   assert.deepEqual(await open({ credential }).outcome('one'), { state: 'answered' });
   assert.equal(recorded().response.data.length, 1);

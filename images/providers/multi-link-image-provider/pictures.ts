@@ -1,12 +1,14 @@
 import { join } from 'node:path';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
-import { readIfPresent, replaceFile } from '../../../platform/files.ts';
+import { readIfPresent, removeUnfinished, replaceFile } from '../../../platform/files.ts';
 import { type ImageCodec, ImageError } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
+import type { ImageChannels } from '../../channels/index.ts';
 import { readBody } from '../bounded-body.ts';
 import { unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
+import { pictureAddress } from './picture-address.ts';
 import { type RequestRecord, requestFile } from './records.ts';
 import type { GenerationResult } from './request.ts';
 
@@ -24,10 +26,9 @@ export interface Pictures {
 
 interface PictureOptions {
   state: string;
+  channels: ImageChannels;
   imageDecoder: ImageCodec;
   request: ImageTransport;
-  /** Checks where a picture is fetched. */
-  allowed(address: string, record: RequestRecord): Promise<URL>;
 }
 
 const LARGEST_PICTURE = 20 * 1024 * 1024;
@@ -35,7 +36,7 @@ const TIME_LIMIT_MS = 60_000;
 /** The service keeps a picture only for a day. */
 const GONE = [403, 404, 410];
 
-export function openPictures({ state, imageDecoder, request, allowed }: PictureOptions): Pictures {
+export function openPictures({ state, channels, imageDecoder, request }: PictureOptions): Pictures {
   const folder = join(state, 'image-connector/assets');
   const fileOf = (requestId: string) => requestFile(folder, requestId, '.png');
 
@@ -61,7 +62,8 @@ export function openPictures({ state, imageDecoder, request, allowed }: PictureO
     async stored(requestId) {
       const path = fileOf(requestId);
       const bytes = await readIfPresent(path);
-      return bytes && measure(path, bytes).catch(ignoreBroken);
+      if (bytes) return measure(path, bytes).catch(ignoreBroken);
+      await removeUnfinished(path);
     },
     async receive(record) {
       const answered = answeredPicture(record);
@@ -69,7 +71,7 @@ export function openPictures({ state, imageDecoder, request, allowed }: PictureO
       const bytes =
         'data' in answered
           ? Buffer.from(answered.data, 'base64')
-          : await fetchPicture(await allowed(answered.url, record));
+          : await fetchPicture(await pictureAddress(answered.url, record, channels));
       if (bytes.length === 0 || bytes.length > LARGEST_PICTURE) throw unusable('图片响应大小无效');
       const path = fileOf(record.request_id);
       const picture = await measure(path, bytes).catch(cause => {

@@ -7,8 +7,8 @@ import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop
 import type { ImageTransport } from '../transport.ts';
 import { type ChannelOptions, type CredentialSource, keyText, sourceOf } from './channel.ts';
 import { channelOf } from './identity.ts';
-import type { RequestRecord } from './records.ts';
-import type { ServiceChannel, TaskQuery } from './request.ts';
+import type { RequestRecord, RequestRecords } from './records.ts';
+import type { ServiceChannel, TaskQuery, TaskState } from './request.ts';
 
 export interface TaskOptions extends ChannelOptions {
   request: ImageTransport;
@@ -25,6 +25,19 @@ const LONGEST_WAIT_MS = 60_000;
 const USUAL_PAUSE_MS = 1000;
 const SHORTEST_PAUSE_MS = 10;
 
+/** Asks once for the task of a request, or for another one with its channel. */
+export async function query(
+  wanted: TaskQuery,
+  options: TaskOptions & { records: RequestRecords },
+): Promise<TaskState> {
+  const known = wanted.request_id ? await options.records.read(wanted.request_id) : undefined;
+  const task = await findTask(known, wanted, options);
+  const answer = await ask(task, options);
+  return answer.done
+    ? { state: 'completed', provider_task_id: task.id, response: answer.response }
+    : { state: 'pending', provider_task_id: task.id };
+}
+
 /** The task of a request, or another one with its channel. */
 export async function findTask(
   known: RequestRecord | undefined,
@@ -39,20 +52,20 @@ export async function findTask(
   return { id, channel, source: known?.credential_source ?? sourceOf(channel) };
 }
 
-export async function queryTask({ id, channel, source }: Task, options: TaskOptions): Promise<QueriedTask> {
-  const credential = readCredential(await keyText(channel, source, options));
-  const body = { req_key: REQ_KEY, task_id: id, req_json: JSON.stringify({ return_url: true }) };
-  return queried(await call(JIMENG.query, body, credential, options.request));
-}
-
 /** Asks again and again until the picture is there. A later call can go on asking. */
 export async function awaitTask(task: Task, options: TaskOptions) {
   const interval = Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS;
   const deadline = Date.now() + LONGEST_WAIT_MS;
   while (Date.now() < deadline) {
-    const answer = await queryTask(task, options);
+    const answer = await ask(task, options);
     if (answer.done) return answer.response;
     await pause(Math.min(USUAL_PAUSE_MS, Math.max(SHORTEST_PAUSE_MS, interval)));
   }
   throw refuse('即梦任务查询超时，结果未知；不自动重提');
+}
+
+async function ask({ id, channel, source }: Task, options: TaskOptions): Promise<QueriedTask> {
+  const credential = readCredential(await keyText(channel, source, options));
+  const body = { req_key: REQ_KEY, task_id: id, req_json: JSON.stringify({ return_url: true }) };
+  return queried(await call(JIMENG.query, body, credential, options.request));
 }

@@ -1,0 +1,121 @@
+import { messageOf } from '../../../platform/failure.ts';
+import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
+import { requireSame } from './identity.ts';
+import type { Pictures, StoredPicture } from './pictures.ts';
+import { type PrepareOptions, prepare } from './prepare.ts';
+import type { RequestRecord } from './records.ts';
+import { selectReferences } from './references.ts';
+import type { GenerationResult, ImageRequest } from './request.ts';
+import { type SubmitOptions, submit } from './submit.ts';
+import { awaitTask, findTask } from './tasks.ts';
+
+export interface Engine extends PrepareOptions, SubmitOptions {
+  pictures: Pictures;
+}
+
+/** A request that is answered, with its picture when that is stored already. */
+interface Answered {
+  record: RequestRecord;
+  stored?: StoredPicture;
+}
+
+const notSent = failure('PROVIDER_NOT_SUBMITTED');
+const stillToCome = failure('PROVIDER_IMAGE_PENDING');
+
+export async function generate(order: ImageRequest, engine: Engine): Promise<GenerationResult> {
+  const { records, pictures, tell } = engine;
+  if (records.isGivenUp(order.request_id)) throw unusable('这次请求已经放弃，请重新制作图片');
+  const known = await records.read(order.request_id);
+  const isSent = known && !isOpen(known);
+  const { record, stored } = isSent ? await resume(order, known, engine) : await send(order, known, engine);
+  const { request_id, body_hash, provider_request_id = '', provider_task_id = '' } = record;
+  const provider = { provider_request_id, provider_task_id };
+  await tell({ type: 'response_cached', ...subjectOf(record), ...provider });
+  const picture = stored ?? (await pictures.receive(record).catch(stillToCome));
+  const { manifest_digest, ids } = selectReferences(order, record.profile_protocol);
+  return {
+    state: 'completed',
+    request_id,
+    body_hash,
+    ...provider,
+    selected_reference_ids: ids,
+    reference_manifest_digest: manifest_digest,
+    ...picture,
+  };
+}
+
+/** Goes on with a request that may be paid. It is never sent again. */
+async function resume(order: ImageRequest, known: RequestRecord, engine: Engine): Promise<Answered> {
+  const { records, pictures } = engine;
+  requireSame(order, known);
+  const stored = await pictures.stored(known.request_id);
+  const isAnswered = stored || known.response;
+  if (!isAnswered && !known.provider_task_id) throw withoutAnswer(known, order);
+  await announce(order, known, engine).catch(stillToCome);
+  if (isAnswered) return { record: known, stored };
+  const response = await findTask(known, {}, engine)
+    .then(task => awaitTask(task, engine))
+    .catch(failure('PROVIDER_RESULT_UNKNOWN'));
+  const record = { ...known, response };
+  await records.keep(record);
+  return { record };
+}
+
+/** An earlier record is one of a request that no service has accepted. */
+async function send(
+  order: ImageRequest,
+  earlier: RequestRecord | undefined,
+  engine: Engine,
+): Promise<Answered> {
+  if (order.query_only) throw withoutRequest(earlier);
+  const prepared = await prepare(order, earlier, engine).catch(notSent);
+  await announce(order, prepared.record, engine).catch(notSent);
+  await engine.records.write({ ...prepared.record, state: 'submitting' }).catch(notSent);
+  return { record: await submit(prepared, order, engine) };
+}
+
+async function announce(order: ImageRequest, record: RequestRecord, { tell }: Engine): Promise<void> {
+  const { ids } = selectReferences(order, record.profile_protocol);
+  await tell({ type: 'submitting', ...subjectOf(record), selected_reference_ids: ids });
+}
+
+/** Whether a request can still be sent. */
+function isOpen({ state }: RequestRecord): boolean {
+  return state === 'not_sent' || state === 'rate_limited_not_accepted';
+}
+
+/** What events tell of a request and its channel. */
+function subjectOf(record: RequestRecord) {
+  const { request_id, body_hash, profile_id, profile_protocol, profile_model, profile_revision } = record;
+  return { request_id, body_hash, profile_id, profile_protocol, profile_model, profile_revision };
+}
+
+/** Why a request that was sent can't be finished. */
+function withoutAnswer({ state, error, http_status }: RequestRecord, { query_only }: ImageRequest): Error {
+  if (state === 'rejected')
+    return new ProviderError(error ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED', { http_status });
+  return new ProviderError(
+    query_only
+      ? '原图片请求缓存没有provider任务证据，禁止提交'
+      : '这张图片已经提交过，但没有收到结果，结果未知；不自动重提',
+    'PROVIDER_OUTCOME_UNKNOWN',
+  );
+}
+
+/** Why there is nothing to finish. */
+function withoutRequest(earlier: RequestRecord | undefined): Error {
+  if (earlier?.state !== 'rate_limited_not_accepted')
+    return new ProviderError('原图片请求没有可核验缓存，禁止提交', 'PROVIDER_OUTCOME_UNKNOWN');
+  const { error, http_status } = earlier;
+  return new ProviderError(error ?? '图片服务未接收原请求', 'PROVIDER_RATE_LIMITED', { http_status });
+}
+
+/** Gives an error this code, unless it has one of ours. */
+function failure(code: ProviderCode): (cause: unknown) => never {
+  return cause => {
+    if (cause instanceof ProviderError) throw cause;
+    const own = String(Object(cause).code);
+    const isOurs = own.startsWith('BUILTIN_');
+    throw new ProviderError(messageOf(cause), isOurs ? (own as ProviderCode) : code, { cause });
+  };
+}

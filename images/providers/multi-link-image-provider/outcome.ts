@@ -1,0 +1,26 @@
+import { ProviderError } from '../provider-error.ts';
+import { answeredPicture, type Pictures } from './pictures.ts';
+import type { RequestRecords } from './records.ts';
+import type { RequestOutcome } from './request.ts';
+
+/** What the record of a request tells. Nothing is sent. */
+export async function outcome(
+  requestId: string,
+  { records, pictures }: { records: RequestRecords; pictures: Pictures },
+): Promise<RequestOutcome> {
+  if (records.isGivenUp(requestId)) return { state: 'given_up' };
+  const known = await records.read(requestId).catch(unreadable);
+  if (known === 'unreadable') return { state: 'unknown' };
+  if (!known || known.state === 'not_sent') return { state: 'none' };
+  const { state, http_status, profile_id, profile_revision } = known;
+  if (state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
+  if (state === 'rejected') return { state, http_status, profile_id, profile_revision };
+  const isPaid = known.provider_task_id || answeredPicture(known) || (await pictures.stored(requestId));
+  return { state: isPaid ? 'answered' : 'unknown' };
+}
+
+/** Another failure, such as a blocked file, is only one for the moment. */
+function unreadable(error: unknown): 'unreadable' {
+  if (error instanceof ProviderError && error.code === 'PROVIDER_OUTCOME_UNKNOWN') return 'unreadable';
+  throw error;
+}
