@@ -38,7 +38,12 @@ export async function runProgram(paths: Paths): Promise<void> {
     await ensureSettings(paths);
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
-    host.window.on('closed', () => lock?.windowClosed(() => host?.lastWork()));
+    const { window, lastWork } = host;
+    window.on('closed', () => {
+      lock?.windowClosed(lastWork);
+      const work = lastWork();
+      if (work) console.log(work);
+    });
     await host.ended;
     process.exit(0);
   } catch (error) {

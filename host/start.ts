@@ -31,14 +31,14 @@ export interface RunningHost {
   close(): void;
   /** Settles when the window is closed and everything behind it has ended. */
   ended: Promise<void>;
-  /** Tells the seller, who wants to open the program again, what the closed one is still waiting for. */
+  /** What the program still waits for once the window is closed, for a seller who wants to open it again. */
   lastWork(): string | undefined;
 }
 
 const IDENTITY_LIMIT_MS = 15_000;
 const FIRST_PAINT_MS = 500;
 const IMAGE_UNDER_WAY =
-  '上次关闭软件时，还有图片正在制作。软件在后台等它做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它';
+  '关闭软件时还有图片正在制作。软件在后台等它做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它';
 
 /** Opens the window, and connects the modules of the host. */
 export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<RunningHost> {

@@ -38,7 +38,7 @@ export function create(options: SingleImageOptions): SingleImages {
   const orders = openOrders(state);
   const once = createRepeats();
   const underWay = new Set<Promise<unknown>>();
-  let closing = false;
+  const closing = new AbortController();
 
   async function generate(order: SingleImageOrder): Promise<MadeImage | VideoText> {
     if (order.scene === 'video_ad') return invoke('builder.ai_video', order);
@@ -60,7 +60,7 @@ export function create(options: SingleImageOptions): SingleImages {
     const paid = earlier && (await finish(earlier).catch(error => giveUp(earlier, error, order.again)));
     if (paid) return paid;
     const request = await newRequest(order, wish, options);
-    if (closing) throw refuse('软件正在退出，没有生成图片');
+    if (closing.signal.aborted) throw refuse('软件正在退出，没有生成图片');
     await orders.store({ ...wish, request });
     return complete({ ...wish, request });
   }
@@ -69,7 +69,8 @@ export function create(options: SingleImageOptions): SingleImages {
   async function finish(order: OpenOrder): Promise<MadeImage | undefined> {
     const { state } = await provider.outcome(order.request.request_id);
     if (state === 'unknown') throw inDoubt();
-    if (state === 'answered') return complete(order);
+    const request = { ...order.request, query_only: true };
+    if (state === 'answered') return complete({ ...order, request });
     await orders.remove(order);
   }
 
@@ -83,11 +84,11 @@ export function create(options: SingleImageOptions): SingleImages {
   async function complete(order: OpenOrder): Promise<MadeImage> {
     const { id, scene, category, request } = order;
     const { path } = await provider.generate(request).catch(error => explain(order, error));
-    const listing = await addToListing(invoke, { id, path, category }).catch(error => {
+    const image = { id, path, category };
+    const listing = await addToListing(invoke, image, closing.signal).catch(error => {
       throw notThereYet(error);
     });
-    // If it stays, the next order finds the image in the listing, and removes it then.
-    await orders.remove(order).catch(() => {});
+    await orders.remove(order);
     if (!listing) throw refuse(`商品已经提交或删除，图片不能再放进去。做好的图片在 ${path}`);
     const ai_asset = imageFrom(path, listing)?.id ?? '';
     return { ...listing, ai_asset, ai_prompt: request.prompt ?? '', ai_scene: scene };
@@ -108,11 +109,15 @@ export function create(options: SingleImageOptions): SingleImages {
     generate,
     async finishPaid() {
       // One after the other: the seller is starting to work.
-      for (const order of await orders.list()) await work(order, () => finish(order)).catch(() => {});
+      for (const order of await orders.list()) {
+        if (closing.signal.aborted) return;
+        // A failure is told with the next click for the same image.
+        await work(order, () => finish(order)).catch(() => {});
+      }
     },
     underWay: () => underWay.size,
     async close() {
-      closing = true;
+      closing.abort();
       await Promise.allSettled(underWay);
     },
   };

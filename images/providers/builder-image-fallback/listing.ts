@@ -25,11 +25,12 @@ export async function readListing(invoke: Invoke, id: string): Promise<Draft> {
 
 /**
  * Puts an image into a listing, once: after a failure, the listing itself shows whether it is there. Undefined when the
- * listing can't be changed any more.
+ * listing can't be changed any more. A program that is `closing` leaves the next attempt to its next start.
  */
 export async function addToListing(
   invoke: Invoke,
   { id, path, category }: NewImage,
+  closing: AbortSignal,
 ): Promise<Draft | undefined> {
   const deadline = Date.now() + LIMIT_MS;
   for (;;) {
@@ -44,7 +45,7 @@ export async function addToListing(
       if (reason.includes(DRAFT_GONE) || reason.includes(DRAFT_LOCKED)) return undefined;
       // A second attempt with the same revision can't add the image twice.
       const worthwhile = reason.includes(REVISION_CONFLICT) || leavesDoubt(reason);
-      if (!worthwhile || Date.now() > deadline) throw error;
+      if (!worthwhile || closing.aborted || Date.now() > deadline) throw error;
       await pause(PAUSE_MS);
     }
   }

@@ -31,6 +31,7 @@ export interface OpenOrders {
   find(wish: Wish): Promise<OpenOrder | undefined>;
   /** Replaces an earlier order for the same wish. */
   store(order: OpenOrder): Promise<void>;
+  /** Never fails. What another program blocks is settled with the next order for the same wish. */
   remove(wish: Wish): Promise<void>;
 }
 
@@ -60,7 +61,7 @@ export function openOrders(state: string): OpenOrders {
     },
     find: wish => read(fileOf(wish)),
     store: order => replaceFile(fileOf(order), JSON.stringify(order)),
-    remove: wish => removeIfPresent(fileOf(wish)),
+    remove: wish => removeIfPresent(fileOf(wish)).catch(() => {}),
   };
 }
 
