@@ -25,7 +25,10 @@ export interface SingleImageOptions extends ImagePlace, RequestSources {
 /** Makes single images for listings: one click, one payment, one image in the listing. */
 export interface SingleImages {
   generate(order: SingleImageOrder): Promise<MadeImage | VideoText>;
-  /** Brings images that were paid before the program ended into their listings. Sends nothing new. */
+  /**
+   * Brings images that were paid before the program ended into their listings. Sends nothing new. Fails with the reasons
+   * when some aren't there then. The seller reads them with the next order for the same image.
+   */
   finishPaid(): Promise<void>;
   /** The number of images under way. */
   underWay(): number;
@@ -108,12 +111,13 @@ export function create(options: SingleImageOptions): SingleImages {
   return {
     generate,
     async finishPaid() {
+      const failures: string[] = [];
       // One after the other: the seller is starting to work.
       for (const order of await orders.list()) {
-        if (closing.signal.aborted) return;
-        // A failure is told with the next click for the same image.
-        await work(order, () => finish(order)).catch(() => {});
+        if (closing.signal.aborted) break;
+        await work(order, () => finish(order)).catch(error => failures.push(messageOf(error)));
       }
+      if (failures.length > 0) throw refuse(failures.join('\n'));
     },
     underWay: () => underWay.size,
     async close() {
@@ -135,8 +139,8 @@ function inDoubt(cause?: unknown): Refusal {
 
 function notThereYet(cause: unknown): Refusal {
   const reason = messageOf(cause);
-  const shown = leavesDoubt(reason) ? '' : `：${reason}`;
-  return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费${shown}`);
+  const shown = leavesDoubt(reason) ? '' : reason;
+  return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费。${shown}`);
 }
 
 function because(cause: unknown, message: string): Refusal {

@@ -5,7 +5,7 @@ import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { SingleImageCategory } from '../../../contract/single-image.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import { Refusal } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
 
 interface NewImage {
@@ -13,6 +13,12 @@ interface NewImage {
   id: string;
   path: string;
   category: SingleImageCategory;
+}
+
+class Unanswered extends Refusal {
+  constructor() {
+    super('软件一直没有答复，请稍后再试', { status: 504 });
+  }
 }
 
 const ANSWER_LIMIT_MS = 20_000;
@@ -44,7 +50,8 @@ export async function addToListing(
       const reason = messageOf(error);
       if (reason.includes(DRAFT_GONE) || reason.includes(DRAFT_LOCKED)) return undefined;
       // A second attempt with the same revision can't add the image twice.
-      const worthwhile = reason.includes(REVISION_CONFLICT) || leavesDoubt(reason);
+      const worthwhile =
+        error instanceof Unanswered || reason.includes(REVISION_CONFLICT) || leavesDoubt(reason);
       if (!worthwhile || closing.aborted || Date.now() > deadline) throw error;
       await pause(PAUSE_MS);
     }
@@ -58,6 +65,6 @@ export function imageFrom(path: string, { assets }: Draft): DraftAsset | undefin
 
 async function answerOf(answer: Promise<Draft>): Promise<Draft> {
   const draft = await waitAtMost(ANSWER_LIMIT_MS, answer);
-  if (!draft) throw refuse('软件一直没有答复，结果未知，请稍后再试', 504);
+  if (!draft) throw new Unanswered();
   return draft;
 }
