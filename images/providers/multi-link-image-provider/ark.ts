@@ -1,4 +1,4 @@
-import { isRecord } from '../../../contract/payload.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/services.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { readBody } from '../bounded-body.ts';
@@ -24,8 +24,8 @@ const TIME_LIMIT_MS = 300_000;
 const LARGEST_ANSWER = 29_010_603;
 const LARGEST_REFUSAL = 2 * 1024 * 1024;
 
-/** The connection was never there, so nothing was sent. */
-const NO_CONNECTION = /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*)$|CERT/;
+/** The host wasn't found or wasn't trusted, so nothing was sent. */
+const NO_HOST = /^(?:ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*)$|CERT/;
 
 /** Sends a request once. When it fails, nobody knows what has become of the request, unless `neverSent` says so. */
 export async function askArk(send: ImageTransport, { base_url, key, body }: ArkRequest): Promise<ArkAnswer> {
@@ -49,7 +49,10 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
 export function neverSent(error: unknown): boolean {
   // So a simulation says that it isn't ready.
   if (error instanceof ProviderError) return error.failed_before_submit;
-  return NO_CONNECTION.test(String(Object(Object(error).cause).code));
+  const { code, syscall, errors } = Object(Object(error).cause);
+  // A host with several addresses has an error for each.
+  const [first] = asList(errors);
+  return NO_HOST.test(String(code)) || (syscall ?? Object(first).syscall) === 'connect';
 }
 
 /** Why there is no answer, in a few words. */

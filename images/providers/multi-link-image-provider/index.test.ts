@@ -413,3 +413,36 @@ test('only the seller gives a request up, also one whose record is damaged', asy
     assert.equal(sent.images, 0);
   }
 });
+
+test('each step is told and each paid request logged, and what can not be noted is not sent', async () => {
+  const { order, open, state } = await setup();
+  const told: string[] = [];
+  const engine = open({
+    onEvent(event) {
+      told.push(event.type === 'rate_limited' ? `busy ${event.rate_limit_count}` : event.type);
+    },
+  });
+  const deaf = open({ onEvent: () => Promise.reject(new Error('the sidecar has ended')) });
+  const sent = await counted(() => assert.rejects(deaf.generate(order), { code: 'PROVIDER_NOT_SUBMITTED' }));
+  assert.equal(sent.images, 0);
+
+  service.next('images', { status: 429 }, { status: 429 }, inline());
+  for (const _ of [1, 2]) await assert.rejects(engine.generate(order), { code: 'PROVIDER_RATE_LIMITED' });
+  await engine.generate(order);
+  await engine.generate(order);
+  const whole = ['submitting', 'response_cached'];
+  assert.deepEqual(told, ['submitting', 'busy 1', 'submitting', 'busy 2', ...whole, ...whole]);
+
+  const log = readFileSync(join(state, 'image-connector/usage.jsonl'), 'utf8').trim().split('\n');
+  const { at, ...last } = JSON.parse(String(log.at(-1)));
+  assert.equal(log.length, 6);
+  assert.deepEqual(last, {
+    event: 'request_result',
+    request_id: 'one',
+    feature: 'builder.single_image',
+    link_id: 'single',
+    model: ARK.imagesModel,
+    image_count: 1,
+    status: 'success',
+  });
+});

@@ -3,7 +3,7 @@ import { KEY_REFUSED } from '../../../contract/single-image.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
-import { askArk, neverSent, reasonOf } from './ark.ts';
+import { type ArkAnswer, askArk, neverSent, reasonOf } from './ark.ts';
 import type { PreparedRequest } from './prepare.ts';
 import type { RequestRecord, RequestRecords } from './records.ts';
 import type { ImageRequest, Tell } from './request.ts';
@@ -30,79 +30,79 @@ const HINTS: Record<number, string> = {
   429: '请核对余额或请求频率',
 };
 
+type Ended = (status: UsageEvent['status'], error_code?: string) => void;
+
 /** Sends a request once, and returns its record with the answer. Whatever the service says is recorded first. */
 export async function submit(
   { record, ask }: PreparedRequest,
   order: ImageRequest,
-  { request, records, log, tell }: SubmitOptions,
+  options: SubmitOptions,
 ): Promise<RequestRecord> {
-  const { request_id, body_hash } = record;
+  const { request, records, log } = options;
   const usage = usageOf(order, record);
   log({ ...usage, event: 'request_started', status: 'started' });
-  const ended = (status: UsageEvent['status'], error_code?: string) =>
-    log({ ...usage, event: 'request_result', status, error_code });
+  const ended: Ended = (status, error_code) => log({ ...usage, event: 'request_result', status, error_code });
 
   const answer = await askArk(request, ask).catch(async cause => {
-    if (neverSent(cause)) {
-      const message =
-        cause instanceof ProviderError
-          ? cause.message
-          : '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
-      await records.keep({ ...record, state: 'not_sent', error: message });
-      ended('failure', 'PROVIDER_NOT_SUBMITTED');
-      throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });
+    if (!neverSent(cause)) {
+      ended('unknown', 'PROVIDER_RESULT_UNKNOWN');
+      throw unknownOutcome(reasonOf(cause), record, { cause });
     }
-    ended('unknown', 'PROVIDER_RESULT_UNKNOWN');
-    throw unknownOutcome(reasonOf(cause), { request_id, body_hash }, { cause });
+    const message =
+      cause instanceof ProviderError
+        ? cause.message
+        : '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
+    await records.keep({ ...record, state: 'not_sent', error: message });
+    ended('failure', 'PROVIDER_NOT_SUBMITTED');
+    throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });
   });
+  if ('refusal' in answer) throw await refused(answer, record, ended, options);
 
-  const { http_status, provider_request_id } = answer;
-  if ('response' in answer) {
-    const answered = { ...record, response: answer.response, provider_request_id };
-    await records.keep(answered);
-    ended('success');
-    return answered;
-  }
+  const { response, provider_request_id } = answer;
+  const answered = { ...record, response, provider_request_id };
+  await records.keep(answered);
+  ended('success');
+  return answered;
+}
 
-  const [, remedy] = REMEDIES.find(([code]) => code.test(answer.refusal)) ?? [];
-  const error = `${answer.refusal}：${remedy ?? HINTS[http_status] ?? '请核对图片和图片渠道的设置'}`;
-  const refused = { ...record, http_status, error, provider_request_id };
+/** Records a refusal, and returns what the seller learns about it. */
+async function refused(
+  { http_status, provider_request_id, refusal }: Extract<ArkAnswer, { refusal: string }>,
+  record: RequestRecord,
+  ended: Ended,
+  { records, tell }: SubmitOptions,
+): Promise<ProviderError> {
+  const [, remedy] = REMEDIES.find(([code]) => code.test(refusal)) ?? [];
+  const error = `${refusal}：${remedy ?? HINTS[http_status] ?? '请核对图片和图片渠道的设置'}`;
+  const failed = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {
-    const attempt = {
-      at: new Date().toISOString(),
-      http_status,
-      provider_request_id,
-      accepted: false,
-    } as const;
+    const at = new Date().toISOString();
+    const attempt = { at, http_status, provider_request_id, accepted: false } as const;
     const rate_limit_attempts = [...record.rate_limit_attempts, attempt];
-    const rate_limit_count = rate_limit_attempts.length;
-    await records.keep({ ...refused, state: 'rate_limited_not_accepted', rate_limit_attempts });
+    await records.keep({ ...failed, state: 'rate_limited_not_accepted', rate_limit_attempts });
     ended('failure', 'PROVIDER_RATE_LIMITED');
-    await tell({
-      type: 'rate_limited',
-      request_id,
-      body_hash,
-      http_status,
-      accepted: false,
-      rate_limit_count,
-    });
-    throw new ProviderError(error, 'PROVIDER_RATE_LIMITED', { http_status, rate_limit_count });
+    const { request_id, body_hash } = record;
+    const details = { http_status, rate_limit_count: rate_limit_attempts.length } as const;
+    // The caller learns the same from the error.
+    await tell({ type: 'rate_limited', request_id, body_hash, accepted: false, ...details }).catch(() => {});
+    return new ProviderError(error, 'PROVIDER_RATE_LIMITED', details);
   }
   if (REJECTED.includes(http_status)) {
-    await records.keep({ ...refused, state: 'rejected' });
+    await records.keep({ ...failed, state: 'rejected' });
     ended('failure', 'PROVIDER_REJECTED');
-    throw new ProviderError(error, 'PROVIDER_REJECTED', { http_status });
+    return new ProviderError(error, 'PROVIDER_REJECTED', { http_status });
   }
   ended('unknown', `HTTP_${http_status}`);
-  throw unknownOutcome(answer.refusal, { request_id, body_hash }, { http_status });
+  return unknownOutcome(refusal, record, { http_status });
 }
 
 function unknownOutcome(
   reason: string,
-  details: { request_id: string; body_hash: string },
+  { request_id, body_hash }: RequestRecord,
   more: { http_status?: number; cause?: unknown },
 ): ProviderError {
   const message = `图片请求中断：${reason}，结果未知，请核对原请求，不自动重提`;
+  const details = { request_id, body_hash };
   return new ProviderError(message, 'PROVIDER_RESULT_UNKNOWN', { details, ...more });
 }
 
