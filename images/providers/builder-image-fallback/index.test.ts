@@ -196,6 +196,18 @@ test('what the seller reads says whether the image is paid, and the next click n
   }
 });
 
+test('a paid image that could not be fetched for a day can be made anew', async t => {
+  const { order, start, deeds, count } = await shop(t);
+  const images = start();
+  const elsewhere = answer({ url: 'https://elsewhere.example/1.png' });
+  deeds.push(elsewhere);
+  await assert.rejects(images.generate(order), /已经付过费.*elsewhere\.example/);
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 25 * 3_600_000 });
+  await assert.rejects(images.generate(order), /可能已经扣费/);
+  await images.generate({ ...order, again: true });
+  assert.deepEqual(await count(), { ...DONE, asked: 2 });
+});
+
 test('after a refusal, another channel can make the image', async t => {
   for (const refusal of [refuse(400), refuse(429), fail('ENOTFOUND')]) {
     const { order, start, deeds, channel, setChannels, count } = await shop(t);

@@ -36,6 +36,9 @@ export interface SingleImages {
   close(): Promise<void>;
 }
 
+/** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
+const KEPT_MS = 24 * 3_600_000;
+
 export function create(options: SingleImageOptions): SingleImages {
   const { state, invoke, provider } = options;
   const orders = openOrders(state);
@@ -64,8 +67,9 @@ export function create(options: SingleImageOptions): SingleImages {
     if (paid) return paid;
     const request = await newRequest(order, wish, options);
     if (closing.signal.aborted) throw refuse('软件正在退出，没有生成图片');
-    await orders.store({ ...wish, request });
-    return complete({ ...wish, request });
+    const open = { ...wish, ordered_at: Date.now(), request };
+    await orders.store(open);
+    return complete(open);
   }
 
   /** Brings the image of an earlier order. Undefined when that order has cost nothing. */
@@ -103,7 +107,8 @@ export function create(options: SingleImageOptions): SingleImages {
     if (code === 'PROVIDER_OUTCOME_UNKNOWN' || code === 'PROVIDER_RESULT_UNKNOWN') throw inDoubt(error);
     const { state } = await provider.outcome(order.request.request_id);
     if (state === 'unknown') throw inDoubt(error);
-    if (state === 'answered') throw notThereYet(error);
+    if (state === 'answered')
+      throw Date.now() < order.ordered_at + KEPT_MS ? notThereYet(error) : inDoubt(error);
     await orders.remove(order);
     throw error;
   }

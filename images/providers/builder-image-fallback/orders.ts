@@ -23,6 +23,8 @@ export interface Wish {
 
 /** An order that may be paid, and whose image isn't in the listing yet. */
 export interface OpenOrder extends Wish {
+  /** In milliseconds since the epoch. */
+  ordered_at: number;
   request: ImageRequest;
 }
 
