@@ -7,7 +7,7 @@ import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
-import { usePolled } from '../../kit/polling.ts';
+import { startPolling, usePolled } from '../../kit/polling.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import type { ChangeImages } from '../image-materials/previews.tsx';
@@ -42,10 +42,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   // The stored listing has the new image, and the page doesn't show it yet.
   const isBehind = item.revision < (ended?.revision ?? 0);
   useEffect(() => {
-    if (!isBehind || !editable) return;
-    void follow();
-    const timer = setInterval(() => void follow(), FOLLOW_MS);
-    return () => clearInterval(timer);
+    if (isBehind && editable) return startPolling({ everyMs: () => FOLLOW_MS, read: follow });
   }, [isBehind, editable, follow]);
 
   // An order is refused when another channel would pay than the one on screen.
