@@ -29,9 +29,8 @@ type Deed = () => Response | Promise<Response>;
 const refuse = (status: number): Deed => {
   return () => Response.json({ error: { code: 'Refused' } }, { status });
 };
-const fail = (code: string): Deed => {
-  return () => Promise.reject(new TypeError('fetch failed', { cause: { code } }));
-};
+const breakOff: Deed = () => Promise.reject(new TypeError('fetch failed'));
+const unreachable: Deed = () => fetch('https://unreachable.invalid');
 const answer = (image: object): Deed => {
   return () => Response.json({ data: [image] });
 };
@@ -170,11 +169,11 @@ test('what the seller reads says whether the image is paid, and the next click n
     [[refuse(404)], /Refused/, 'paid anew', 0],
     [[refuse(400)], /Refused/, /Refused/, 0],
     [[refuse(429)], /请求频率/, 'paid anew', 0],
-    [[fail('ENOTFOUND')], /没有扣费/, 'paid anew', 0],
+    [[unreachable], /没有扣费/, 'paid anew', 0],
     [[address, refuse(500)], /已经付过费/, 'paid once', 1],
     [[address, ...Array(4).fill(refuse(404))], /可能已经扣费/, /可能已经扣费/, 1],
     [[answer({})], /可能已经扣费/, /可能已经扣费/, 1],
-    [[fail('ECONNRESET')], /可能已经扣费/, /可能已经扣费/, 1],
+    [[breakOff], /可能已经扣费/, /可能已经扣费/, 1],
     [[refuse(500)], /可能已经扣费/, /可能已经扣费/, 1],
   ];
   for (const [told, message, next, open] of cases) {
@@ -209,7 +208,7 @@ test('a paid image that could not be fetched for a day can be made anew', async 
 });
 
 test('after a refusal, another channel can make the image', async t => {
-  for (const refusal of [refuse(400), refuse(429), fail('ENOTFOUND')]) {
+  for (const refusal of [refuse(400), refuse(429), unreachable]) {
     const { order, start, deeds, channel, setChannels, count } = await shop(t);
     const images = start();
     deeds.push(refusal);

@@ -1,4 +1,5 @@
-import { asList, isRecord } from '../../../contract/payload.ts';
+import { subscribe } from 'node:diagnostics_channel';
+import { isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/services.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { readBody } from '../bounded-body.ts';
@@ -24,8 +25,9 @@ const TIME_LIMIT_MS = 300_000;
 const LARGEST_ANSWER = 29_010_603;
 const LARGEST_REFUSAL = 2 * 1024 * 1024;
 
-/** The host wasn't found or wasn't trusted, so nothing was sent. */
-const NO_HOST = /^(?:ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*)$|CERT/;
+/** Why connections couldn't be made. Only here, `fetch` tells that from a connection that broke after the request was sent. */
+const unconnected = new WeakSet<object>();
+subscribe('undici:client:connectError', message => unconnected.add(Object(message).error));
 
 /** Sends a request once. When it fails, nobody knows what has become of the request, unless `neverSent` says so. */
 export async function askArk(send: ImageTransport, { base_url, key, body }: ArkRequest): Promise<ArkAnswer> {
@@ -49,10 +51,9 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
 export function neverSent(error: unknown): boolean {
   // So a simulation says that it isn't ready.
   if (error instanceof ProviderError) return error.failed_before_submit;
-  const { code, syscall, errors } = Object(Object(error).cause);
-  // A host with several addresses has an error for each.
-  const [first] = asList(errors);
-  return NO_HOST.test(String(code)) || (syscall ?? Object(first).syscall) === 'connect';
+  // A proxy that refuses to connect is the cause of the cause.
+  const { cause } = Object(error);
+  return [cause, Object(cause).cause].some(reason => unconnected.has(reason));
 }
 
 /** Why there is no answer, in a few words. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { cpSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { setGlobalProxyFromEnv } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -384,15 +385,22 @@ test('a picture is fetched only from the hosts of its service, and again until i
   }
 });
 
-test('without a connection nothing is charged, and the same request works later, also with another prompt', async () => {
+test('without a connection nothing is charged, and the same request works later, also with another prompt', async t => {
   const { order, open } = await setup();
-  const closed = createServer().listen(0, '127.0.0.1');
-  await once(closed, 'listening');
-  const { port } = closed.address() as AddressInfo;
-  closed.close();
-  const offline = open({ request: (_, options) => fetch(`http://127.0.0.1:${port}`, options) });
+  let said = '';
+  const proxy = createServer(socket => socket.once('data', () => socket.end(said))).listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  const { port } = proxy.address() as AddressInfo;
+  const restore = setGlobalProxyFromEnv({ HTTPS_PROXY: `http://127.0.0.1:${port}` });
+  t.after(restore);
   const notSent = { code: 'PROVIDER_NOT_SUBMITTED', message: /没有扣费/ };
-  await assert.rejects(offline.generate(order), notSent);
+  // With the second one, the connection breaks before it is encrypted.
+  for (said of ['HTTP/1.1 502 Bad Gateway\r\n\r\n', 'HTTP/1.1 200 OK\r\n\r\n'])
+    await assert.rejects(open().generate(order), notSent, said);
+  proxy.close();
+  await assert.rejects(open().generate(order), notSent);
+  restore();
+
   assert.deepEqual(await open().outcome('one'), { state: 'none' });
   service.next('images', inline());
   await open().generate({ ...order, prompt: '场景图' });
