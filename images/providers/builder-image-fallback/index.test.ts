@@ -166,8 +166,7 @@ test('what the seller reads says whether the image is paid, and the next click n
   const address = answer({ url: 'https://images.tos-cn-beijing.volces.com/1.png' });
   const cases: [deeds: Deed[], message: RegExp, next: RegExp | 'paid once' | 'paid anew', open: number][] = [
     [[refuse(401)], /密钥被拒绝/, 'paid anew', 0],
-    [[refuse(404)], /Refused/, 'paid anew', 0],
-    [[refuse(400)], /Refused/, /Refused/, 0],
+    [[refuse(400)], /Refused/, 'paid anew', 0],
     [[refuse(429)], /请求频率/, 'paid anew', 0],
     [[unreachable], /没有扣费/, 'paid anew', 0],
     [[address, refuse(500)], /已经付过费/, 'paid once', 1],
@@ -185,7 +184,6 @@ test('what the seller reads says whether the image is paid, and the next click n
     if (next instanceof RegExp) {
       await assert.rejects(images.generate(order), next);
       assert.equal((await count()).asked, 1);
-      if (open === 0) continue;
       const changed = { ...order, revision: await edit() };
       await assert.rejects(start().generate(changed), next);
       assert.equal((await count()).asked, 1);

@@ -9,13 +9,7 @@ import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import type { BuiltinRuntime } from '../builtin-image-provider/index.ts';
-import { boundTo } from '../multi-link-image-provider/identity.ts';
-import type {
-  ImageProduction,
-  ImageRequest,
-  Reference,
-  RequestOutcome,
-} from '../multi-link-image-provider/request.ts';
+import type { ImageProduction, ImageRequest, Reference } from '../multi-link-image-provider/request.ts';
 import { readListing } from './listing.ts';
 import type { Wish } from './orders.ts';
 import { promptFor, type Templates } from './prompt.ts';
@@ -34,9 +28,6 @@ export interface RequestSources {
 const SIDE = 2048;
 const DIGITS = 40;
 
-/** The seller can make these good without changing the listing: the key, its rights, and the model's activation. */
-const MENDABLE = [401, 403, 404];
-
 /** All that an image service has to know for a new image. Nothing is sent or stored yet. */
 export async function newRequest(
   { revision, profile_id, again = false }: SingleImageOrder,
@@ -53,7 +44,7 @@ export async function newRequest(
   const channel = await payingChannel(profile_id, sources);
   const identity = { id, revision, scene, option, category };
   return {
-    request_id: await usableId(identity, { channel, again, provider }),
+    request_id: await usableId(identity, again, provider),
     profile_id: channel.id,
     plan_id: id,
     link_id: 'single',
@@ -91,28 +82,20 @@ async function payingChannel(
   throw problem ?? refuse('还没有可用的图片渠道，请先填写密钥');
 }
 
-/** The same order gets the same id, so that it is paid once. After an end that leaves no way on, it gets another one. */
+/**
+ * The same order gets the same id, so that it is paid once. It gets another one after a refusal, which costs nothing, and when
+ * the seller has given it up.
+ */
 async function usableId(
   identity: object,
-  {
-    channel,
-    again,
-    provider,
-  }: { channel: ImageProfile; again: boolean; provider: RequestSources['provider'] },
+  again: boolean,
+  provider: RequestSources['provider'],
 ): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     const digest = writtenDigest(attempt === 1 ? identity : { ...identity, attempt });
     const id = `single-${digest.slice(0, DIGITS)}`;
-    const outcome = await provider.outcome(id);
-    if (outcome.state === 'unknown' && again) await provider.giveUp(id);
-    else if (!isOver(outcome, channel)) return id;
+    const { state } = await provider.outcome(id);
+    if (state === 'rejected' || (state === 'unknown' && again)) await provider.giveUp(id);
+    else if (state !== 'given_up') return id;
   }
-}
-
-function isOver(outcome: RequestOutcome, channel: ImageProfile): boolean {
-  if (outcome.state !== 'rejected') return outcome.state === 'given_up';
-  const { http_status = 0, profile_id, profile_revision } = outcome;
-  const now = boundTo(channel);
-  const isSameChannel = profile_id === now.profile_id && profile_revision === now.profile_revision;
-  return MENDABLE.includes(http_status) || !isSameChannel;
 }

@@ -12,9 +12,8 @@ export async function outcome(
   const known = await records.read(requestId).catch(unreadable);
   if (known === 'unreadable') return { state: 'unknown' };
   if (!known || known.state === 'not_sent') return { state: 'none' };
-  const { state, http_status, profile_id, profile_revision } = known;
-  if (state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
-  if (state === 'rejected') return { state, http_status, profile_id, profile_revision };
+  if (known.state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
+  if (known.state === 'rejected') return { state: 'rejected' };
   const isPaid = known.provider_task_id || answeredPicture(known) || (await pictures.stored(requestId));
   return { state: isPaid ? 'answered' : 'unknown' };
 }

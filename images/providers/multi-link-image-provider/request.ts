@@ -69,8 +69,8 @@ export type TaskState =
 export type RequestOutcome =
   /** It was never sent. */
   | { state: 'none' }
-  /** Refused and not charged. With the status, it tells whether a repetition could work. */
-  | { state: 'rejected'; http_status?: number; profile_id: string; profile_revision: string }
+  /** Refused and not charged. It is never sent again. */
+  | { state: 'rejected' }
   /** The service was too busy. The same request can be sent again. */
   | { state: 'rate_limited' }
   /** It may have been charged, and nobody knows more. */
