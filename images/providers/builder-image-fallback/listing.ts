@@ -38,7 +38,7 @@ export async function addToListing(
   { id, path, category }: NewImage,
   closing: AbortSignal,
 ): Promise<Draft | undefined> {
-  const deadline = Date.now() + LIMIT_MS;
+  const deadline = performance.now() + LIMIT_MS;
   for (;;) {
     try {
       const listing = await readListing(invoke, id);
@@ -52,7 +52,7 @@ export async function addToListing(
       // A second attempt with the same revision can't add the image twice.
       const worthwhile =
         error instanceof Unanswered || reason.includes(REVISION_CONFLICT) || leavesDoubt(reason);
-      if (!worthwhile || closing.aborted || Date.now() > deadline) throw error;
+      if (!worthwhile || closing.aborted || performance.now() > deadline) throw error;
       await pause(PAUSE_MS);
     }
   }

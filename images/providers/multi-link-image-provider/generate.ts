@@ -55,7 +55,10 @@ async function resume(order: ImageRequest, known: RequestRecord, engine: Engine)
   if (isAnswered) return { record: known, stored };
   const response = await findTask(known, {}, engine)
     .then(task => awaitTask(task, engine))
-    .catch(failure('PROVIDER_RESULT_UNKNOWN'));
+    .catch(cause => {
+      // Also without its key: a task may be paid, whatever keeps the program from asking for it.
+      throw new ProviderError(messageOf(cause), 'PROVIDER_RESULT_UNKNOWN', { cause });
+    });
   const record = { ...known, response };
   await records.keep(record);
   return { record };

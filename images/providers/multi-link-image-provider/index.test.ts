@@ -191,7 +191,7 @@ test('a paid answer that can not be recorded still becomes the picture, and is r
     },
     decrypt: async (bytes: Uint8Array) => String(bytes),
   };
-  const recorded = () => JSON.parse(readFileSync(join(state, 'cache/image-requests/one.dpapi'), 'utf8'));
+  const recorded = () => JSON.parse(readFileSync(join(state, 'image-connector/requests/one.dpapi'), 'utf8'));
 
   service.next('images', { body: { data: [{ url: 'https://elsewhere.example/picture.png' }] } });
   await assert.rejects(open({ credential }).generate(order), {
@@ -206,10 +206,7 @@ test('a paid answer that can not be recorded still becomes the picture, and is r
   assert.equal(sha256, bytesDigest(picture));
   // As it is after a restart: the record knows of no answer, but the picture is there.
   const restarted = join(state, 'restarted');
-  cpSync(join(state, 'image-connector/assets'), join(restarted, 'image-connector/assets'), {
-    recursive: true,
-  });
-  cpSync(join(state, 'cache'), join(restarted, 'cache'), { recursive: true });
+  cpSync(join(state, 'image-connector'), join(restarted, 'image-connector'), { recursive: true });
   assert.equal((await open({ credential, state: restarted }).generate(order)).sha256, sha256);
 
   full = false;
@@ -412,7 +409,7 @@ test('only the seller gives a request up, also one whose record is damaged', asy
     const request = { ...order, request_id: `given-up-${damaged}` };
     service.next('images', { status: 500 });
     await assert.rejects(engine.generate(request));
-    const record = join(state, 'cache/image-requests', `${request.request_id}.dpapi`);
+    const record = join(state, 'image-connector/requests', `${request.request_id}.dpapi`);
     if (damaged) writeFileSync(record, 'damaged');
     assert.deepEqual(await open().outcome(request.request_id), { state: 'unknown' });
     await engine.giveUp(request.request_id);

@@ -54,7 +54,7 @@ export interface RequestRecords {
 const unwritten = new Map<string, RequestRecord>();
 
 export function openRecords(state: string, { encrypt, decrypt }: Credential): RequestRecords {
-  const folder = join(state, 'cache/image-requests');
+  const folder = join(state, 'image-connector/requests');
   const fileOf = (requestId: string) => requestFile(folder, requestId, '.dpapi');
   const asideOf = (requestId: string) => `${fileOf(requestId)}.given-up`;
 

@@ -63,10 +63,11 @@ test('a task that was ordered earlier is asked for until its picture is there, a
   const { width, height, provider_task_id } = await engine.generate(order);
   assert.deepEqual([width, height, provider_task_id], [1776, 2368, task_id]);
 
-  await assert.rejects(engine.generate(await ordered('two', 'gone')), {
-    code: 'PROVIDER_RESULT_UNKNOWN',
-    message: /已过期或不存在/,
-  });
+  const gone = await ordered('two', 'gone');
+  const isUnknown = { code: 'PROVIDER_RESULT_UNKNOWN', failed_before_submit: false };
+  await assert.rejects(engine.generate(gone), { ...isUnknown, message: /已过期或不存在/ });
+  await channels.removeKey(channel.id);
+  await assert.rejects(engine.generate(gone), { ...isUnknown, message: /没有密钥/ });
   const actions = service.requests.tasks.map(({ url }) => url.searchParams.get('Action'));
   assert.equal(actions.filter(action => action === JIMENG.submit).length, 1);
 });

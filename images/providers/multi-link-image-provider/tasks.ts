@@ -55,8 +55,8 @@ export async function findTask(
 /** Asks again and again until the picture is there. A later call can go on asking. */
 export async function awaitTask(task: Task, options: TaskOptions) {
   const interval = Number(task.channel.poll_interval_ms) || USUAL_PAUSE_MS;
-  const deadline = Date.now() + LONGEST_WAIT_MS;
-  while (Date.now() < deadline) {
+  const deadline = performance.now() + LONGEST_WAIT_MS;
+  while (performance.now() < deadline) {
     const answer = await ask(task, options);
     if (answer.done) return answer.response;
     await pause(Math.min(USUAL_PAUSE_MS, Math.max(SHORTEST_PAUSE_MS, interval)));
