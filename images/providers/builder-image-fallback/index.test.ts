@@ -193,6 +193,17 @@ test('what the seller reads says whether the image is paid, and the next click n
   }
 });
 
+test('an image that has come after all is not paid again, whatever the seller has agreed to', async t => {
+  const { root, order, start, deeds, count } = await shop(t);
+  const images = start();
+  deeds.push(answer({ url: 'https://images.tos-cn-beijing.volces.com/1.png' }), refuse(404));
+  await assert.rejects(images.generate(order), /可能已经扣费/);
+  writeScript(root, { rules: [{ type: ADD, do: 'error', message: '暂时不行' }] });
+  await assert.rejects(images.generate({ ...order, again: true }), /已经付过费.*暂时不行/);
+  await images.generate({ ...order, again: true });
+  assert.deepEqual(await count(), DONE);
+});
+
 test('a paid image that could not be fetched for a day can be made anew', async t => {
   const { order, start, deeds, count } = await shop(t);
   const images = start();

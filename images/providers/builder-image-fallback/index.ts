@@ -83,7 +83,7 @@ export function create(options: SingleImageOptions): SingleImages {
 
   /** Only the seller can ask for another image in place of one that may be paid. */
   async function giveUp(order: OpenOrder, reason: unknown, again = false): Promise<undefined> {
-    if (!again) throw reason;
+    if (!again || !messageOf(reason).includes(MAYBE_CHARGED)) throw reason;
     await provider.giveUp(order.request.request_id);
     await orders.remove(order);
   }
