@@ -27,9 +27,9 @@ const images = createListingImages(async () => {
 
 /** The page of a listing. Its edits have just been saved. */
 const page =
-  (id: string): RunAction =>
+  (id: string, revision = 7): RunAction =>
   async <R>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
-    await task(testDraft({ id, revision: 7 }));
+    await task(testDraft({ id, revision }));
 const order = { revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'own' };
 const settled = () => new Promise(resolve => setImmediate(resolve));
 
@@ -84,5 +84,21 @@ test('an image that may have been charged is made again only when the seller agr
     images.choose(kind, { category: 'detail' });
     await images.make(kind, page(kind), 'own');
     assert.deepEqual([asked, sent[2]], [2, { ...order, id: kind, category: 'detail' }]);
+  }
+});
+
+test('who waits for an image or fetches a paid one never orders a second one', async () => {
+  for (const message of ['图片可能还在制作。继续等待不会重复扣费。', ALREADY_PAID]) {
+    sent = [];
+    answer = () => Promise.reject(new Error(message));
+    await images.make(message, page(message), 'own');
+    await settled();
+    // The image has come meanwhile, or the seller has changed the listing.
+    await images.make(message, page(message, 9), 'own');
+    assert.deepEqual(sent[1], sent[0]);
+    await settled();
+    images.choose(message, { category: 'detail' });
+    await images.make(message, page(message, 9), 'own');
+    assert.equal(sent[2]?.revision, 9);
   }
 });

@@ -100,7 +100,11 @@ export function createListingImages(ask: Ask): ListingImages {
   const { state, subscribe, change } = followedState<Readonly<Record<string, NewImage>>>({});
   const imageOf = (draft: string) => state()[draft] ?? NOTHING_YET;
 
-  async function order({ id, revision }: Draft, channel?: string, again?: true): Promise<void> {
+  async function order(
+    { id, revision }: Pick<Draft, 'id' | 'revision'>,
+    channel?: string,
+    again?: true,
+  ): Promise<void> {
     const { wish } = imageOf(id);
     const { scene, option, category } = wish;
     change({ [id]: { wish, since: Date.now() } });
@@ -130,10 +134,14 @@ export function createListingImages(ask: Ask): ListingImages {
     },
     async make(draft, act, channel) {
       const { wish, ended } = imageOf(draft);
-      const again = ended?.kind === 'doubt' && same(ended.wish, wish);
+      const last = ended && same(ended.wish, wish) ? ended : undefined;
+      const again = last?.kind === 'doubt' || undefined;
       if (again && !(await ask(PAY_AGAIN))) return;
-      await act(open => {
-        if (open.id === draft && !imageOf(draft).since) void order(open, channel, again || undefined);
+      // The image may be in the listing by now. With the earlier revision, the host refuses to make a second one.
+      const ordered = last?.kind === 'late' || last?.kind === 'paid' ? last.revision : undefined;
+      await act(({ id, revision }) => {
+        if (id === draft && !imageOf(draft).since)
+          void order({ id, revision: ordered ?? revision }, channel, again);
       });
     },
     dismiss(draft) {
@@ -145,5 +153,5 @@ export function createListingImages(ask: Ask): ListingImages {
 function notMade(failure: unknown, revision: number): Outcome {
   const text = failureText(failure);
   const kind = FAILURES.find(([phrase]) => text.includes(phrase))?.[1] ?? 'failed';
-  return { kind, reason: userErrorText(failure), ...(kind === 'outdated' && { revision: revision + 1 }) };
+  return { kind, reason: userErrorText(failure), revision: kind === 'outdated' ? revision + 1 : revision };
 }
