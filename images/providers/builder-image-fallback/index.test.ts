@@ -204,6 +204,20 @@ test('an image that has come after all is not paid again, whatever the seller ha
   assert.deepEqual(await count(), DONE);
 });
 
+test('who orders again after an order was damaged is told first that it may be paid', async t => {
+  const { root, order, start, deeds, edit, count } = await shop(t);
+  deeds.push(refuse(500));
+  await assert.rejects(start().generate(order));
+  const [file = ''] = readdirSync(join(root, 'runtime/image-connector/single'));
+  writeIn(root, `runtime/image-connector/single/${file}`, '{');
+  const changed = { ...order, revision: await edit() };
+  const images = start();
+  await images.finishPaid();
+  await assert.rejects(images.generate(changed), /已损坏，可能已经扣费/);
+  assert.equal((await count()).asked, 1);
+  await images.generate({ ...changed, again: true });
+});
+
 test('a paid image that could not be fetched for a day can be made anew', async t => {
   const { order, start, deeds, count } = await shop(t);
   const images = start();

@@ -1,7 +1,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../contract/payload.ts';
-import type { ImageScene, PatternKind, SingleImageCategory } from '../../../contract/single-image.ts';
+import {
+  type ImageScene,
+  MAYBE_CHARGED,
+  type PatternKind,
+  type SingleImageCategory,
+} from '../../../contract/single-image.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import {
   DamagedFileError,
@@ -10,6 +15,7 @@ import {
   removeIfPresent,
   replaceFile,
 } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
 import type { ImageRequest } from '../multi-link-image-provider/request.ts';
 
 /** What the seller wants. Until it is there, the same wish costs nothing more, also when the listing has changed. */
@@ -29,7 +35,9 @@ export interface OpenOrder extends Wish {
 }
 
 export interface OpenOrders {
+  /** Without those that can't be read. `find` tells why. */
   list(): Promise<OpenOrder[]>;
+  /** Fails once when the order is damaged: it may be paid. */
   find(wish: Wish): Promise<OpenOrder | undefined>;
   /** Replaces an earlier order for the same wish. */
   store(order: OpenOrder): Promise<void>;
@@ -45,23 +53,28 @@ export function openOrders(state: string): OpenOrders {
   const fileOf = (wish: Wish) => join(folder, keyOf(wish) + EXTENSION);
 
   async function read(file: string): Promise<OpenOrder | undefined> {
-    try {
-      const order = await readJson(file, { limit: LARGEST });
-      if (order === undefined || isOrder(order)) return order;
-    } catch (error) {
-      if (!(error instanceof DamagedFileError)) throw error;
-    }
-    await keepDamagedFile(file);
+    const order = await readJson(file, { limit: LARGEST });
+    if (order === undefined || isOrder(order)) return order;
+    throw new DamagedFileError('The file has no order');
   }
 
   return {
     async list() {
       const names = await readdir(folder).catch(() => []);
       const files = names.filter(name => name.endsWith(EXTENSION)).map(name => join(folder, name));
-      const orders = await Promise.all(files.map(read));
+      const orders = await Promise.all(files.map(file => read(file).catch(() => undefined)));
       return orders.filter(order => order !== undefined);
     },
-    find: wish => read(fileOf(wish)),
+    async find(wish) {
+      const file = fileOf(wish);
+      try {
+        return await read(file);
+      } catch (error) {
+        if (!(error instanceof DamagedFileError)) throw error;
+        await keepDamagedFile(file);
+        throw refuse(`上一张图片的记录已损坏，${MAYBE_CHARGED}`);
+      }
+    },
     store: order => replaceFile(fileOf(order), JSON.stringify(order)),
     remove: wish => removeIfPresent(fileOf(wish)).catch(() => {}),
   };
