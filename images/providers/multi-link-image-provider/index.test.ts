@@ -347,6 +347,14 @@ test('each image gets its photos as small PNG pictures', async () => {
   assert.equal(start, 'data:image/png;base64');
   assert.equal((await sharp(Buffer.from(String(data), 'base64')).metadata()).width, 2048);
 
+  // As a PNG with all its pixels, this one has 11 MB, and the service takes 10.
+  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+  const path = join(root, 'knitted.png');
+  await sharp({ create: { width: 2048, height: 2048, channels: 3, background: '#888', noise } }).toFile(path);
+  const fabric = { asset_id: 'fabric', path, sha256: bytesDigest(readFileSync(path)) };
+  const { length } = String((await sent({ references: [fabric] })).image);
+  assert(length > 5_000_000 && length < 10_000_000 * (4 / 3), String(length));
+
   await saved({ ...OWN, protocol: 'seedream_images_v3', model: 'earlier-model' });
   assert.equal((await sent({ selected_reference_ids: ['1'] })).image.length, 1);
 });

@@ -22,8 +22,10 @@ export interface SelectedReferences {
 
 const SHA256 = /^[\da-f]{64}$/i;
 
-/** The model makes no larger images, and the service refuses photos of more than 10 MB. */
+/** The model makes no larger images. */
 const LONGEST_SIDE = 2048;
+/** The service takes 10 MB a photo, a third more as a text. A fine texture, such as that of a knitted fabric, needs more. */
+const LONGEST_URL = 13_300_000;
 
 /** The photos of a request in the form that its digests are made from. */
 export function manifest(references: unknown): ListedReference[] {
@@ -66,10 +68,14 @@ export async function readPhotos(
   for (const { asset_id, path, sha256 } of selected) {
     const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
     if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
-    const photo = await imageDecoder.decode(bytes);
-    photos.push(await (await atMost(LONGEST_SIDE, photo)).dataUrl());
+    photos.push(await photoUrl(await imageDecoder.decode(bytes)));
   }
   return photos;
+}
+
+async function photoUrl(photo: Picture, longest = LONGEST_SIDE): Promise<string> {
+  const url = await (await atMost(longest, photo)).dataUrl();
+  return url.length > LONGEST_URL ? photoUrl(photo, longest * 0.75) : url;
 }
 
 async function atMost(longest: number, photo: Picture): Promise<Picture> {
