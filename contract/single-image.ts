@@ -66,3 +66,6 @@ export const MAYBE_CHARGED = '可能已经扣费';
 export const ALREADY_PAID = '已经付过费';
 /** The service has refused the key. With another one, the same order works. */
 export const KEY_REFUSED = '密钥被拒绝';
+/** The next two: the channel makes no more images for now, and has charged nothing. Another one can. */
+export const QUOTA_USED_UP = '今天的额度已用完';
+export const SERVICE_BUSY = '请核对余额或请求频率';

@@ -5,6 +5,7 @@ import { testDraft } from '../../contract/test-draft.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
 import { createDraftEditor, type DraftEditor } from './draft-editor/index.ts';
+import { listingImages } from './image-tool/index.ts';
 import { UNAPPLIED_PRICE } from './sku-table/unapplied-price.ts';
 
 const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [] } as unknown as DraftCheck;
@@ -95,6 +96,26 @@ test('a typed price for all SKUs has to be applied before anything is created', 
   assert.equal(steps(), 'get');
   assert.match(editor.state().message?.text ?? '', /批量价格还没有应用/);
   price.remove();
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
+});
+
+test('a listing whose new image is still to come is created only when the seller agrees', async () => {
+  await open('editing');
+  const image = Promise.withResolvers<Draft>();
+  answers['builder.ai_image'] = () => image.promise;
+  await listingImages.make('a', editor.runBuilderAction);
+  agreed = false;
+  await listing.createAndStart();
+  assert.equal(steps(), 'ai_image');
+  agreed = true;
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
+
+  image.resolve(draft);
+  await image.promise;
+  await open('editing');
+  agreed = false;
   await listing.createAndStart();
   assert.match(steps(), /commit/);
 });

@@ -1,10 +1,11 @@
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
-import type { Ask } from '../kit/actions/index.ts';
+import type { Ask, Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
 import { CREATE_TASK, type DraftEditor, JOIN_LIST, KEEP_AS_TASK, PUBLISH } from './draft-editor/index.ts';
+import { listingImages } from './image-tool/index.ts';
 import { requireAppliedPrice } from './sku-table/unapplied-price.ts';
 
 /** The steps from a filled-in draft to its running publish tasks. Failures are shown on the page and never thrown. */
@@ -39,6 +40,14 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
 export const OPEN_PENDING_TASKS = '打开待上架任务';
 
+/** Afterwards, no image can be put into the listing any more. */
+const WITHOUT_IMAGE: Question = {
+  title: '新图片还没有放进商品',
+  content: 'AI图片还在制作或还没有取回。现在创建商品，这张图片就放不进去了，费用也不会退。',
+  okText: '不等图片，继续',
+  cancelText: '返回等图片',
+};
+
 /** Why the steps ended early: the check has found something, or the seller doesn't approve it. */
 type Stopped = DraftCheck | { declined: true };
 
@@ -55,8 +64,10 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   }
 
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
-  async function commit({ id }: Draft): Promise<Stopped | undefined> {
+  async function commit({ id, state }: Draft): Promise<Stopped | undefined> {
     requireAppliedPrice();
+    const isWorthWaiting = state === 'editing' && listingImages.isAwaited(id);
+    if (isWorthWaiting && !(await ask(WITHOUT_IMAGE))) return { declined: true };
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;

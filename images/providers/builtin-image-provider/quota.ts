@@ -2,6 +2,7 @@ import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { localDay } from '../../../contract/days.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { QUOTA_USED_UP } from '../../../contract/single-image.ts';
 import { DamagedFileError, readJson, replaceFile, whenFree } from '../../../platform/files.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { ProviderError } from '../provider-error.ts';
@@ -38,7 +39,7 @@ export function reserveImages(state: string, count: number, dailyLimit: number):
     const reserved = today.reserved + count;
     if (reserved > dailyLimit)
       throw new ProviderError(
-        `系统内置图片渠道每天最多制作${dailyLimit}张，今天的额度已用完，请明天再试。本次没有提交，不会扣费`,
+        `系统内置图片渠道每天最多制作${dailyLimit}张，${QUOTA_USED_UP}，请明天再试。本次没有提交，不会扣费`,
         'BUILTIN_QUOTA_EXCEEDED',
       );
     await replaceFile(file, JSON.stringify({ ...today, reserved }, null, 2));

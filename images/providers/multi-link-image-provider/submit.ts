@@ -1,5 +1,5 @@
 import { asText } from '../../../contract/payload.ts';
-import { KEY_REFUSED } from '../../../contract/single-image.ts';
+import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
@@ -27,7 +27,7 @@ const REMEDIES: [code: RegExp, hint: string][] = [
 const HINTS: Record<number, string> = {
   401: `${KEY_REFUSED}，请更换密钥`,
   403: `${KEY_REFUSED}，请核对模型访问权限`,
-  429: '请核对余额或请求频率',
+  429: SERVICE_BUSY,
 };
 
 type Ended = (status: UsageEvent['status'], error_code?: string) => void;

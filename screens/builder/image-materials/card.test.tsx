@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
+import { after, type TestContext, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
+import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { ImageMaterialsCard } from './index.ts';
@@ -82,14 +84,17 @@ test('a failure in the open preview is shown above it', async t => {
   assert.match(String(said.mock.calls[0]?.arguments[0]), /图片正在使用/);
 });
 
-test('the channel that is named beside the button makes the image, which can then be the first one', async t => {
+const tool = () => [...document.querySelectorAll<HTMLElement>('.image-tool')].at(-1);
+const click = (label: string) =>
+  act(async () => tool()?.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
+const channel = { protocol: 'ark_seedream_5_flash', has_key: true, price_note: '0.20 元/张' };
+const order = { id: 'd1', revision: 7, scene: 'white_bg_product', category: 'main' };
+const made = { ...draft, revision: 9, assets: [...draft.assets, asset('new', 'main')] };
+
+/** Shows the card of a listing for which images can be made from these channels. */
+async function openTool(t: TestContext, channels: object[]): Promise<void> {
   refusal = '';
-  const channel = { protocol: 'ark_seedream_5_flash', has_key: true, price_note: '0.20 元/张' };
-  answers['sop.image_profiles'] = [
-    { ...channel, id: 'older', name: '旧账号', saved_at: '2026-01-01' },
-    { ...channel, id: 'newer', name: '新账号', saved_at: '2026-02-01' },
-  ];
-  const made = { ...draft, revision: 9, assets: [...draft.assets, asset('new', 'main')] };
+  answers['sop.image_profiles'] = channels;
   answers['builder.ai_image'] = { ...made, ai_asset: 'new' };
   const page = createRoot(document.body.appendChild(document.createElement('div')));
   t.after(() => act(async () => page.unmount()));
@@ -99,21 +104,37 @@ test('the channel that is named beside the button makes the image, which can the
     page.render(<ImageMaterialsCard item={item} editable act={run} accept={() => {}} follow={follow} />);
   };
   await act(async () => show(draft));
-  const tool = () => [...document.querySelectorAll<HTMLElement>('.image-tool')].at(-1);
-  const click = (label: string) =>
-    act(async () => tool()?.querySelector<HTMLElement>(`[data-action-label="${label}"]`)?.click());
-
-  assert.match(tool()?.textContent ?? '', /新账号.*0\.20 元.*分钟/);
   sent.length = 0;
+}
+
+test('the channel that is named beside the button makes the image, which can then be the first one', async t => {
+  await openTool(t, [
+    { ...channel, id: 'older', name: '旧账号', saved_at: '2026-01-01' },
+    { ...channel, id: 'newer', name: '新账号', saved_at: '2026-02-01' },
+  ]);
+  assert.match(tool()?.textContent ?? '', /新账号.*0\.20 元.*分钟/);
   await click('生成图片');
   assert.match(tool()?.textContent ?? '', /新图片已放进主图第 4 张/);
   await click('设为首图');
-  const order = { id: 'd1', revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'newer' };
   assert.deepEqual(
     sent.filter(([type]) => type !== 'builder.preview'),
     [
-      ['builder.ai_image', order],
+      ['builder.ai_image', { ...order, profile_id: 'newer' }],
       ['builder.reorder_images', { id: 'd1', revision: 7, order: ['new', 'a', 'b', 'c'] }],
     ],
   );
+});
+
+test('when the built-in channel makes no image, the seller can pay for it themselves', async t => {
+  const builtin = { ...channel, id: BUILTIN_IMAGE_PROFILE, name: '' };
+  for (const reason of [KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY]) {
+    await openTool(t, [builtin, { ...channel, id: 'own', name: '我的账号' }]);
+    refusal = reason;
+    await click('生成图片');
+    refusal = '';
+    assert.match(tool()?.textContent ?? '', /由软件自带的密钥付费.*也可以由你的“我的账号”付费 · 0\.20 元/);
+    await click('用自己的密钥制作');
+    const payers = sent.map(([, payload]) => Object(payload).profile_id).filter(Boolean);
+    assert.deepEqual(payers, [BUILTIN_IMAGE_PROFILE, 'own']);
+  }
 });

@@ -1,1 +1,2 @@
 export { BuilderImageTool } from './tool.tsx';
+export { listingImages } from './use-listing-images.ts';

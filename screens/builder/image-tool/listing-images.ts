@@ -6,6 +6,8 @@ import {
   KEY_REFUSED,
   MAYBE_CHARGED,
   type PatternKind,
+  QUOTA_USED_UP,
+  SERVICE_BUSY,
   SINGLE_IMAGE_LIMIT_MS,
   type SingleImageCategory,
   usualCategory,
@@ -32,13 +34,16 @@ export interface NewImage {
   wish: ImageWish;
   /** Since when it is being made, in milliseconds since the epoch. */
   since?: number;
+  /** The channel that pays for it. */
+  channel?: string;
   ended?: Ended;
 }
 
 /** How the last order has ended. */
 export type Ended = Outcome & {
-  /** What was ordered. Meanwhile the seller may have chosen something else. */
+  /** What was ordered, and from which channel. Meanwhile the seller may have chosen something else. */
   wish: ImageWish;
+  channel?: string;
 };
 
 type Outcome = (
@@ -56,10 +61,11 @@ type Outcome = (
 
 export interface NotMade {
   /**
-   * "doubt": it may have been charged, and nobody knows more. "paid" and "late": the same order again fetches it, and costs
-   * nothing. "outdated": nothing was ordered, because the listing has changed elsewhere.
+   * "key" and "limit": the channel makes no image now, and nothing was charged. "doubt": it may have been charged, and nobody
+   * knows more. "paid" and "late": the same order again fetches it, and costs nothing. "outdated": nothing was ordered,
+   * because the listing has changed elsewhere.
    */
-  kind: 'key' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
+  kind: 'key' | 'limit' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
   reason: string;
 }
 
@@ -73,6 +79,8 @@ export interface ListingImages extends Followed<Readonly<Record<string, NewImage
   make(draft: string, act: RunAction, channel?: string): Promise<void>;
   /** Shows no longer how the last order has ended. */
   dismiss(draft: string): void;
+  /** Whether an image for the listing is being made, or is paid and not there yet. */
+  isAwaited(draft: string): boolean;
 }
 
 export const NOTHING_YET: NewImage = {
@@ -85,6 +93,8 @@ const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
   [ALREADY_PAID, 'paid'],
   [MAYBE_CHARGED, 'doubt'],
   [KEY_REFUSED, 'key'],
+  [QUOTA_USED_UP, 'limit'],
+  [SERVICE_BUSY, 'limit'],
   [LIMIT.unanswered, 'late'],
   [REVISION_CONFLICT, 'outdated'],
 ];
@@ -107,11 +117,11 @@ export function createListingImages(ask: Ask): ListingImages {
   ): Promise<void> {
     const { wish } = imageOf(id);
     const { scene, option, category } = wish;
-    change({ [id]: { wish, since: Date.now() } });
+    change({ [id]: { wish, since: Date.now(), channel } });
     const request = {
       ...{ id, revision, scene, category },
       ...(scene === 'sku_pattern' && { option }),
-      ...(channel && { profile_id: channel }),
+      ...(channel && scene !== 'video_ad' && { profile_id: channel }),
       ...(again && { again }),
     };
     const ended = await invokeInBackground('builder.ai_image', request, LIMIT).then(
@@ -121,7 +131,7 @@ export function createListingImages(ask: Ask): ListingImages {
           : { kind: 'made', asset: answer.ai_asset, revision: answer.revision },
       failure => notMade(failure, revision),
     );
-    change({ [id]: { wish, ended: { ...ended, wish } } });
+    change({ [id]: { wish, ended: { ...ended, wish, channel } } });
   }
 
   return {
@@ -146,6 +156,11 @@ export function createListingImages(ask: Ask): ListingImages {
     },
     dismiss(draft) {
       change({ [draft]: { wish: imageOf(draft).wish } });
+    },
+    isAwaited(draft) {
+      const { wish, since, ended } = imageOf(draft);
+      const isImage = (ended?.wish ?? wish).scene !== 'video_ad';
+      return isImage && (since !== undefined || ended?.kind === 'paid' || ended?.kind === 'late');
     },
   };
 }

@@ -1,16 +1,18 @@
 import { Alert } from 'antd';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import type { NotMade } from './listing-images.ts';
+import type { Ended, NotMade } from './listing-images.ts';
+import { payerOf } from './payer.tsx';
 
 interface Props {
-  ended: NotMade;
-  /** The key isn't the seller's own. */
-  isBuiltin: boolean;
+  ended: Extract<Ended, NotMade>;
+  /** The seller's own channel that can make images, if there is one. */
+  own: ImageChannel | undefined;
   editable: boolean;
   giveKey(): void;
-  /** Sends the same order again. */
-  repeat(): void;
+  /** Sends the same order again, to the same channel or to the one with this id. */
+  repeat(channel?: string): void;
 }
 
 interface Notice {
@@ -22,12 +24,15 @@ interface Notice {
   button?: string;
 }
 
+const NOTHING_CHARGED = '没有生成图片，也没有扣费';
+
 const NOTICES: Record<NotMade['kind'], Notice> = {
   key: {
-    title: '没有生成图片，也没有扣费',
-    builtinText: '软件自带的密钥被拒绝，请联系提供软件的人',
+    title: NOTHING_CHARGED,
+    builtinText: '软件自带的密钥被拒绝，请联系提供软件的人。',
     button: '更换密钥',
   },
+  limit: { title: NOTHING_CHARGED },
   doubt: {
     title: '没有收到图片，可能已经扣费',
     text: '请先核对图片服务的账单，再决定是否重新制作。',
@@ -37,7 +42,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
   paid: { title: '图片还没有放进商品', button: '取回图片' },
   late: { title: '图片还没有送到', button: '继续等待' },
   outdated: {
-    title: '没有生成图片，也没有扣费',
+    title: NOTHING_CHARGED,
     text: '商品刚刚在别处有改动，已读取最新内容。请看过图片再生成。',
   },
   failed: { title: '这次没有新图片' },
@@ -47,10 +52,14 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
 const CODE = /^(Seedream HTTP[^：]*)：/;
 
 /** Why there is no new image, and how the seller goes on. */
-export function NotMadeNotice({ ended: { kind, reason }, isBuiltin, editable, giveKey, repeat }: Props) {
+export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) {
+  const { kind, reason, channel } = ended;
   const { title, text, builtinText, button } = NOTICES[kind];
   const [, code] = CODE.exec(reason) ?? [];
   const isFailure = kind === 'key' || (kind === 'failed' && !leavesDoubt(reason));
+  const isBuiltin = channel === BUILTIN_IMAGE_PROFILE;
+  /** The seller can do nothing about this channel, but can pay for the image with their own. */
+  const canPay = isBuiltin && (kind === 'key' || kind === 'limit');
   return (
     <Alert
       type={isFailure ? 'error' : 'warning'}
@@ -65,14 +74,20 @@ export function NotMadeNotice({ ended: { kind, reason }, isBuiltin, editable, gi
               {code}
             </details>
           )}
+          {canPay && own && <div>这张图片也可以{payerOf(own)}。</div>}
         </>
       }
       action={
-        button &&
-        !(kind === 'key' && isBuiltin) && (
-          <ActionButton disabled={!editable} onClick={kind === 'key' ? giveKey : repeat}>
-            {button}
+        canPay ? (
+          <ActionButton disabled={!editable} onClick={own ? () => repeat(own.id) : giveKey}>
+            {own ? '用自己的密钥制作' : '填写自己的密钥'}
           </ActionButton>
+        ) : (
+          button && (
+            <ActionButton disabled={!editable} onClick={kind === 'key' ? giveKey : () => repeat()}>
+              {button}
+            </ActionButton>
+          )
         )
       }
     />

@@ -15,11 +15,16 @@ export function Payer({ needsKey, channel }: Props) {
   if (needsKey)
     return <span className="hint image-tool-missing">生成图片要用图片服务的密钥，现在还没有</span>;
   if (!channel) return <span className="hint appears-late">正在读取图片渠道…</span>;
-  const payer = channel.id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${channel.name}”付费`;
-  const facts = [payer, channel.price_note, '约 1 分钟'].filter(Boolean).join(' · ');
+  const facts = `${payerOf(channel)} · 约 1 分钟`;
   return (
     <span className="hint image-tool-payer" title={facts}>
       {facts}
     </span>
   );
+}
+
+/** Who pays for an image from this channel, and the seller's own note about its price. */
+export function payerOf({ id, name, price_note }: ImageChannel): string {
+  const payer = id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${name}”付费`;
+  return [payer, price_note].filter(Boolean).join(' · ');
 }

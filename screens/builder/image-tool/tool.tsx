@@ -34,7 +34,7 @@ const FOLLOW_MS = 1000;
 
 /** Makes a new image from a listing's first main image. The seller can go on with the listing meanwhile. */
 export const BuilderImageTool = memo(({ item, editable, act, change, follow }: Props) => {
-  const [images, { wish, since, ended }] = useListingImages(item.id);
+  const [images, { wish, since, channel: paying, ended }] = useListingImages(item.id);
   const channels = usePolled(CHANNELS_MS, () => invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
   const [inDialog, openDialog] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
@@ -53,15 +53,16 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   }, [isRefused]);
 
   const isVideo = wish.scene === 'video_ad';
-  const channel = singleImageChannel(channels.content ?? []);
-  const isBuiltin = channel?.id === BUILTIN_IMAGE_PROFILE;
+  const { content: known = [] } = channels;
+  const channel = known.find(({ id }) => id === paying) ?? singleImageChannel(known);
+  const own = singleImageChannel(known.filter(({ id }) => id !== BUILTIN_IMAGE_PROFILE));
   const needsKey = !isVideo && channels.content !== undefined && !channel;
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
   const making = since !== undefined;
   /** Why the channels could not be read. What was read before stays. */
   const unread = !channels.content && channels.failure;
 
-  const make = () => void images.make(item.id, act, isVideo ? undefined : channel?.id);
+  const make = (payer = channel?.id) => void images.make(item.id, act, payer);
   const giveKey = () => {
     // The dialog gives the focus back to it.
     button.current?.focus();
@@ -82,14 +83,14 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
           loading={making}
           disabled={!editable || !(needsKey || (hasPhoto && (isVideo || channel)))}
           disabledReason={hasPhoto ? undefined : NO_MAIN_IMAGE}
-          onClick={needsKey ? giveKey : make}
+          onClick={needsKey ? giveKey : () => make()}
         >
           {needsKey ? '填写密钥' : isVideo ? '生成脚本' : '生成图片'}
         </ActionButton>
         <WishFields wish={wish} disabled={making} choose={chosen => images.choose(item.id, chosen)} />
         {!hasPhoto && <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>}
         {hasPhoto && !isVideo && !unread && <Payer needsKey={needsKey} channel={channel} />}
-        {!isVideo && channel && !isBuiltin && (
+        {!isVideo && channel && channel.id !== BUILTIN_IMAGE_PROFILE && (
           <ActionButton type="link" size="small" icon={null} onClick={() => openDialog(true)}>
             图片渠道
           </ActionButton>
@@ -102,12 +103,12 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
       {ended && 'reason' in ended && (
         <NotMadeNotice
           ended={ended}
-          isBuiltin={isBuiltin}
+          own={own}
           editable={editable}
           giveKey={giveKey}
-          repeat={() => {
+          repeat={(payer = ended.channel) => {
             images.choose(item.id, ended.wish);
-            make();
+            make(payer);
           }}
         />
       )}
@@ -116,7 +117,8 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         onClose={() => openDialog(false)}
         onSaved={content => {
           channels.show({ content });
-          if (ended?.kind === 'key' || isRefused) close();
+          const isReplaced = ended?.kind === 'key' && ended.channel !== BUILTIN_IMAGE_PROFILE;
+          if (isReplaced || isRefused) close();
         }}
       />
     </section>

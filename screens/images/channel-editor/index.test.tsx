@@ -116,7 +116,7 @@ test('the channel in use is open at once, and keeps its key when another service
 test('the seller learns when the key that they type will not be used', async () => {
   const cases: [channels: ImageChannel[], simulated: boolean, told: RegExp | null][] = [
     [[BUILTIN], true, /不会用来制作真实图片/],
-    [[BUILTIN], false, /现在用软件自带的密钥/],
+    [[BUILTIN], false, /先用软件自带的密钥/],
     [[{ ...BUILTIN, has_key: false }], false, null],
   ];
   for (const [channels, simulated, told] of cases) {
