@@ -107,7 +107,7 @@ test('a listing whose new image is still to come is created only when the seller
   await listingImages.make('a', editor.runBuilderAction);
   agreed = false;
   await listing.createAndStart();
-  assert.equal(steps(), 'ai_image');
+  assert.equal(steps(), 'ai_image check get');
   agreed = true;
   await listing.createAndStart();
   assert.match(steps(), /commit/);

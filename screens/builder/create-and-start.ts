@@ -66,11 +66,11 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
   async function commit({ id, state }: Draft): Promise<Stopped | undefined> {
     requireAppliedPrice();
-    const isWorthWaiting = state === 'editing' && listingImages.isAwaited(id);
-    if (isWorthWaiting && !(await ask(WITHOUT_IMAGE))) return { declined: true };
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
+    const isWorthWaiting = state === 'editing' && listingImages.isAwaited(id);
+    if (isWorthWaiting && !(await ask(WITHOUT_IMAGE))) return { declined: true };
     await requireAdopted?.();
     await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;

@@ -18,6 +18,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/record-parts.ts';
+import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 
@@ -88,6 +89,7 @@ export const NOTHING_YET: NewImage = {
 };
 
 const LIMIT = { limitMs: SINGLE_IMAGE_LIMIT_MS, unanswered: '图片可能还在制作。继续等待不会重复扣费。' };
+const SCRIPT_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，请再试一次。' };
 
 const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
   [ALREADY_PAID, 'paid'],
@@ -117,6 +119,7 @@ export function createListingImages(ask: Ask): ListingImages {
   ): Promise<void> {
     const { wish } = imageOf(id);
     const { scene, option, category } = wish;
+    const limit = scene === 'video_ad' ? SCRIPT_LIMIT : LIMIT;
     change({ [id]: { wish, since: Date.now(), channel } });
     const request = {
       ...{ id, revision, scene, category },
@@ -124,7 +127,7 @@ export function createListingImages(ask: Ask): ListingImages {
       ...(channel && scene !== 'video_ad' && { profile_id: channel }),
       ...(again && { again }),
     };
-    const ended = await invokeInBackground('builder.ai_image', request, LIMIT).then(
+    const ended = await invokeInBackground('builder.ai_image', request, limit).then(
       (answer): Outcome =>
         'script' in answer
           ? { kind: 'video', text: answer }

@@ -53,7 +53,7 @@ const CODE = /^(Seedream HTTP[^：]*)：/;
 
 /** Why there is no new image, and how the seller goes on. */
 export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) {
-  const { kind, reason, channel } = ended;
+  const { kind, reason, channel, wish } = ended;
   const { title, text, builtinText, button } = NOTICES[kind];
   const [, code] = CODE.exec(reason) ?? [];
   const isFailure = kind === 'key' || (kind === 'failed' && !leavesDoubt(reason));
@@ -64,7 +64,7 @@ export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) 
     <Alert
       type={isFailure ? 'error' : 'warning'}
       showIcon
-      title={title}
+      title={wish.scene === 'video_ad' ? '这次没有写好脚本' : title}
       description={
         <>
           {(isBuiltin && builtinText) || text || reason.replace(CODE, '')}
