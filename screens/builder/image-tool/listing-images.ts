@@ -62,11 +62,11 @@ type Outcome = (
 
 export interface NotMade {
   /**
-   * "key" and "limit": the channel makes no image now, and nothing was charged. "doubt": it may have been charged, and nobody
-   * knows more. "paid" and "late": the same order again fetches it, and costs nothing. "outdated": nothing was ordered,
+   * "key", "quota" and "busy": the channel makes no image now, and nothing was charged. "doubt": it may have been charged, and
+   * nobody knows more. "paid" and "late": the same order again fetches it, and costs nothing. "outdated": nothing was ordered,
    * because the listing has changed elsewhere.
    */
-  kind: 'key' | 'limit' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
+  kind: 'key' | 'quota' | 'busy' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
   reason: string;
 }
 
@@ -95,8 +95,8 @@ const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
   [ALREADY_PAID, 'paid'],
   [MAYBE_CHARGED, 'doubt'],
   [KEY_REFUSED, 'key'],
-  [QUOTA_USED_UP, 'limit'],
-  [SERVICE_BUSY, 'limit'],
+  [QUOTA_USED_UP, 'quota'],
+  [SERVICE_BUSY, 'busy'],
   [LIMIT.unanswered, 'late'],
   [REVISION_CONFLICT, 'outdated'],
 ];

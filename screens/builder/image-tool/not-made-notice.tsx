@@ -32,7 +32,8 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
     builtinText: '软件自带的密钥被拒绝，请联系提供软件的人。',
     button: '更换密钥',
   },
-  limit: { title: NOTHING_CHARGED },
+  quota: { title: NOTHING_CHARGED },
+  busy: { title: NOTHING_CHARGED, builtinText: '软件自带的图片服务太忙，请稍后再试。' },
   doubt: {
     title: '没有收到图片，可能已经扣费',
     text: '请先核对图片服务的账单，再决定是否重新制作。',
@@ -59,7 +60,7 @@ export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) 
   const isFailure = kind === 'key' || (kind === 'failed' && !leavesDoubt(reason));
   const isBuiltin = channel === BUILTIN_IMAGE_PROFILE;
   /** The seller can do nothing about this channel, but can pay for the image with their own. */
-  const canPay = isBuiltin && (kind === 'key' || kind === 'limit');
+  const canPay = isBuiltin && (kind === 'key' || kind === 'quota' || kind === 'busy');
   return (
     <Alert
       type={isFailure ? 'error' : 'warning'}
