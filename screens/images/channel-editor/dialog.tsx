@@ -3,10 +3,12 @@ import { useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { ownImageProfiles } from '../../kit/image-profiles.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import { ImageChannelEditor } from './editor.tsx';
+import { focusKey } from './fields.tsx';
 
 interface Props {
   open: boolean;
@@ -24,10 +26,11 @@ function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
   useFocusAfter();
   const [saving, setSaving] = useState(false);
   const answer = useAnswer('channels', readChannels);
+  const hasOwn = ownImageProfiles(answer.content?.channels ?? []).length > 0;
   return (
     <ActionModal
       open
-      title="填写图片服务密钥"
+      title={hasOwn ? '设置图片渠道' : '填写图片服务密钥'}
       footer={null}
       // A click beside the dialog would drop what was entered.
       mask={{ closable: false }}
@@ -54,11 +57,6 @@ function OpenDialog({ onClose, onSaved }: Omit<Props, 'open'>) {
       </ReadContent>
     </ActionModal>
   );
-}
-
-/** The key is what most sellers have come for. */
-function focusKey(part: HTMLElement | null): void {
-  part?.querySelector<HTMLElement>('input[type=password]')?.focus();
 }
 
 async function readChannels() {

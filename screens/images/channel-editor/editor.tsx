@@ -1,6 +1,6 @@
 import { PlusOutlined, SaveOutlined } from '@ant-design/icons';
 import { Alert, message, Select } from 'antd';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId, useRef, useState } from 'react';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
@@ -16,7 +16,7 @@ import {
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { type ChannelForm, formOf, newImageProfileForm, openingForm, toSave } from './channel-form.ts';
 import { ConnectionCheck } from './connection-check.tsx';
-import { type Entering, KeyFields, MoreFields } from './fields.tsx';
+import { type Entering, focusKey, KeyFields, MoreFields } from './fields.tsx';
 import './channel-editor.css';
 
 interface Props {
@@ -52,6 +52,7 @@ export function ImageChannelEditor({
   const [form, setForm] = useState(() => openingForm(own));
   const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState('');
+  const fields = useRef<HTMLDivElement>(null);
 
   const stored = own.find(channel => channel.id === form.id);
   const enter = (part: Partial<ChannelForm>) => setForm(form => ({ ...form, ...part }));
@@ -95,57 +96,62 @@ export function ImageChannelEditor({
       name="image-channel"
       autoComplete="off"
       disabled={disabled}
-      onFinish={() => (missesKey ? setFailure('请填写密钥') : save())}
+      onFinish={save}
     >
       {unused && <Alert type="warning" showIcon title={unused} />}
-      <div className="channel-fields">
-        {own.length > 0 && (
-          <>
-            <label htmlFor={`${id}-channel`}>图片渠道</label>
-            <div className="controls">
-              <Select
-                id={`${id}-channel`}
-                placeholder="复用正式图片渠道（选填，可不填写）"
-                disabled={saving}
-                options={own.map(imageProfileOption)}
-                value={stored?.id}
-                onChange={chosen => {
-                  const channel = own.find(({ id }) => id === chosen);
-                  if (channel) open(formOf(channel));
-                }}
-              />
-              <ActionButton
-                icon={<PlusOutlined />}
-                disabled={disabled}
-                onClick={() => open(newImageProfileForm(own))}
-              >
-                新建
-              </ActionButton>
-            </div>
-          </>
-        )}
-        <label htmlFor={`${id}-service`}>图片协议</label>
-        <Select
-          id={`${id}-service`}
-          disabled={disabled || saving || serviceFixed}
-          options={SERVICES}
-          value={form.protocol}
-          onChange={changeService}
-        />
-        {form.protocol === 'jimeng46_cv' && (
-          <p className="hint">即梦渠道现在只能保存和检查，还不能制作图片。</p>
-        )}
-        <KeyFields {...entering} />
-      </div>
-      <details>
-        <summary>
-          更多设置<small>名称、费用说明、下载域名、连接检查</small>
-        </summary>
-        <div className="channel-fields">
-          <MoreFields {...entering} />
+      <div className="channel-settings">
+        <div ref={fields} className="channel-fields">
+          {own.length > 0 && (
+            <>
+              <label htmlFor={`${id}-channel`}>图片渠道</label>
+              <div className="controls">
+                <Select
+                  id={`${id}-channel`}
+                  placeholder="复用正式图片渠道（选填，可不填写）"
+                  disabled={saving}
+                  options={own.map(imageProfileOption)}
+                  value={stored?.id}
+                  onChange={chosen => {
+                    const channel = own.find(({ id }) => id === chosen);
+                    if (channel) open(formOf(channel));
+                  }}
+                />
+                <ActionButton
+                  icon={<PlusOutlined />}
+                  disabled={disabled}
+                  onClick={() => {
+                    open(newImageProfileForm(own));
+                    focusKey(fields.current);
+                  }}
+                >
+                  新建
+                </ActionButton>
+              </div>
+            </>
+          )}
+          <label htmlFor={`${id}-service`}>图片协议</label>
+          <Select
+            id={`${id}-service`}
+            disabled={disabled || saving || serviceFixed}
+            options={SERVICES}
+            value={form.protocol}
+            onChange={changeService}
+          />
+          {form.protocol === 'jimeng46_cv' && (
+            <p className="hint channel-limits">即梦渠道现在只能保存和检查，还不能制作图片。</p>
+          )}
+          <KeyFields {...entering} />
         </div>
-        <ConnectionCheck key={stored?.id} channel={stored} disabled={disabled} />
-      </details>
+        <details>
+          <summary>
+            更多设置<small>名称、费用说明、下载域名、连接检查</small>
+          </summary>
+          <div className="channel-fields">
+            <MoreFields {...entering} />
+          </div>
+          <ConnectionCheck key={stored?.id} channel={stored} disabled={disabled} />
+        </details>
+      </div>
       <div className="controls">
         <div className="controls-end">
           {children}
@@ -154,7 +160,8 @@ export function ImageChannelEditor({
             type="primary"
             htmlType="submit"
             icon={<SaveOutlined />}
-            disabled={disabled}
+            disabled={disabled || missesKey}
+            disabledReason={missesKey ? '请先填写密钥' : undefined}
           >
             保存
           </ActionButton>

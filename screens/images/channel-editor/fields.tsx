@@ -117,6 +117,11 @@ export function MoreFields(entering: Entering) {
   );
 }
 
+/** The key is what most sellers have come for. */
+export function focusKey(part: HTMLElement | null): void {
+  part?.querySelector<HTMLElement>('input[type=password]')?.focus();
+}
+
 function Field({ form, hasKey: _, enter, name, label, secret, hint, ...input }: FieldProps) {
   const id = useId();
   const Control = secret ? Input.Password : Input;

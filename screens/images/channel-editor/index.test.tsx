@@ -75,7 +75,6 @@ test('a key is all that a newcomer enters, and it survives a refused save', asyn
   await open([channel({ protocol: 'jimeng46_cv' })]);
   assert.equal(document.activeElement, field('密钥'));
   await press('保存');
-  assert.match(document.body.textContent, /请填写密钥/);
   assert.equal(saved.length, 0);
 
   const succeed = save;
