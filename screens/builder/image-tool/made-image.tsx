@@ -34,27 +34,31 @@ export function MadeImage({ item, id, editable, change, close }: Props) {
   return (
     <div className="image-tool-news">
       <button type="button" aria-label="放大新图片" onClick={() => showLarge(id)}>
-        <BuilderAssetThumb id={item.id} asset={asset} size={48} />
+        <BuilderAssetThumb id={item.id} asset={asset} />
       </button>
-      <div role="status">
-        <strong>新图片已放进{kind.label}</strong>
-        <p className="hint">
-          第 {images.indexOf(asset) + 1} 张，共 {images.length} 张
-        </p>
+      <div>
+        <div role="status">
+          <strong>新图片已放进{kind.label}</strong>
+          <p className="hint">
+            第 {images.indexOf(asset) + 1} 张，共 {images.length} 张
+          </p>
+        </div>
+        <div className="controls">
+          {kind.value === 'main' && (
+            <ActionButton
+              size="small"
+              disabled={!editable || first === asset}
+              disabledReason={first === asset ? '这张图片排在最前面' : undefined}
+              onClick={() => void makeFirst()}
+            >
+              {first === asset ? '已是首图' : '设为首图'}
+            </ActionButton>
+          )}
+          <ActionButton size="small" onClick={close}>
+            收起
+          </ActionButton>
+        </div>
       </div>
-      {kind.value === 'main' && (
-        <ActionButton
-          size="small"
-          disabled={!editable || first === asset}
-          disabledReason={first === asset ? '这张图片排在最前面' : undefined}
-          onClick={() => void makeFirst()}
-        >
-          {first === asset ? '已是首图' : '设为首图'}
-        </ActionButton>
-      )}
-      <ActionButton size="small" type="text" onClick={close}>
-        收起
-      </ActionButton>
       <LargePhotos
         photos={[{ key: id, path: `${DRAFT_IMAGES}/${item.id}/${asset.file}` }]}
         shown={large}

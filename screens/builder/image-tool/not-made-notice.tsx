@@ -4,6 +4,7 @@ import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Ended, NotMade } from './listing-images.ts';
 import { payerOf } from './payer.tsx';
+import '../notices.css';
 
 interface Props {
   ended: Extract<Ended, NotMade>;
@@ -49,7 +50,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
   failed: { title: '这次没有新图片' },
 };
 
-/** What stands before a service's own code in its refusal. */
+/** What stands before a service's own code in its refusal. It charges nothing for that. */
 const CODE = /^(Seedream HTTP[^：]*)：/;
 
 /** Why there is no new image, and how the seller goes on. */
@@ -63,9 +64,10 @@ export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) 
   const canPay = isBuiltin && (kind === 'key' || kind === 'quota' || kind === 'busy');
   return (
     <Alert
+      className="builder-notice"
       type={isFailure ? 'error' : 'warning'}
       showIcon
-      title={wish.scene === 'video_ad' ? '这次没有写好脚本' : title}
+      title={wish.scene === 'video_ad' ? '这次没有写好脚本' : code ? NOTHING_CHARGED : title}
       description={
         <>
           {(isBuiltin && builtinText) || text || reason.replace(CODE, '')}

@@ -1,4 +1,5 @@
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 
@@ -6,19 +7,26 @@ interface Props {
   needsKey: boolean;
   /** The one that will make the image. */
   channel: ImageChannel | undefined;
+  openChannels(): void;
 }
 
 /** Who pays for the next image and how long it takes. The seller reads it before the click. */
-export function Payer({ needsKey, channel }: Props) {
+export function Payer({ needsKey, channel, openChannels }: Props) {
   const app = useAnswer('app.info', () => invokeInBackground('app.info'));
   if (app.content?.image_simulation) return <span className="hint">模拟图片，不会真的生成，也不收费</span>;
   if (needsKey)
     return <span className="hint image-tool-missing">生成图片要用图片服务的密钥，现在还没有</span>;
   if (!channel) return <span className="hint appears-late">正在读取图片渠道…</span>;
-  const facts = `${payerOf(channel)} · 约 1 分钟`;
+  const payer = payerOf(channel);
   return (
-    <span className="hint image-tool-payer" title={facts}>
-      {facts}
+    <span className="hint image-tool-payer">
+      <span title={payer}>{payer}</span>
+      <span> · 约 1 分钟</span>
+      {channel.id !== BUILTIN_IMAGE_PROFILE && (
+        <ActionButton type="link" size="small" icon={null} onClick={openChannels}>
+          图片渠道
+        </ActionButton>
+      )}
     </span>
   );
 }

@@ -1,4 +1,4 @@
-import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
+import { FileTextOutlined, KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/image-profiles.ts';
@@ -79,7 +79,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         <ActionButton
           ref={button}
           uiRole="functional"
-          icon={needsKey ? <KeyOutlined /> : <PictureOutlined />}
+          icon={needsKey ? <KeyOutlined /> : isVideo ? <FileTextOutlined /> : <PictureOutlined />}
           loading={making}
           disabled={!editable || !(needsKey || (hasPhoto && (isVideo || channel)))}
           disabledReason={hasPhoto ? undefined : NO_MAIN_IMAGE}
@@ -89,29 +89,28 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         </ActionButton>
         <WishFields wish={wish} disabled={making} choose={chosen => images.choose(item.id, chosen)} />
         {!hasPhoto && <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>}
-        {hasPhoto && !isVideo && !unread && <Payer needsKey={needsKey} channel={channel} />}
-        {!isVideo && channel && channel.id !== BUILTIN_IMAGE_PROFILE && (
-          <ActionButton type="link" size="small" icon={null} onClick={() => openDialog(true)}>
-            图片渠道
-          </ActionButton>
+        {hasPhoto && !isVideo && !unread && (
+          <Payer needsKey={needsKey} channel={channel} openChannels={() => openDialog(true)} />
         )}
       </div>
       {unread && <FailedNotice inForm title="图片渠道没有读取成功" reason={unread} retry={channels.read} />}
-      {making && <Making since={since} />}
-      {ended?.kind === 'made' && <MadeImage {...{ item, editable, change, close }} id={ended.asset} />}
-      {ended?.kind === 'video' && <VideoScript text={ended.text} close={close} />}
-      {ended && 'reason' in ended && (
-        <NotMadeNotice
-          ended={ended}
-          own={own}
-          editable={editable}
-          giveKey={giveKey}
-          repeat={(payer = ended.channel) => {
-            images.choose(item.id, ended.wish);
-            make(payer);
-          }}
-        />
-      )}
+      <div className="image-tool-outcome">
+        {making && <Making since={since} isImage={!isVideo} />}
+        {ended?.kind === 'made' && <MadeImage {...{ item, editable, change, close }} id={ended.asset} />}
+        {ended?.kind === 'video' && <VideoScript text={ended.text} close={close} />}
+        {ended && 'reason' in ended && (
+          <NotMadeNotice
+            ended={ended}
+            own={own}
+            editable={editable}
+            giveKey={giveKey}
+            repeat={(payer = ended.channel) => {
+              images.choose(item.id, ended.wish);
+              make(payer);
+            }}
+          />
+        )}
+      </div>
       <ImageChannelDialog
         open={inDialog}
         onClose={() => openDialog(false)}

@@ -11,11 +11,11 @@ export function VideoScript({ text: { title, script, note }, close }: { text: Vi
       showIcon
       title="短视频脚本"
       description={
-        <>
+        <div className="image-tool-script">
           <Part name="标题" text={title} />
           <Part name="镜头" text={script} />
           <p className="hint">{note}</p>
-        </>
+        </div>
       }
       closable={{ onClose: close }}
     />
@@ -29,13 +29,12 @@ function Part({ name, text }: { name: string; text: string }) {
       () => message.error('没有复制成功，请选中文字后复制'),
     );
   return (
-    <div className="image-tool-script">
-      <p>
-        {name}：{text}
-      </p>
+    <>
+      <span>{name}</span>
+      <p>{text}</p>
       <ActionButton size="small" icon={<CopyOutlined />} onClick={() => void copy()}>
         复制{name}
       </ActionButton>
-    </div>
+    </>
   );
 }

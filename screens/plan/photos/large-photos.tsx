@@ -21,6 +21,7 @@ export function LargePhotos({ photos, shown, show }: Props) {
         onOpenChange: open => open || show(null),
         // The photo can't be changed here.
         actionsRender: () => null,
+        countRender: (number, total) => total > 1 && `${number} / ${total}`,
       }}
     />
   );
