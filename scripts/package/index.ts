@@ -29,8 +29,7 @@ const CODE = [
 ];
 const TESTS = ['**/*.test.ts', '**/test-*.ts'];
 const RESOURCES = {
-  'resources/config': 'config',
-  'resources/templates': 'templates',
+  resources: '',
   'catalog/categories.json': 'catalog/categories.json',
   'docs/飞书连接说明.pdf': 'help/飞书连接说明.pdf',
 };
