@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { ZipFile } from 'yazl';
 import { installWindowsPackages } from '../npm.ts';
 import { buildScreens } from '../screens.ts';
@@ -28,6 +28,8 @@ const CODE = [
   'package-lock.json',
 ];
 const TESTS = ['**/*.test.ts', '**/test-*.ts'];
+/** All other modules are loaded with one of these. */
+const PARTS = ['host/start.ts', 'host/background.ts', 'host/commands.ts', 'sidecar/commands.ts'];
 const RESOURCES = {
   resources: '',
   'catalog/categories.json': 'catalog/categories.json',
@@ -41,6 +43,8 @@ for (const [from, to] of Object.entries(RESOURCES)) {
   cpSync(join(root, from), join(folder, 'resources', to), { recursive: true });
 }
 installWindowsPackages(app, '--omit=dev --no-bin-links');
+// Fails when the program needs a module that was left out.
+for (const part of PARTS) await import(pathToFileURL(join(app, part)).href);
 // Unlike the others, Node's package for Windows comes without its licence.
 for (const licence of globSync('node_modules/node/node_modules/node-*/LICENSE', { cwd: root })) {
   cpSync(join(root, licence), join(folder, 'resources', 'licenses', 'node.txt'));

@@ -6,10 +6,10 @@ import type { ImageCodec } from '../../../platform/images.ts';
 import { logWriter } from '../../../platform/log-file.ts';
 import { capability } from '../sop-seedream-flash.ts';
 import type { ImageTransport } from '../transport.ts';
-import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './test-mode.ts';
+import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './simulation.ts';
 
 export { createOneclick, oneclickFixtureFile } from './oneclick.ts';
-export { markerFile, SIMULATION_FOLDER } from './test-mode.ts';
+export { markerFile, SIMULATION_FOLDER } from './simulation.ts';
 
 export const endpoint = `${capability.base_url}${capability.endpoint_path}`;
 

@@ -9,7 +9,7 @@ import { readIfPresent, readJson, replaceFile } from '../../../platform/files.ts
 import { logWriter } from '../../../platform/log-file.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageTransport } from '../transport.ts';
-import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './test-mode.ts';
+import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './simulation.ts';
 
 /** Answers the requests for one-click main images with files, so that a person or a test can write the answers. */
 export interface FileExchange {
