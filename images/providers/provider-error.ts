@@ -21,7 +21,6 @@ export type ProviderCode =
   | 'BUILTIN_QUOTA_EXCEEDED'
   | 'BUILTIN_QUOTA_REQUIRED'
   | 'BUILTIN_QUOTA_REFUSED'
-  | 'BUILTIN_BOUND_PROFILE_MISSING'
   | 'BUILTIN_ERROR';
 
 interface Details {

@@ -42,7 +42,7 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
     http_status: response.status,
     provider_request_id: response.headers.get('x-request-id') ?? '',
   };
-  if (!response.ok) return { ...answer, refusal: await refusalOf(response) };
+  if (!response.ok) return { ...answer, refusal: await refusalOf(response, key) };
   const received = parse(await readBody(response, LARGEST_ANSWER));
   if (!received) throw refuse('图片服务返回的内容无法读取');
   return { ...answer, response: received };
@@ -64,10 +64,12 @@ export function reasonOf(error: unknown): string {
   return String(Object(cause).code ?? code ?? '连接中断');
 }
 
-async function refusalOf(response: Response): Promise<string> {
+/** Some services repeat the key that they refuse. */
+async function refusalOf(response: Response, key: string): Promise<string> {
   const body = await readBody(response, LARGEST_REFUSAL).then(parse, () => undefined);
   const { code } = isRecord(body?.error) ? body.error : {};
   const shown = String(code ?? '')
+    .replaceAll(key, '')
     .replaceAll(/[^\w.-]/g, '')
     .slice(0, 100);
   return `Seedream HTTP ${response.status} ${shown}`.trim();

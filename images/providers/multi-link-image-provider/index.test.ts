@@ -98,6 +98,7 @@ test('each answer has one meaning: charged or not, and whether the request can b
   const cases: [Answer, { code: string; state: string; again: number }, RegExp][] = [
     [refused(400), rejected, /^Seedream HTTP 400 Reason：/],
     [refused(401), rejected, /^Seedream HTTP 401 Reason：密钥被拒绝/],
+    [refused(401, 'Wrong: own-key'), rejected, /^Seedream HTTP 401 Wrong：/],
     [refused(403), rejected, /密钥被拒绝，请核对模型访问权限/],
     [refused(403, 'AccountOverdueError'), rejected, /密钥被拒绝.*充值/],
     [refused(404), rejected, /HTTP 404/],
