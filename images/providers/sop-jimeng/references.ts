@@ -18,7 +18,7 @@ import {
 
 /** A photo that an image is made from. */
 export interface JimengReference {
-  name?: string;
+  name: string;
   /** An absolute path. */
   path: string;
   /** Of the photo that was confirmed. */
