@@ -33,7 +33,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
     builtinText: '软件自带的密钥被拒绝，请联系提供软件的人。',
     button: '更换密钥',
   },
-  quota: { title: NOTHING_CHARGED },
+  quota: { title: NOTHING_CHARGED, text: '软件自带的密钥今天的额度已用完，请明天再试。' },
   busy: { title: NOTHING_CHARGED, builtinText: '软件自带的图片服务太忙，请稍后再试。' },
   doubt: {
     title: '没有收到图片，可能已经扣费',

@@ -14,8 +14,7 @@ interface Props {
 export function Payer({ needsKey, channel, openChannels }: Props) {
   const app = useAnswer('app.info', () => invokeInBackground('app.info'));
   if (app.content?.image_simulation) return <span className="hint">模拟图片，不会真的生成，也不收费</span>;
-  if (needsKey)
-    return <span className="hint image-tool-missing">生成图片要用图片服务的密钥，现在还没有</span>;
+  if (needsKey) return <span className="hint image-tool-missing">请先填写图片服务的密钥</span>;
   if (!channel) return <span className="hint appears-late">正在读取图片渠道…</span>;
   const payer = payerOf(channel);
   return (

@@ -38,6 +38,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   const channels = usePolled(CHANNELS_MS, () => invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
   const [inDialog, openDialog] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
+  const tool = useRef<HTMLElement>(null);
 
   // The stored listing has the new image, and the page doesn't show it yet.
   const isBehind = item.revision < (ended?.revision ?? 0);
@@ -56,11 +57,11 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   const { content: known = [] } = channels;
   const channel = known.find(({ id }) => id === paying) ?? singleImageChannel(known);
   const own = singleImageChannel(known.filter(({ id }) => id !== BUILTIN_IMAGE_PROFILE));
-  const needsKey = !isVideo && channels.content !== undefined && !channel;
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
+  const needsKey = hasPhoto && !isVideo && channels.content !== undefined && !channel;
   const making = since !== undefined;
   /** Why the channels could not be read. What was read before stays. */
-  const unread = !channels.content && channels.failure;
+  const unread = !isVideo && !channels.content && channels.failure;
 
   const make = (payer = channel?.id) => void images.make(item.id, act, payer);
   const giveKey = () => {
@@ -68,10 +69,13 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
     button.current?.focus();
     openDialog(true);
   };
-  const close = () => images.dismiss(item.id);
+  const close = () => {
+    images.dismiss(item.id);
+    button.current?.focus();
+  };
 
   return (
-    <section className="image-tool" aria-label="AI图片">
+    <section ref={tool} tabIndex={-1} className="image-tool" aria-label="AI图片">
       <p className="hint">
         {isVideo ? 'AI写短视频的标题和镜头，不生成图片。' : 'AI照着首图制作一张新图片，做好后自动放进商品。'}
       </p>
@@ -81,7 +85,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
           uiRole="functional"
           icon={needsKey ? <KeyOutlined /> : isVideo ? <FileTextOutlined /> : <PictureOutlined />}
           loading={making}
-          disabled={!editable || !(needsKey || (hasPhoto && (isVideo || channel)))}
+          disabled={!editable || !hasPhoto || !(needsKey || isVideo || channel)}
           disabledReason={hasPhoto ? undefined : NO_MAIN_IMAGE}
           onClick={needsKey ? giveKey : () => make()}
         >
@@ -105,6 +109,8 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
             editable={editable}
             giveKey={giveKey}
             repeat={(payer = ended.channel) => {
+              // The pressed button goes away, and the others are disabled for a moment.
+              tool.current?.focus();
               images.choose(item.id, ended.wish);
               make(payer);
             }}
