@@ -43,9 +43,10 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
   },
   paid: { title: '图片还没有放进商品', button: '取回图片' },
   late: { title: '图片还没有送到', button: '继续等待' },
+  // The seller may have waited for an image that has come meanwhile.
   outdated: {
-    title: NOTHING_CHARGED,
-    text: '商品刚刚在别处有改动，已读取最新内容。请看过图片再生成。',
+    title: '这次没有生成图片，也没有扣费',
+    text: '商品刚刚有改动，新图片可能已经在里面。请看过图片再生成。',
   },
   failed: { title: '这次没有新图片' },
 };
