@@ -36,14 +36,16 @@ process.exit();
 /** Does a part of the work, and tells how long it took. When it fails, the rest isn't tried. */
 async function step(name: string, part: () => Promise<unknown>): Promise<void> {
   const began = performance.now();
-  const failure = await part().then(
-    () => undefined,
-    error => messageOf(error),
+  const passed = await part().then(
+    () => true,
+    error => {
+      console.log(messageOf(error));
+      return false;
+    },
   );
-  if (failure) console.log(failure);
   const seconds = ((performance.now() - began) / 1000).toFixed(1);
-  console.log(`${failure ? 'FAILED' : 'ok    '} ${name} (${seconds} s)`);
-  if (failure) process.exit(1);
+  console.log(`${passed ? 'ok    ' : 'FAILED'} ${name} (${seconds} s)`);
+  if (!passed) process.exit(1);
 }
 
 async function runTests(): Promise<void> {
