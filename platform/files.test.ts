@@ -65,7 +65,7 @@ test('a rename that is refused for moments is repeated, any other refusal is fin
   const place = emptyFolder('busy');
   const path = join(place, 'store.json');
   const rename = fs.rename;
-  const refusals = ['EPERM', 'EBUSY', 'EACCES'];
+  const refusals = ['EPERM', 'EBUSY', 'EACCES', 'EROFS'];
   t.mock.method(fs, 'rename', async (from: string, to: string) => {
     const code = refusals.shift();
     if (code) throw Object.assign(new Error(code), { code });

@@ -34,7 +34,7 @@ export class BlockedFileError extends Refusal {
 }
 
 /** Virus scanners and other programs block a file only for moments. So the work is tried again. */
-const BLOCKED = new Set(['EPERM', 'EACCES', 'EBUSY']);
+const BLOCKED = new Set(['EPERM', 'EACCES', 'EBUSY', 'EROFS']);
 const BLOCKED_PAUSES_MS = [20, 50, 100, 200, 400, 800];
 
 /**

@@ -104,7 +104,7 @@ test('a listing whose new image is still to come is created only when the seller
   await open('editing');
   const image = Promise.withResolvers<Draft>();
   answers['builder.ai_image'] = () => image.promise;
-  await listingImages.make('a', editor.runBuilderAction);
+  await listingImages.make(draft, editor.runBuilderAction);
   agreed = false;
   await listing.createAndStart();
   assert.equal(steps(), 'ai_image check get');

@@ -116,6 +116,7 @@ test('an image reaches its listing once, whatever the sidecar does', async t => 
     ['the listing changes', { type: ADD, do: 'error', message: REVISION_CONFLICT, times: 2 }],
     ['the answer is lost', { type: ADD, do: 'lose' }],
     ['the answer comes late', { type: ADD, do: 'late', delay_ms: 1000 }],
+    ['it ends before the order', { type: 'builder.get', do: 'exit' }],
     ['it ends before', { type: ADD, do: 'exit' }],
     ['it ends after', { type: ADD, do: 'exit_after' }],
     ['it hangs twice', { type: ADD, do: 'lose' }, { type: 'builder.get', nth: 3, do: 'hang' }],

@@ -24,9 +24,18 @@ class Unanswered extends Refusal {
 const ANSWER_LIMIT_MS = 20_000;
 const LIMIT_MS = 60_000;
 const PAUSE_MS = 200;
+const MOST_READS = 3;
 
 export async function readListing(invoke: Invoke, id: string): Promise<Draft> {
-  return answerOf(invoke('builder.get', { id }));
+  for (let tries = 1; ; tries += 1) {
+    try {
+      return await answerOf(invoke('builder.get', { id }));
+    } catch (error) {
+      if (!leavesDoubt(messageOf(error))) throw error;
+      // The sidecar has ended. The next request starts it again, and a read is never in doubt.
+      if (tries === MOST_READS) throw new Unanswered();
+    }
+  }
 }
 
 /**

@@ -7,6 +7,7 @@ import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
@@ -19,7 +20,7 @@ export function createReads({ facts, change }: FactStore) {
   async function readRecords(): Promise<void> {
     const isNewest = listReads.begin();
     try {
-      const records = await invokeInBackground('builder.list');
+      const records = await invokeInBackground('builder.list', {}, READ_LIMIT);
       if (!isNewest()) return;
       change({ records, recordsFailure: '' });
       const { draft } = facts();
@@ -76,7 +77,7 @@ export function createReads({ facts, change }: FactStore) {
 
   async function get(id: string): Promise<Draft> {
     try {
-      return await invokeInBackground('builder.get', { id });
+      return await invokeInBackground('builder.get', { id }, READ_LIMIT);
     } catch (failure) {
       // Don't open it next time.
       if (isGone(failure) && readStored(SELECTED_DRAFT) === id) writeStored(SELECTED_DRAFT, null);

@@ -25,11 +25,13 @@ const images = createListingImages(async () => {
   return agreed;
 });
 
-/** The page of a listing. Its edits have just been saved. */
-const page =
-  (id: string, revision = 7): RunAction =>
-  async <R>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
-    await task(testDraft({ id, revision }));
+/** The seller orders an image for a listing. First, its page saves what they have typed. */
+function make(id: string, saved: Partial<Draft> = {}): Promise<void> {
+  const shown = testDraft({ id, revision: 7 });
+  const act: RunAction = async <R>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
+    await task({ ...shown, ...saved });
+  return images.make(shown, act, 'own');
+}
 const order = { revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'own' };
 const settled = () => new Promise(resolve => setImmediate(resolve));
 
@@ -38,11 +40,11 @@ test('images for several listings are made side by side, and each listing gets i
   const openOrders = ['one', 'other'];
   answer = () => new Promise(resolve => made.set(openOrders.shift() ?? 'more', resolve));
 
-  await images.make('one', page('one'), 'own');
+  await make('one');
   // A second click, and another choice, can't change what is being made.
-  await images.make('one', page('one'), 'own');
+  await make('one');
   images.choose('other', { scene: 'sku_pattern', option: 'logo' });
-  await images.make('other', page('other'), 'own');
+  await make('other');
   const pattern = { ...order, id: 'other', scene: 'sku_pattern', category: 'detail', option: 'logo' };
   assert.deepEqual(sent, [{ ...order, id: 'one' }, pattern]);
 
@@ -69,20 +71,20 @@ test('an image that may have been charged is made again only when the seller agr
   for (const [message, kind, asks] of FAILURES) {
     [sent, asked, agreed] = [[], 0, false];
     answer = () => Promise.reject(new Error(message));
-    await images.make(kind, page(kind), 'own');
+    await make(kind);
     await settled();
     assert.equal(images.state()[kind]?.ended?.kind, kind, message);
 
-    await images.make(kind, page(kind), 'own');
+    await make(kind);
     assert.deepEqual([asked, sent.length], asks ? [1, 1] : [0, 2], message);
     if (!asks) continue;
     agreed = true;
-    await images.make(kind, page(kind), 'own');
+    await make(kind);
     assert.deepEqual(sent[1], { ...order, id: kind, again: true });
     // Something else is no repetition.
     await settled();
     images.choose(kind, { category: 'detail' });
-    await images.make(kind, page(kind), 'own');
+    await make(kind);
     assert.deepEqual([asked, sent[2]], [2, { ...order, id: kind, category: 'detail' }]);
   }
 });
@@ -91,14 +93,21 @@ test('who waits for an image or fetches a paid one never orders a second one', a
   for (const message of ['图片可能还在制作。继续等待不会重复扣费。', ALREADY_PAID]) {
     sent = [];
     answer = () => Promise.reject(new Error(message));
-    await images.make(message, page(message), 'own');
+    await make(message);
     await settled();
     // The image has come meanwhile, or the seller has changed the listing.
-    await images.make(message, page(message, 9), 'own');
+    await make(message, { revision: 9 });
     assert.deepEqual(sent[1], sent[0]);
     await settled();
     images.choose(message, { category: 'detail' });
-    await images.make(message, page(message, 9), 'own');
+    await make(message, { revision: 9 });
     assert.equal(sent[2]?.revision, 9);
   }
+});
+
+test('an image that has come unseen, while edits were saved, is never ordered a second time', async () => {
+  sent = [];
+  const come = { id: 'new', name: 'new.png', category: 'main', file: 'new.png', sha256: '' } as const;
+  await make('unseen', { revision: 9, assets: [come] });
+  assert.equal(sent[0]?.revision, 7);
 });

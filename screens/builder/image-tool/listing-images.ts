@@ -74,10 +74,10 @@ export interface NotMade {
 export interface ListingImages extends Followed<Readonly<Record<string, NewImage>>> {
   choose(draft: string, wish: Partial<ImageWish>): void;
   /**
-   * Saves the open listing and orders its image. Resolves as soon as the order is on its way. When the last one may have
-   * been charged, the seller is asked first.
+   * Saves the open listing, which the seller sees as `shown`, and orders its image. Resolves as soon as the order is on its
+   * way. When the last one may have been charged, the seller is asked first.
    */
-  make(draft: string, act: RunAction, channel?: string): Promise<void>;
+  make(shown: Draft, act: RunAction, channel?: string): Promise<void>;
   /** Shows no longer how the last order has ended. */
   dismiss(draft: string): void;
   /** Whether an image for the listing is being made, or is paid and not there yet. */
@@ -145,16 +145,19 @@ export function createListingImages(ask: Ask): ListingImages {
       const category = chosen.scene && usualCategory(chosen.scene);
       change({ [draft]: { ...image, wish: { ...image.wish, ...(category && { category }), ...chosen } } });
     },
-    async make(draft, act, channel) {
+    async make(shown, act, channel) {
+      const draft = shown.id;
       const { wish, ended } = imageOf(draft);
       const last = ended && same(ended.wish, wish) ? ended : undefined;
       const again = last?.kind === 'doubt' || undefined;
       if (again && !(await ask(PAY_AGAIN))) return;
-      // The image may be in the listing by now. With the earlier revision, the host refuses to make a second one.
       const ordered = last?.kind === 'late' || last?.kind === 'paid' ? last.revision : undefined;
-      await act(({ id, revision }) => {
-        if (id === draft && !imageOf(draft).since)
-          void order({ id, revision: ordered ?? revision }, channel, again);
+      await act(({ id, revision, assets }) => {
+        if (id !== draft || imageOf(draft).since) return;
+        // The image may have come by now, also while the seller's edits were saved. With the earlier revision, the host refuses
+        // to make a second one.
+        const seen = ordered ?? (same(assets, shown.assets) ? revision : shown.revision);
+        void order({ id, revision: seen }, channel, again);
       });
     },
     dismiss(draft) {

@@ -59,11 +59,13 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   const own = singleImageChannel(known.filter(({ id }) => id !== BUILTIN_IMAGE_PROFILE));
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
   const needsKey = hasPhoto && !isVideo && channels.content !== undefined && !channel;
-  const making = since !== undefined;
+  /** Until the page shows the new image, the seller would take the button for another try. */
+  const isArriving = isBehind && ended?.kind === 'made';
+  const making = since !== undefined || isArriving;
   /** Why the channels could not be read. What was read before stays. */
   const unread = !isVideo && !channels.content && channels.failure;
 
-  const make = (payer = channel?.id) => void images.make(item.id, act, payer);
+  const make = (payer = channel?.id) => void images.make(item, act, payer);
   const giveKey = () => {
     // The dialog gives the focus back to it.
     button.current?.focus();
