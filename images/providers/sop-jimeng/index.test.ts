@@ -43,7 +43,7 @@ before(async () => {
 });
 after(async () => {
   await service.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('requests have the signatures that the services expect', async t => {
