@@ -23,12 +23,6 @@ const keys = mkdtempSync(join(tmpdir(), 'single-image-'));
 process.env.XDG_CONFIG_HOME = keys;
 after(() => rmSync(keys, { recursive: true }));
 
-/** Wine has no PowerShell, with which Windows encrypts. */
-const credential = {
-  encrypt: async (text: string) => Buffer.from(text),
-  decrypt: async (bytes: Uint8Array) => String(bytes),
-};
-
 /** What the image service does with one request. */
 type Deed = () => Response | Promise<Response>;
 
@@ -94,7 +88,7 @@ async function shop(t: TestContext) {
       channels,
       invoke: own,
       builtin: { ensure: async () => ({ profile: channel, created: false }) },
-      provider: createProduction({ ...place, channels, imageDecoder: nativeImage, request, credential }),
+      provider: createProduction({ ...place, channels, imageDecoder: nativeImage, request }),
       templates: () => readTemplates(RESOURCES),
     });
   return {

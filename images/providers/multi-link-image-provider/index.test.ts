@@ -12,7 +12,7 @@ import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/imag
 import { ARK } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
-import { encryptWithoutPowerShell, noLinks } from '../../../platform/test-system.ts';
+import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
 import { ProviderError } from '../provider-error.ts';
@@ -218,7 +218,11 @@ test('a paid answer that can not be recorded still becomes the picture, and is r
 test('what is wrong before anything is sent costs nothing, and is told', async () => {
   const { root, saved, channels, photo, order, open } = await setup();
   const outside = join(folder, 'outside.png');
+  const link = join(root, 'link.png');
+  const folderLink = join(root, 'folder');
   writeFileSync(outside, picture);
+  symlinkSync(outside, link);
+  symlinkSync(folder, folderLink, 'junction');
   const text = join(root, 'text.png');
   writeFileSync(text, 'text');
   const [reference] = order.references as [Reference];
@@ -242,6 +246,8 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   const cases: [Partial<ImageRequest>, code: string, RegExp][] = [
     [from(outside), not, /^参考图路径不在受管目录$/],
     [from('photo.png'), not, /^参考图必须使用绝对受管路径$/],
+    [from(link), not, /^拒绝读取符号链接参考图$/],
+    [from(join(folderLink, 'outside.png')), not, /^拒绝读取符号链接参考图$/],
     [from(photo, '0'.repeat(64)), not, /参考图已改变/],
     [from(text, bytesDigest(readFileSync(text))), not, /损坏/],
     [{ references: [] }, not, /没有参考图/],
@@ -267,19 +273,6 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   assert.deepEqual(requests, { images: 0, downloads: 0 });
   assert.deepEqual(await open().outcome('one'), { state: 'none' });
   await open().generate(order);
-});
-
-test('a photo in whose place there is a link is not sent', { skip: noLinks }, async () => {
-  const { root, order, engine } = await setup();
-  const outside = mkdtempSync(join(folder, 'outside-'));
-  writeFileSync(join(outside, 'photo.png'), picture);
-  symlinkSync(join(outside, 'photo.png'), join(root, 'link.png'));
-  symlinkSync(outside, join(root, 'folder'), 'junction');
-  for (const name of ['link.png', 'folder/photo.png']) {
-    const reference_paths = { photo: join(root, name) };
-    const refused = { code: 'PROVIDER_NOT_SUBMITTED', message: '拒绝读取符号链接参考图' };
-    await assert.rejects(engine.generate({ ...order, reference_paths }), refused);
-  }
 });
 
 test('the built-in channel has its own key and a quota, a channel of the seller its key alone', async () => {

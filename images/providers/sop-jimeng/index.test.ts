@@ -43,7 +43,7 @@ before(async () => {
 });
 after(async () => {
   await service.close();
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  rmSync(folder, { recursive: true, force: true });
 });
 
 test('requests have the signatures that the services expect', async t => {
