@@ -8,7 +8,6 @@ export interface ImageProfile {
   base_url: string;
   model: string;
   model_version?: string;
-  connector_version?: string;
   capability_version?: string;
   price_note?: string;
   /** Further hosts from which its images may be fetched. */

@@ -42,8 +42,6 @@ export interface ProviderFailure {
   result_state?: string;
 }
 
-export type ProviderDiagnostic = ReturnType<typeof recordProviderDiagnostic>;
-
 const CHECK_RECORD = '到服务商控制台核对这次请求的结果和费用，不自动重发';
 
 /** What the seller can do, by category. */
