@@ -29,8 +29,10 @@ process.stdin.pipe(process.stdout, { end: false });`;
 export function encryptWithoutPowerShell(): void {
   if (process.platform !== 'win32') return;
   const { spawn } = childProcess;
-  mock.method(childProcess, 'spawn', (_program: string, _parameters: string[], options: object) =>
-    spawn(process.execPath, ['-e', ECHO], options),
+  mock.method(childProcess, 'spawn', (program: string, parameters: string[], options: object) =>
+    program.endsWith('powershell.exe')
+      ? spawn(process.execPath, ['-e', ECHO], options)
+      : spawn(program, parameters, options),
   );
   syncBuiltinESMExports();
 }

@@ -10,7 +10,7 @@ import { tlsProbe } from './tls-probe.ts';
 
 async function listen(server: Server): Promise<string> {
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  return `https://localhost:${(server.address() as AddressInfo).port}/api/v3`;
+  return `https://127.0.0.1:${(server.address() as AddressInfo).port}/api/v3`;
 }
 
 test('a service is reachable only with a certificate that is trusted', async t => {

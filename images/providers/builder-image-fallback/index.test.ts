@@ -8,6 +8,7 @@ import type { CommandType, Invoke } from '../../../contract/commands/index.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { MadeImage, SingleImageOrder } from '../../../contract/single-image.ts';
 import { nativeImage } from '../../../platform/images.ts';
+import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { FORM, png, withDraft } from '../../../sidecar/drafts/test-draft.ts';
 import type { Rule } from '../../../sidecar/protocol/script.ts';
 import { startSidecar, writeIn, writeScript } from '../../../sidecar/test-process.ts';
@@ -19,6 +20,7 @@ import { readTemplates } from './prompt.ts';
 
 const RESOURCES = fileURLToPath(new URL('../../../resources', import.meta.url));
 
+encryptWithoutPowerShell();
 const keys = mkdtempSync(join(tmpdir(), 'single-image-'));
 process.env.XDG_CONFIG_HOME = keys;
 after(() => rmSync(keys, { recursive: true }));
@@ -125,9 +127,9 @@ test('an image reaches its listing once, whatever the sidecar does', async t => 
     await t.test(name, async t => {
       const { root, order, start, invoke, count } = await shop(t);
       writeScript(root, { rules });
-      // Twenty seconds pass in half a second.
+      // Twenty seconds pass in little more than one, but a sidecar that starts slowly still answers in time.
       t.mock.timers.enable({ apis: ['setTimeout'] });
-      const clock = setInterval(() => t.mock.timers.tick(1000), 25);
+      const clock = setInterval(() => t.mock.timers.tick(1000), 60);
       t.after(() => clearInterval(clock));
       const made = (await start().generate(order)) as MadeImage;
       assert.deepEqual(await count(), DONE);

@@ -12,7 +12,7 @@ import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/imag
 import { ARK } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
-import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
+import { encryptWithoutPowerShell, noLinks } from '../../../platform/test-system.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
 import { ProviderError } from '../provider-error.ts';
@@ -218,11 +218,7 @@ test('a paid answer that can not be recorded still becomes the picture, and is r
 test('what is wrong before anything is sent costs nothing, and is told', async () => {
   const { root, saved, channels, photo, order, open } = await setup();
   const outside = join(folder, 'outside.png');
-  const link = join(root, 'link.png');
-  const folderLink = join(root, 'folder');
   writeFileSync(outside, picture);
-  symlinkSync(outside, link);
-  symlinkSync(folder, folderLink, 'junction');
   const text = join(root, 'text.png');
   writeFileSync(text, 'text');
   const [reference] = order.references as [Reference];
@@ -246,8 +242,6 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   const cases: [Partial<ImageRequest>, code: string, RegExp][] = [
     [from(outside), not, /^参考图路径不在受管目录$/],
     [from('photo.png'), not, /^参考图必须使用绝对受管路径$/],
-    [from(link), not, /^拒绝读取符号链接参考图$/],
-    [from(join(folderLink, 'outside.png')), not, /^拒绝读取符号链接参考图$/],
     [from(photo, '0'.repeat(64)), not, /参考图已改变/],
     [from(text, bytesDigest(readFileSync(text))), not, /损坏/],
     [{ references: [] }, not, /没有参考图/],
@@ -273,6 +267,21 @@ test('what is wrong before anything is sent costs nothing, and is told', async (
   assert.deepEqual(requests, { images: 0, downloads: 0 });
   assert.deepEqual(await open().outcome('one'), { state: 'none' });
   await open().generate(order);
+});
+
+test('a photo behind a link is never sent', { skip: noLinks }, async () => {
+  const { root, order, open } = await setup();
+  const outside = join(folder, 'linked.png');
+  writeFileSync(outside, picture);
+  symlinkSync(outside, join(root, 'link.png'));
+  symlinkSync(folder, join(root, 'folder'), 'junction');
+  const requests = await counted(async () => {
+    for (const path of ['link.png', 'folder/linked.png']) {
+      const references = [{ ...(order.references as [Reference])[0], path: join(root, path) }];
+      await assert.rejects(open().generate({ ...order, references }), /拒绝读取符号链接参考图/);
+    }
+  });
+  assert.deepEqual(requests, { images: 0, downloads: 0 });
 });
 
 test('the built-in channel has its own key and a quota, a channel of the seller its key alone', async () => {

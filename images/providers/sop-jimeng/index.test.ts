@@ -43,7 +43,7 @@ before(async () => {
 });
 after(async () => {
   await service.close();
-  rmSync(folder, { recursive: true, force: true });
+  rmSync(folder, { recursive: true });
 });
 
 test('requests have the signatures that the services expect', async t => {
@@ -155,9 +155,12 @@ test('only a reply that tells everything is a task or a picture', () => {
 
 test('photos that the service would refuse are refused before they are stored', async () => {
   const good = await photo('good.png', 4096, 1);
-  const large = Buffer.concat([await sharp(good.path).jpeg().toBuffer(), Buffer.alloc(15 * 1024 * 1024)]);
+  const large = Buffer.concat([
+    await sharp(readFileSync(good.path)).jpeg().toBuffer(),
+    Buffer.alloc(15 * 1024 * 1024),
+  ]);
   const [whole, wide] = [await photo('whole.jpg', 300, 300), await photo('wide.png', 4097, 1)];
-  const half = (await sharp(whole.path).jpeg().toBuffer()).subarray(0, 600);
+  const half = (await sharp(readFileSync(whole.path)).jpeg().toBuffer()).subarray(0, 600);
   await validateReferences([good], nativeImage);
   const refused: [JimengReference[], RegExp][] = [
     [[], /需1至14张/],
