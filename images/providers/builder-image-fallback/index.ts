@@ -39,6 +39,9 @@ export interface SingleImages {
 /** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
 const KEPT_MS = 24 * 3_600_000;
 
+/** The seller can't read these. */
+const SYSTEM_ERROR = /^E[A-Z]+: /;
+
 export function create(options: SingleImageOptions): SingleImages {
   const { state, invoke, provider } = options;
   const orders = openOrders(state);
@@ -144,7 +147,7 @@ function inDoubt(cause?: unknown): Refusal {
 
 function notThereYet(cause: unknown): Refusal {
   const reason = messageOf(cause);
-  const shown = leavesDoubt(reason) ? '' : reason;
+  const shown = leavesDoubt(reason) || SYSTEM_ERROR.test(reason) ? '' : reason;
   return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费。${shown}`);
 }
 

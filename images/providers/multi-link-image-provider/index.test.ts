@@ -311,6 +311,10 @@ test('the built-in channel has its own key and a quota, a channel of the seller 
   const late = engine.generate({ ...order, request_id: 'late' });
   assert.equal((await counted(() => late.catch(() => {}))).images, 0);
   await assert.rejects(late, { code: 'BUILTIN_QUOTA_EXCEEDED', failed_before_submit: true });
+  // Nobody could allow this host.
+  service.next('images', { body: { data: [{ url: 'https://elsewhere.example/picture.png' }] } });
+  const lost = engine.generate({ ...order, request_id: 'lost' });
+  await assert.rejects(lost, { code: 'PROVIDER_OUTCOME_UNKNOWN' });
 
   // Only when no stored channel can be used.
   await saved();

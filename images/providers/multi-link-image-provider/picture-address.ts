@@ -1,3 +1,4 @@
+import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
 import { ARK } from '../../../contract/services.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
@@ -25,5 +26,7 @@ export async function pictureAddress(
   if (isOwn) return address;
   const channel = (await channels.list()).find(({ id }) => id === profile_id);
   if (channel?.download_hosts?.includes(host)) return address;
+  // The seller can't change this channel, only order another image.
+  if (profile_id === BUILTIN_IMAGE_PROFILE) throw unusable('provider图片URL域名未获准');
   throw refuse(`provider图片URL域名未获准。如果可以信任 ${host}，请把它加到图片渠道的下载域名里，再试一次`);
 }
