@@ -4,7 +4,8 @@ import { replaceFile } from '../../../platform/files.ts';
 import type { ImageChannels, ImagePlace } from '../../channels/index.ts';
 import { type KeyFile, keyFile } from '../../channels/key-file.ts';
 import { ProviderError } from '../provider-error.ts';
-import { IMAGE_CHANNEL, JIMENG_CHANNEL, keyIn, TEXT_CHANNEL } from './channels.ts';
+import { IMAGE_CHANNEL, JIMENG_CHANNEL, TEXT_CHANNEL } from './channels.ts';
+import { keyIn } from './keys.ts';
 import { type Provisioning, readProvisioning } from './provisioning.ts';
 import { type Reservation, reserveImages } from './quota.ts';
 
