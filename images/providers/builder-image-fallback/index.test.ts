@@ -127,10 +127,7 @@ test('an image reaches its listing once, whatever the sidecar does', async t => 
     await t.test(name, async t => {
       const { root, order, start, invoke, count } = await shop(t);
       writeScript(root, { rules });
-      // Twenty seconds pass in little more than one, but a sidecar that starts slowly still answers in time.
-      t.mock.timers.enable({ apis: ['setTimeout'] });
-      const clock = setInterval(() => t.mock.timers.tick(1000), 60);
-      t.after(() => clearInterval(clock));
+      if (rules.some(({ do: fault }) => fault === 'lose' || fault === 'hang')) quicken(t);
       const made = (await start().generate(order)) as MadeImage;
       assert.deepEqual(await count(), DONE);
       const { assets } = await invoke('builder.get', order);
@@ -138,6 +135,13 @@ test('an image reaches its listing once, whatever the sidecar does', async t => 
     });
   }
 });
+
+/** Waiting for an answer that never comes takes no twenty seconds. */
+function quicken(t: TestContext): void {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const clock = setInterval(() => t.mock.timers.tick(1000), 60);
+  t.after(() => clearInterval(clock));
+}
 
 test('a paid image reaches its changed listing after the program was killed', async t => {
   // Nothing can be killed here, so the first program waits for ever.
