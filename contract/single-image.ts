@@ -26,6 +26,8 @@ export interface SingleImageOrder {
    * it may be charged twice.
    */
   again?: boolean;
+  /** Only brings the image of an earlier order. Nothing new is made. */
+  query_only?: boolean;
 }
 
 /** The listing with its new image. */

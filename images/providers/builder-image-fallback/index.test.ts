@@ -128,7 +128,9 @@ test('an image reaches its listing once, whatever the sidecar does', async t => 
       const { root, order, start, invoke, count } = await shop(t);
       writeScript(root, { rules });
       if (rules.some(({ do: fault }) => fault === 'lose' || fault === 'hang')) quicken(t);
-      const made = (await start().generate(order)) as MadeImage;
+      const images = start();
+      const made = (await images.generate(order)) as MadeImage;
+      await assert.rejects(images.generate({ ...order, query_only: true }), /没有正在制作/);
       assert.deepEqual(await count(), DONE);
       const { assets } = await invoke('builder.get', order);
       assert.deepEqual([assets.at(-1)?.id, assets.at(-1)?.category], [made.ai_asset, 'main']);

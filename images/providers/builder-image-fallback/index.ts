@@ -68,6 +68,7 @@ export function create(options: SingleImageOptions): SingleImages {
     const earlier = await orders.find(wish);
     const paid = earlier && (await finish(earlier).catch(error => giveUp(earlier, error, order.again)));
     if (paid) return paid;
+    if (order.query_only) throw refuse('没有正在制作的图片');
     const request = await newRequest(order, wish, options);
     if (closing.signal.aborted) throw refuse('软件正在退出，没有生成图片');
     const open = { ...wish, ordered_at: Date.now(), request };

@@ -111,3 +111,33 @@ test('an image that has come unseen, while edits were saved, is never ordered a 
   await make('unseen', { revision: 9, assets: [come] });
   assert.equal(sent[0]?.revision, 7);
 });
+
+test('after the page was loaded again, an image that was under way is still shown, and never ordered anew', async () => {
+  const cases: [answer: () => Promise<unknown>, kind: string | undefined, read: number][] = [
+    [async () => ({ revision: 8, ai_asset: 'new' }), 'made', 0],
+    [() => Promise.reject(new Error(MAYBE_CHARGED)), 'doubt', 0],
+    // It has come while the page was loaded, and then nothing was under way.
+    [() => Promise.reject(new Error('没有正在制作的图片')), undefined, 1],
+  ];
+  for (const [index, [answered, kind, read]] of cases.entries()) {
+    const id = `reloaded-${index}`;
+    const late = Promise.withResolvers<unknown>();
+    answer = () => late.promise;
+    await make(id);
+    const since = images.state()[id]?.since;
+
+    const loadedAgain = createListingImages(async () => true);
+    [sent, answer] = [[], answered];
+    let reads = 0;
+    const resumed = loadedAgain.resume(id, async () => {
+      reads += 1;
+    });
+    assert.equal(loadedAgain.state()[id]?.since, since);
+    await resumed;
+    assert.deepEqual(sent, [{ ...order, id, query_only: true }]);
+    assert.deepEqual([loadedAgain.state()[id]?.ended?.kind, reads], [kind, read]);
+    await createListingImages(async () => true).resume(id, async () => {});
+    assert.equal(sent.length, 1);
+    late.resolve({ revision: 8, ai_asset: 'new' });
+  }
+});

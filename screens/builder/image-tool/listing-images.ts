@@ -10,6 +10,7 @@ import {
   SERVICE_BUSY,
   SINGLE_IMAGE_LIMIT_MS,
   type SingleImageCategory,
+  type SingleImageOrder,
   usualCategory,
   type VideoText,
 } from '../../../contract/single-image.ts';
@@ -18,6 +19,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { same } from '../../kit/record-parts.ts';
+import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { RunAction } from '../draft-editor/index.ts';
@@ -70,6 +72,13 @@ export interface NotMade {
   reason: string;
 }
 
+/** An order that the page has no image for yet. This computer keeps it, because the page may be loaded again meanwhile. */
+type SentOrder = Required<Pick<NewImage, 'wish' | 'since'>> &
+  Pick<NewImage, 'channel'> &
+  Pick<SingleImageOrder, 'revision'>;
+
+const UNANSWERED = 'builder.image:';
+
 /** The images that are made for listings. They go on when the seller looks at another page, and nothing here throws. */
 export interface ListingImages extends Followed<Readonly<Record<string, NewImage>>> {
   choose(draft: string, wish: Partial<ImageWish>): void;
@@ -78,6 +87,11 @@ export interface ListingImages extends Followed<Readonly<Record<string, NewImage
    * way. When the last one may have been charged, the seller is asked first.
    */
   make(shown: Draft, act: RunAction, channel?: string): Promise<void>;
+  /**
+   * Goes on with an image that was ordered before the page was loaded again. `follow` shows what has changed in the stored
+   * listing.
+   */
+  resume(draft: string, follow: () => Promise<void>): Promise<void>;
   /** Shows no longer how the last order has ended. */
   dismiss(draft: string): void;
   /** Whether an image for the listing is being made, or is paid and not there yet. */
@@ -113,19 +127,21 @@ export function createListingImages(ask: Ask): ListingImages {
   const imageOf = (draft: string) => state()[draft] ?? NOTHING_YET;
 
   async function order(
-    { id, revision }: Pick<Draft, 'id' | 'revision'>,
-    channel?: string,
-    again?: true,
+    id: string,
+    sent: SentOrder,
+    more: Pick<SingleImageOrder, 'again' | 'query_only'> = {},
   ): Promise<void> {
-    const { wish } = imageOf(id);
+    const { wish, since, channel, revision } = sent;
     const { scene, option, category } = wish;
-    const limit = scene === 'video_ad' ? SCRIPT_LIMIT : LIMIT;
-    change({ [id]: { wish, since: Date.now(), channel } });
+    const isVideo = scene === 'video_ad';
+    const limit = isVideo ? SCRIPT_LIMIT : LIMIT;
+    change({ [id]: { wish, since, channel } });
+    if (!isVideo) writeStored(UNANSWERED + id, JSON.stringify(sent));
     const request = {
       ...{ id, revision, scene, category },
       ...(scene === 'sku_pattern' && { option }),
-      ...(channel && scene !== 'video_ad' && { profile_id: channel }),
-      ...(again && { again }),
+      ...(channel && !isVideo && { profile_id: channel }),
+      ...more,
     };
     const ended = await invokeInBackground('builder.ai_image', request, limit).then(
       (answer): Outcome =>
@@ -135,6 +151,13 @@ export function createListingImages(ask: Ask): ListingImages {
       failure => notMade(failure, revision),
     );
     change({ [id]: { wish, ended: { ...ended, wish, channel } } });
+    if (!isAwaited(id)) writeStored(UNANSWERED + id, null);
+  }
+
+  function isAwaited(draft: string): boolean {
+    const { wish, since, ended } = imageOf(draft);
+    const isImage = (ended?.wish ?? wish).scene !== 'video_ad';
+    return isImage && (since !== undefined || ended?.kind === 'paid' || ended?.kind === 'late');
   }
 
   return {
@@ -149,7 +172,7 @@ export function createListingImages(ask: Ask): ListingImages {
       const draft = shown.id;
       const { wish, ended } = imageOf(draft);
       const last = ended && same(ended.wish, wish) ? ended : undefined;
-      const again = last?.kind === 'doubt' || undefined;
+      const again = last?.kind === 'doubt';
       if (again && !(await ask(PAY_AGAIN))) return;
       const ordered = last?.kind === 'late' || last?.kind === 'paid' ? last.revision : undefined;
       await act(({ id, revision, assets }) => {
@@ -157,17 +180,23 @@ export function createListingImages(ask: Ask): ListingImages {
         // The image may have come by now, also while the seller's edits were saved. With the earlier revision, the host refuses
         // to make a second one.
         const seen = ordered ?? (same(assets, shown.assets) ? revision : shown.revision);
-        void order({ id, revision: seen }, channel, again);
+        void order(draft, { wish, since: Date.now(), channel, revision: seen }, again ? { again } : {});
       });
+    },
+    async resume(draft, follow) {
+      if (state()[draft]) return;
+      const sent = parseStored(readStored(UNANSWERED + draft)) as SentOrder | null;
+      if (!sent) return;
+      await order(draft, sent, { query_only: true });
+      if (imageOf(draft).ended?.kind !== 'failed') return;
+      // Nothing is under way any more. The listing may have got the image just now.
+      await follow();
+      change({ [draft]: { wish: sent.wish } });
     },
     dismiss(draft) {
       change({ [draft]: { wish: imageOf(draft).wish } });
     },
-    isAwaited(draft) {
-      const { wish, since, ended } = imageOf(draft);
-      const isImage = (ended?.wish ?? wish).scene !== 'video_ad';
-      return isImage && (since !== undefined || ended?.kind === 'paid' || ended?.kind === 'late');
-    },
+    isAwaited,
   };
 }
 

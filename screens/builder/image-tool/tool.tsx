@@ -46,6 +46,8 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
     if (isBehind && editable) return startPolling({ everyMs: () => FOLLOW_MS, read: follow });
   }, [isBehind, editable, follow]);
 
+  useEffect(() => void images.resume(item.id, follow), [images, item.id, follow]);
+
   // An order is refused when another channel would pay than the one on screen.
   const isRefused = ended?.kind === 'failed';
   const readChannels = useEffectEvent(channels.read);
