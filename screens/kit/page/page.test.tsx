@@ -4,7 +4,7 @@ import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { ActionButton } from '../actions/index.ts';
 import { usePolled } from '../polling.ts';
-import { Card, EmptyState, NoMatchState, ReadContent } from './index.ts';
+import { Card, EmptyState, FailedNotice, FailedState, NoMatchState, ReadContent } from './index.ts';
 
 let answer: () => Promise<string[]>;
 
@@ -75,4 +75,22 @@ test('a page never takes a read that failed, or is under way, for an empty list'
   shows('蓝箱');
   await act(async () => root.unmount());
   mock.timers.reset();
+});
+
+test('what reads again can have parameters of its own, and never gets the click', async () => {
+  const given: unknown[] = [];
+  const retry = (...parameters: unknown[]) => given.push(parameters);
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  await act(async () =>
+    root.render(
+      <>
+        <FailedState title="货架没有读取成功" reason="" retry={retry} />
+        <FailedNotice title="货架没有更新" reason="" retry={retry} />
+      </>,
+    ),
+  );
+  for (const button of place.querySelectorAll('button')) await act(async () => button.click());
+  assert.deepEqual(given, [[], []]);
+  await act(async () => root.unmount());
 });

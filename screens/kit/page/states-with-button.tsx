@@ -24,7 +24,7 @@ export function FailedState({ title, reason, retry }: FailedProps) {
       title={title}
       text={readErrorText(reason)}
       actions={
-        <ActionButton icon={<ReloadOutlined />} onClick={retry}>
+        <ActionButton icon={<ReloadOutlined />} onClick={() => retry()}>
           重新读取
         </ActionButton>
       }
@@ -59,7 +59,7 @@ export function FailedNotice({
       title={title}
       description={reason && readErrorText(reason, retryText)}
       action={
-        <ActionButton size="small" icon={<ReloadOutlined />} loading={reading} onClick={retry}>
+        <ActionButton size="small" icon={<ReloadOutlined />} loading={reading} onClick={() => retry()}>
           {retryText}
         </ActionButton>
       }
