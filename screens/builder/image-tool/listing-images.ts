@@ -126,32 +126,14 @@ export function createListingImages(ask: Ask): ListingImages {
   const { state, subscribe, change } = followedState<Readonly<Record<string, NewImage>>>({});
   const imageOf = (draft: string) => state()[draft] ?? NOTHING_YET;
 
-  async function order(
-    id: string,
-    sent: SentOrder,
-    more: Pick<SingleImageOrder, 'again' | 'query_only'> = {},
-  ): Promise<void> {
-    const { wish, since, channel, revision } = sent;
-    const { scene, option, category } = wish;
-    const isVideo = scene === 'video_ad';
-    const limit = isVideo ? SCRIPT_LIMIT : LIMIT;
-    change({ [id]: { wish, since, channel } });
-    if (!isVideo) writeStored(UNANSWERED + id, JSON.stringify(sent));
-    const request = {
-      ...{ id, revision, scene, category },
-      ...(scene === 'sku_pattern' && { option }),
-      ...(channel && !isVideo && { profile_id: channel }),
-      ...more,
-    };
-    const ended = await invokeInBackground('builder.ai_image', request, limit).then(
-      (answer): Outcome =>
-        'script' in answer
-          ? { kind: 'video', text: answer }
-          : { kind: 'made', asset: answer.ai_asset, revision: answer.revision },
-      failure => notMade(failure, revision),
-    );
-    change({ [id]: { wish, ended: { ...ended, wish, channel } } });
-    if (!isAwaited(id)) writeStored(UNANSWERED + id, null);
+  /** Shows what becomes of an order. An answer without an outcome means that nothing was made. */
+  async function show(draft: string, sent: SentOrder, answer: Promise<Outcome | undefined>): Promise<void> {
+    const { wish, since, channel } = sent;
+    change({ [draft]: { wish, since, channel } });
+    if (wish.scene !== 'video_ad') writeStored(UNANSWERED + draft, JSON.stringify(sent));
+    const ended = await answer;
+    change({ [draft]: { wish, ended: ended && { ...ended, wish, channel } } });
+    if (!isAwaited(draft)) writeStored(UNANSWERED + draft, null);
   }
 
   function isAwaited(draft: string): boolean {
@@ -180,24 +162,47 @@ export function createListingImages(ask: Ask): ListingImages {
         // The image may have come by now, also while the seller's edits were saved. With the earlier revision, the host refuses
         // to make a second one.
         const seen = ordered ?? (same(assets, shown.assets) ? revision : shown.revision);
-        void order(draft, { wish, since: Date.now(), channel, revision: seen }, again ? { again } : {});
+        const sent = { wish, since: Date.now(), channel, revision: seen };
+        void show(draft, sent, send(draft, sent, again ? { again } : {}));
       });
     },
     async resume(draft, follow) {
       if (state()[draft]) return;
       const sent = parseStored(readStored(UNANSWERED + draft)) as SentOrder | null;
       if (!sent) return;
-      await order(draft, sent, { query_only: true });
-      if (imageOf(draft).ended?.kind !== 'failed') return;
-      // Nothing is under way any more. The listing may have got the image just now.
-      await follow();
-      change({ [draft]: { wish: sent.wish } });
+      const answer = send(draft, sent, { query_only: true }).then(async ended => {
+        if (ended.kind !== 'failed') return ended;
+        // Nothing is under way any more. The listing may have got the image just now.
+        await follow();
+      });
+      await show(draft, sent, answer);
     },
     dismiss(draft) {
       change({ [draft]: { wish: imageOf(draft).wish } });
     },
     isAwaited,
   };
+}
+
+function send(
+  id: string,
+  { wish: { scene, option, category }, channel, revision }: SentOrder,
+  more: Pick<SingleImageOrder, 'again' | 'query_only'>,
+): Promise<Outcome> {
+  const isVideo = scene === 'video_ad';
+  const request = {
+    ...{ id, revision, scene, category },
+    ...(scene === 'sku_pattern' && { option }),
+    ...(channel && !isVideo && { profile_id: channel }),
+    ...more,
+  };
+  return invokeInBackground('builder.ai_image', request, isVideo ? SCRIPT_LIMIT : LIMIT).then(
+    (answer): Outcome =>
+      'script' in answer
+        ? { kind: 'video', text: answer }
+        : { kind: 'made', asset: answer.ai_asset, revision: answer.revision },
+    failure => notMade(failure, revision),
+  );
 }
 
 function notMade(failure: unknown, revision: number): Outcome {
