@@ -54,10 +54,13 @@ async function runTests(): Promise<void> {
   }
   installWindowsPackages(checkout, '--include=dev');
   const options = '--test --test-force-exit --test-timeout=120000 --test-concurrency=4';
-  const { code, output } = await wine.run(
-    `cd vendara && wine ${NODE} ${options} ${findTests().modules.join(' ')}`,
-  );
-  if (code !== 0) fail(output);
+  const { modules } = findTests();
+  const half = Math.ceil(modules.length / 2);
+  // Wine's server crashes when it has to serve all of them. Each run starts another one.
+  for (const files of [modules.slice(0, half), modules.slice(half)]) {
+    const { code, output } = await wine.run(`cd vendara && wine ${NODE} ${options} ${files.join(' ')}`);
+    if (code !== 0) fail(output);
+  }
 }
 
 function fail(output: string): never {
