@@ -23,7 +23,7 @@ export interface SingleImageOrder {
   profile_id?: string;
   /**
    * The seller wants a new image although an earlier order has an unknown outcome or gave no usable image, and knows that
-   * it may be charged twice.
+   * it may be charged twice, and that the earlier one is given up.
    */
   again?: boolean;
   /** Only brings the image of an earlier order. Nothing new is made. */
@@ -66,6 +66,8 @@ export const NO_MAIN_IMAGE = '请先添加一张主图';
 export const MAYBE_CHARGED = '可能已经扣费';
 /** The image is paid, but isn't in the listing yet. The same order again fetches it and costs nothing. */
 export const ALREADY_PAID = '已经付过费';
+/** The same, but the service doesn't give it out now. An order with `again` makes another one in its place. */
+export const NOT_GIVEN_OUT = '图片服务暂时没有给出';
 /** The service has refused the key. With another one, the same order works. */
 export const KEY_REFUSED = '密钥被拒绝';
 /** The next two: the channel makes no more images for now, and has charged nothing. Another one can. */

@@ -10,6 +10,8 @@ export type ProviderCode =
   | 'PROVIDER_REJECTED'
   /** The image is paid, but couldn't be fetched or stored. The same request again does that and costs nothing. */
   | 'PROVIDER_IMAGE_PENDING'
+  /** The same, but the service itself gives no picture where the paid one should lie. Later it may lie there after all. */
+  | 'PROVIDER_IMAGE_MISSING'
   /**
    * The request may have reached the service and may be charged, but there is no image. It is never sent again by itself.
    * The next one means the same; it tells that the request was sent by this very call.

@@ -33,6 +33,7 @@ const refuse = (status: number): Deed => {
 };
 const breakOff: Deed = () => Promise.reject(new TypeError('fetch failed'));
 const unreachable: Deed = () => fetch('https://unreachable.invalid');
+const webPage: Deed = () => new Response('<html>');
 const answer = (image: object): Deed => {
   return () => Response.json({ data: [image] });
 };
@@ -179,7 +180,8 @@ test('what the seller reads says whether the image is paid, and the next click n
     [[refuse(429)], /请求频率/, 'paid anew', 0],
     [[unreachable], /没有扣费/, 'paid anew', 0],
     [[address, refuse(500)], /已经付过费/, 'paid once', 1],
-    [[address, ...Array(4).fill(refuse(404))], /可能已经扣费/, /可能已经扣费/, 1],
+    [[address, ...Array(4).fill(refuse(404))], /已经付过费.*没有给出/, /已经付过费.*没有给出/, 1],
+    [[address, ...Array(4).fill(webPage)], /已经付过费.*没有给出/, /已经付过费.*没有给出/, 1],
     [[answer({})], /可能已经扣费/, /可能已经扣费/, 1],
     [[breakOff], /可能已经扣费/, /可能已经扣费/, 1],
     [[refuse(500)], /可能已经扣费/, /可能已经扣费/, 1],
@@ -205,8 +207,11 @@ test('what the seller reads says whether the image is paid, and the next click n
 test('an image that has come after all is not paid again, whatever the seller has agreed to', async t => {
   const { root, order, start, deeds, count } = await shop(t);
   const images = start();
-  deeds.push(answer({ url: 'https://images.tos-cn-beijing.volces.com/1.png' }), refuse(404));
-  await assert.rejects(images.generate(order), /可能已经扣费/);
+  const address = answer({ url: 'https://images.tos-cn-beijing.volces.com/1.png' });
+  deeds.push(address, refuse(404), refuse(404));
+  await assert.rejects(images.generate(order), /没有给出/);
+  // Another one can't be made now, so this one isn't given up.
+  await assert.rejects(images.generate({ ...order, again: true, profile_id: 'other' }), /已不能使用/);
   writeScript(root, { rules: [{ type: ADD, do: 'error', message: '暂时不行' }] });
   await assert.rejects(images.generate({ ...order, again: true }), /已经付过费.*暂时不行/);
   await images.generate({ ...order, again: true });
@@ -228,15 +233,23 @@ test('who orders again after an order was damaged is told first that it may be p
 });
 
 test('a paid image that could not be fetched for a day can be made anew', async t => {
-  const { order, start, deeds, count } = await shop(t);
-  const images = start();
   const elsewhere = answer({ url: 'https://elsewhere.example/1.png' });
-  deeds.push(elsewhere);
-  await assert.rejects(images.generate(order), /已经付过费.*elsewhere\.example/);
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 25 * 3_600_000 });
-  await assert.rejects(images.generate(order), /可能已经扣费/);
-  await images.generate({ ...order, again: true });
-  assert.deepEqual(await count(), { ...DONE, asked: 2 });
+  const address = answer({ url: 'https://images.tos-cn-beijing.volces.com/1.png' });
+  const cases: [Deed[], RegExp][] = [
+    [[elsewhere], /已经付过费.*elsewhere\.example/],
+    [[address, ...Array(3).fill(refuse(404))], /已经付过费.*没有给出/],
+  ];
+  for (const [told, message] of cases) {
+    const { order, start, deeds, count } = await shop(t);
+    const images = start();
+    deeds.push(...told);
+    await assert.rejects(images.generate(order), message);
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 25 * 3_600_000 });
+    await assert.rejects(images.generate(order), /可能已经扣费/);
+    await images.generate({ ...order, again: true });
+    assert.deepEqual(await count(), { ...DONE, asked: 2 });
+    t.mock.timers.reset();
+  }
 });
 
 test('after a refusal, another channel can make the image', async t => {

@@ -4,6 +4,7 @@ import {
   ALREADY_PAID,
   MAYBE_CHARGED,
   type MadeImage,
+  NOT_GIVEN_OUT,
   type SingleImageOrder,
   usualCategory,
   type VideoText,
@@ -66,10 +67,10 @@ export function create(options: SingleImageOptions): SingleImages {
 
   async function make(order: SingleImageOrder, wish: Wish): Promise<MadeImage> {
     const earlier = await orders.find(wish);
-    const paid = earlier && (await finish(earlier).catch(error => giveUp(earlier, error, order.again)));
+    const paid = earlier && (await finish(earlier).catch(reason => requireConsent(reason, order)));
     if (paid) return paid;
     if (order.query_only) throw refuse('没有正在制作的图片');
-    const request = await newRequest(order, wish, options);
+    const request = await newRequest(order, wish, options, earlier?.request.request_id);
     if (closing.signal.aborted) throw refuse('软件正在退出，没有生成图片');
     const open = { ...wish, ordered_at: Date.now(), request };
     await orders.store(open);
@@ -82,13 +83,6 @@ export function create(options: SingleImageOptions): SingleImages {
     if (state === 'unknown') throw inDoubt();
     const request = { ...order.request, query_only: true };
     if (state === 'answered') return complete({ ...order, request });
-    await orders.remove(order);
-  }
-
-  /** Only the seller can ask for another image in place of one that may be paid. */
-  async function giveUp(order: OpenOrder, reason: unknown, again = false): Promise<undefined> {
-    if (!again || !messageOf(reason).includes(MAYBE_CHARGED)) throw reason;
-    await provider.giveUp(order.request.request_id);
     await orders.remove(order);
   }
 
@@ -111,8 +105,10 @@ export function create(options: SingleImageOptions): SingleImages {
     if (code === 'PROVIDER_OUTCOME_UNKNOWN' || code === 'PROVIDER_RESULT_UNKNOWN') throw inDoubt(error);
     const { state } = await provider.outcome(order.request.request_id);
     if (state === 'unknown') throw inDoubt(error);
-    if (state === 'answered')
-      throw Date.now() < order.ordered_at + KEPT_MS ? notThereYet(error) : inDoubt(error);
+    if (state === 'answered') {
+      if (Date.now() > order.ordered_at + KEPT_MS) throw inDoubt(error);
+      throw code === 'PROVIDER_IMAGE_MISSING' ? notGivenOut(error) : notThereYet(error);
+    }
     await orders.remove(order);
     throw error;
   }
@@ -142,6 +138,12 @@ function wishOf(order: SingleImageOrder): Wish {
   return { id: requiredText(order, 'id'), scene, option, category };
 }
 
+/** Only the seller can ask for another image in place of one that may be paid, and never for one that has come. */
+function requireConsent(reason: unknown, { again }: SingleImageOrder): undefined {
+  const text = messageOf(reason);
+  if (!again || !(text.includes(MAYBE_CHARGED) || text.includes(NOT_GIVEN_OUT))) throw reason;
+}
+
 function inDoubt(cause?: unknown): Refusal {
   return because(cause, `图片服务没有给出图片，${MAYBE_CHARGED}，所以不会自动重新制作`);
 }
@@ -150,6 +152,10 @@ function notThereYet(cause: unknown): Refusal {
   const reason = messageOf(cause);
   const shown = leavesDoubt(reason) || SYSTEM_ERROR.test(reason) ? '' : reason;
   return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费。${shown}`);
+}
+
+function notGivenOut(cause: unknown): Refusal {
+  return because(cause, `图片${ALREADY_PAID}，但${NOT_GIVEN_OUT}。再取一次不会重复扣费`);
 }
 
 function because(cause: unknown, message: string): Refusal {

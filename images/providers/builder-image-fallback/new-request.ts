@@ -28,14 +28,18 @@ export interface RequestSources {
 const SIDE = 2048;
 const DIGITS = 40;
 
-/** All that an image service has to know for a new image. Nothing is sent or stored yet. */
+/**
+ * All that an image service has to know for a new image. Nothing is sent or stored yet. `replaced` is the request that the
+ * seller gives up for it.
+ */
 export async function newRequest(
-  { revision, profile_id, again = false }: SingleImageOrder,
+  { revision, profile_id, again }: SingleImageOrder,
   wish: Wish,
   sources: RequestSources,
+  replaced?: string,
 ): Promise<ImageRequest> {
   const { id, scene, option, category } = wish;
-  const { root, invoke, provider, templates } = sources;
+  const { root, invoke, templates } = sources;
   const listing = await readListing(invoke, id);
   if (listing.state !== 'editing') throw refuse(DRAFT_LOCKED);
   if (listing.revision !== revision) throw refuse(REVISION_CONFLICT);
@@ -44,7 +48,7 @@ export async function newRequest(
   const channel = await payingChannel(profile_id, sources);
   const identity = { id, revision, scene, option, category };
   return {
-    request_id: await usableId(identity, again, provider),
+    request_id: await usableId(identity, { again, replaced }, sources),
     profile_id: channel.id,
     plan_id: id,
     link_id: 'single',
@@ -88,14 +92,15 @@ async function payingChannel(
  */
 async function usableId(
   identity: object,
-  again: boolean,
-  provider: RequestSources['provider'],
+  { again, replaced }: { again?: boolean; replaced?: string },
+  { provider }: RequestSources,
 ): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     const digest = writtenDigest(attempt === 1 ? identity : { ...identity, attempt });
     const id = `single-${digest.slice(0, DIGITS)}`;
     const { state } = await provider.outcome(id);
-    if (state === 'rejected' || (state === 'unknown' && again)) await provider.giveUp(id);
+    const isReplaced = (state === 'unknown' && again) || (state === 'answered' && id === replaced);
+    if (state === 'rejected' || isReplaced) await provider.giveUp(id);
     else if (state !== 'given_up') return id;
   }
 }

@@ -380,6 +380,7 @@ test('a picture is fetched only from the hosts of its service, and again until i
   const usual = 'https://pictures.tos-cn-beijing.volces.com/one.png';
   const pending = 'PROVIDER_IMAGE_PENDING';
   const lost = 'PROVIDER_OUTCOME_UNKNOWN';
+  const missing = 'PROVIDER_IMAGE_MISSING';
   const cases: [url: string, Answer, code: string, RegExp][] = [
     ['https://tos-cn-beijing.volces.com.elsewhere.example/', {}, pending, /域名未获准/],
     ['http://pictures.tos-cn-beijing.volces.com/one.png', {}, lost, /必须使用HTTPS/],
@@ -389,9 +390,10 @@ test('a picture is fetched only from the hosts of its service, and again until i
     [usual, 'hang', pending, /^图片下载失败/],
     [usual, 'hang-halfway', pending, /^图片下载失败/],
     [usual, 'break-off', pending, /^图片下载失败/],
-    [usual, { status: 403 }, lost, /^图片下载失败.*不保存/],
-    [usual, 'flood', lost, /过大/],
-    [usual, { body: picture.subarray(0, 60) }, lost, /图片响应无法解码/],
+    [usual, { status: 404 }, missing, /^图片下载失败.*没有这张图片/],
+    [usual, 'flood', missing, /过大/],
+    [usual, { body: '' }, missing, /大小无效/],
+    [usual, { body: '<html>' }, missing, /图片响应无法解码/],
   ];
   for (const [index, [url, answer, code, message]] of cases.entries()) {
     const request = { ...order, request_id: `fetched-${index}` };

@@ -6,7 +6,7 @@ import { type ImageCodec, ImageError } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { readBody } from '../bounded-body.ts';
-import { unusable } from '../provider-error.ts';
+import { ProviderError, unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import { pictureAddress } from './picture-address.ts';
 import { type RequestRecord, requestFile } from './records.ts';
@@ -19,7 +19,7 @@ export interface Pictures {
   stored(requestId: string): Promise<StoredPicture | undefined>;
   /**
    * Takes the picture out of an answer, or fetches it, and stores it. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the answer
-   * gives no usable picture, and with another error when the next try may work.
+   * will never give a usable picture, and with another error when the next try may work.
    */
   receive(record: RequestRecord): Promise<StoredPicture>;
 }
@@ -33,8 +33,8 @@ interface PictureOptions {
 
 const LARGEST_PICTURE = 20 * 1024 * 1024;
 const TIME_LIMIT_MS = 60_000;
-/** The service keeps a picture only for a day. */
-const GONE = [403, 404, 410];
+/** The service has no picture there. It keeps each only for a day, but a new one isn't always there at once. */
+const ABSENT = [403, 404, 410];
 
 export function openPictures({ state, channels, imageDecoder, request }: PictureOptions): Pictures {
   const folder = join(state, 'image-connector/assets');
@@ -50,10 +50,10 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
       const signal = AbortSignal.timeout(TIME_LIMIT_MS);
       const response = await request(address, { method: 'GET', redirect: 'error', signal });
       if (response.ok) return await readBody(response, LARGEST_PICTURE);
-      if (GONE.includes(response.status)) throw refuse('图片下载失败，图片服务已经不保存这张图片');
+      if (ABSENT.includes(response.status)) throw refuse('图片下载失败，图片服务没有这张图片');
       throw new Error(`HTTP ${response.status}`);
     } catch (cause) {
-      if (cause instanceof Refusal) throw unusable(cause.message, cause);
+      if (cause instanceof Refusal) throw missing(cause.message, cause);
       throw Object.assign(refuse('图片下载失败，请稍后再试'), { cause });
     }
   }
@@ -68,19 +68,25 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
     async receive(record) {
       const answered = answeredPicture(record);
       if (!answered) throw unusable('图片服务没有返回图片');
+      // An answer stays as it is. What is fetched can be another thing the next time.
+      const failure = 'data' in answered ? unusable : missing;
       const bytes =
         'data' in answered
           ? Buffer.from(answered.data, 'base64')
           : await fetchPicture(await pictureAddress(answered.url, record, channels));
-      if (bytes.length === 0 || bytes.length > LARGEST_PICTURE) throw unusable('图片响应大小无效');
+      if (bytes.length === 0 || bytes.length > LARGEST_PICTURE) throw failure('图片响应大小无效');
       const path = fileOf(record.request_id);
       const picture = await measure(path, bytes).catch(cause => {
-        throw cause instanceof ImageError ? unusable('图片响应无法解码', cause) : cause;
+        throw cause instanceof ImageError ? failure('图片响应无法解码', cause) : cause;
       });
       await replaceFile(path, bytes);
       return picture;
     },
   };
+}
+
+function missing(message: string, cause?: unknown): ProviderError {
+  return new ProviderError(message, 'PROVIDER_IMAGE_MISSING', { cause });
 }
 
 /** A broken picture counts as none, and another one takes its place. */

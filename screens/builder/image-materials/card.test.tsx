@@ -5,9 +5,10 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
-import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
+import { KEY_REFUSED, NOT_GIVEN_OUT, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { RunAction } from '../draft-editor/index.ts';
+import { listingImages } from '../image-tool/index.ts';
 import { ImageMaterialsCard } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -103,7 +104,12 @@ async function openTool(t: TestContext, channels: object[]): Promise<void> {
     const follow = async () => show(made);
     page.render(<ImageMaterialsCard item={item} editable act={run} accept={() => {}} follow={follow} />);
   };
-  await act(async () => show(draft));
+  await act(async () => {
+    listingImages.dismiss(draft.id);
+    // The channels are only read while the window has the focus.
+    document.querySelector<HTMLElement>('button')?.focus();
+    show(draft);
+  });
   sent.length = 0;
 }
 
@@ -137,4 +143,15 @@ test('when the built-in channel makes no image, the seller can pay for it themse
     const payers = sent.map(([, payload]) => Object(payload).profile_id).filter(Boolean);
     assert.deepEqual(payers, [BUILTIN_IMAGE_PROFILE, 'own']);
   }
+});
+
+test('a paid image that the service does not give out is fetched first, and made anew only in second place', async t => {
+  await openTool(t, [{ ...channel, id: 'own', name: '我的账号' }]);
+  refusal = NOT_GIVEN_OUT;
+  await click('生成图片');
+  assert.match(tool()?.textContent ?? '', /取回不会再扣费.*取回图片重新制作$/);
+  refusal = '';
+  await click('取回图片');
+  const orders = sent.filter(([type]) => type === 'builder.ai_image');
+  assert.deepEqual(orders[1], orders[0]);
 });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Draft } from '../../../contract/drafts.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import { ALREADY_PAID, KEY_REFUSED, MAYBE_CHARGED } from '../../../contract/single-image.ts';
+import { ALREADY_PAID, KEY_REFUSED, MAYBE_CHARGED, NOT_GIVEN_OUT } from '../../../contract/single-image.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { createListingImages } from './listing-images.ts';
@@ -26,11 +26,11 @@ const images = createListingImages(async () => {
 });
 
 /** The seller orders an image for a listing. First, its page saves what they have typed. */
-function make(id: string, saved: Partial<Draft> = {}): Promise<void> {
+function make(id: string, saved: Partial<Draft> = {}, anew?: boolean): Promise<void> {
   const shown = testDraft({ id, revision: 7 });
   const act: RunAction = async <R>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
     await task({ ...shown, ...saved });
-  return images.make(shown, act, 'own');
+  return images.make(shown, act, 'own', anew);
 }
 const order = { revision: 7, scene: 'white_bg_product', category: 'main', profile_id: 'own' };
 const settled = () => new Promise(resolve => setImmediate(resolve));
@@ -90,7 +90,7 @@ test('an image that may have been charged is made again only when the seller agr
 });
 
 test('who waits for an image or fetches a paid one never orders a second one', async () => {
-  for (const message of ['图片可能还在制作。继续等待不会重复扣费。', ALREADY_PAID]) {
+  for (const message of ['图片可能还在制作。继续等待不会重复扣费。', ALREADY_PAID, NOT_GIVEN_OUT]) {
     sent = [];
     answer = () => Promise.reject(new Error(message));
     await make(message);
@@ -103,6 +103,19 @@ test('who waits for an image or fetches a paid one never orders a second one', a
     await make(message, { revision: 9 });
     assert.equal(sent[2]?.revision, 9);
   }
+});
+
+test('a paid image that the service does not give out is made anew only when the seller says so', async () => {
+  [sent, asked, agreed] = [[], 0, false];
+  answer = () => Promise.reject(new Error(`图片${ALREADY_PAID}，但${NOT_GIVEN_OUT}`));
+  await make('missing');
+  await settled();
+  assert.ok(images.isAwaited('missing'));
+  await make('missing', {}, true);
+  assert.deepEqual([asked, sent.length], [1, 1]);
+  agreed = true;
+  await make('missing', { revision: 9 }, true);
+  assert.deepEqual(sent[1], { ...order, id: 'missing', revision: 9, again: true });
 });
 
 test('an image that has come unseen, while edits were saved, is never ordered a second time', async () => {

@@ -5,6 +5,7 @@ import {
   type ImageScene,
   KEY_REFUSED,
   MAYBE_CHARGED,
+  NOT_GIVEN_OUT,
   type PatternKind,
   QUOTA_USED_UP,
   SERVICE_BUSY,
@@ -65,10 +66,11 @@ type Outcome = (
 export interface NotMade {
   /**
    * "key", "quota" and "busy": the channel makes no image now, and nothing was charged. "doubt": it may have been charged, and
-   * nobody knows more. "paid" and "late": the same order again fetches it, and costs nothing. "outdated": nothing was ordered,
-   * because the listing has changed elsewhere.
+   * nobody knows more. "paid", "missing" and "late": the same order again fetches it, and costs nothing. With "missing", the
+   * service doesn't give it out now, so the seller may want another one. "outdated": nothing was ordered, because the listing
+   * has changed elsewhere.
    */
-  kind: 'key' | 'quota' | 'busy' | 'doubt' | 'paid' | 'late' | 'outdated' | 'failed';
+  kind: 'key' | 'quota' | 'busy' | 'doubt' | 'paid' | 'missing' | 'late' | 'outdated' | 'failed';
   reason: string;
 }
 
@@ -84,9 +86,9 @@ export interface ListingImages extends Followed<Readonly<Record<string, NewImage
   choose(draft: string, wish: Partial<ImageWish>): void;
   /**
    * Saves the open listing, which the seller sees as `shown`, and orders its image. Resolves as soon as the order is on its
-   * way. When the last one may have been charged, the seller is asked first.
+   * way. A paid one is fetched, unless it shall be made `anew`. When an image may be charged twice, the seller is asked first.
    */
-  make(shown: Draft, act: RunAction, channel?: string): Promise<void>;
+  make(shown: Draft, act: RunAction, channel?: string, anew?: boolean): Promise<void>;
   /**
    * Goes on with an image that was ordered before the page was loaded again. `follow` shows what has changed in the stored
    * listing.
@@ -105,7 +107,11 @@ export const NOTHING_YET: NewImage = {
 const LIMIT = { limitMs: SINGLE_IMAGE_LIMIT_MS, unanswered: '图片可能还在制作。继续等待不会重复扣费。' };
 const SCRIPT_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，请再试一次。' };
 
+/** In these cases, the same order again brings the image. */
+const STILL_TO_COME: (string | undefined)[] = ['paid', 'missing', 'late'];
+
 const FAILURES: [phrase: string, kind: NotMade['kind']][] = [
+  [NOT_GIVEN_OUT, 'missing'],
   [ALREADY_PAID, 'paid'],
   [MAYBE_CHARGED, 'doubt'],
   [KEY_REFUSED, 'key'],
@@ -120,6 +126,10 @@ const PAY_AGAIN: Question = {
   content: '上一张可能已经扣费，重新制作可能会再扣一次。',
   okText: '重新制作',
   cancelText: '返回',
+};
+const PAY_FOR_ANOTHER: Question = {
+  ...PAY_AGAIN,
+  content: '上一张已经扣费，重新制作会再扣一次。以后不能再取回上一张。',
 };
 
 export function createListingImages(ask: Ask): ListingImages {
@@ -139,7 +149,7 @@ export function createListingImages(ask: Ask): ListingImages {
   function isAwaited(draft: string): boolean {
     const { wish, since, ended } = imageOf(draft);
     const isImage = (ended?.wish ?? wish).scene !== 'video_ad';
-    return isImage && (since !== undefined || ended?.kind === 'paid' || ended?.kind === 'late');
+    return isImage && (since !== undefined || STILL_TO_COME.includes(ended?.kind));
   }
 
   return {
@@ -150,13 +160,13 @@ export function createListingImages(ask: Ask): ListingImages {
       const category = chosen.scene && usualCategory(chosen.scene);
       change({ [draft]: { ...image, wish: { ...image.wish, ...(category && { category }), ...chosen } } });
     },
-    async make(shown, act, channel) {
+    async make(shown, act, channel, anew = false) {
       const draft = shown.id;
       const { wish, ended } = imageOf(draft);
       const last = ended && same(ended.wish, wish) ? ended : undefined;
-      const again = last?.kind === 'doubt';
-      if (again && !(await ask(PAY_AGAIN))) return;
-      const ordered = last?.kind === 'late' || last?.kind === 'paid' ? last.revision : undefined;
+      const again = last?.kind === 'doubt' || (last?.kind === 'missing' && anew);
+      if (again && !(await ask(anew ? PAY_FOR_ANOTHER : PAY_AGAIN))) return;
+      const ordered = !again && STILL_TO_COME.includes(last?.kind) ? last?.revision : undefined;
       await act(({ id, revision, assets }) => {
         if (id !== draft || imageOf(draft).since) return;
         // The image may have come by now, also while the seller's edits were saved. With the earlier revision, the host refuses

@@ -14,6 +14,8 @@ interface Props {
   giveKey(): void;
   /** Sends the same order again, to the same channel or to the one with this id. */
   repeat(channel?: string): void;
+  /** Pays for another image in place of one that is paid. */
+  remake(): void;
 }
 
 interface Notice {
@@ -42,6 +44,11 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
     button: '重新制作',
   },
   paid: { title: '图片还没有放进商品', button: '取回图片' },
+  missing: {
+    title: '图片已付费，暂时取不到',
+    text: '图片服务这次没有给出图片。请在一天内再取，取回不会再扣费。',
+    button: '取回图片',
+  },
   late: { title: '图片还没有送到', button: '继续等待' },
   // The seller may have waited for an image that has come meanwhile.
   outdated: {
@@ -55,7 +62,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
 const CODE = /^(Seedream HTTP[^：]*)：/;
 
 /** Why there is no new image, and how the seller goes on. */
-export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) {
+export function NotMadeNotice({ ended, own, editable, giveKey, repeat, remake }: Props) {
   const { kind, reason, channel, wish } = ended;
   const { title, text, builtinText, button } = NOTICES[kind];
   const [, code] = CODE.exec(reason) ?? [];
@@ -88,9 +95,16 @@ export function NotMadeNotice({ ended, own, editable, giveKey, repeat }: Props) 
           </ActionButton>
         ) : (
           button && (
-            <ActionButton disabled={!editable} onClick={kind === 'key' ? giveKey : () => repeat()}>
-              {button}
-            </ActionButton>
+            <>
+              <ActionButton disabled={!editable} onClick={kind === 'key' ? giveKey : () => repeat()}>
+                {button}
+              </ActionButton>
+              {kind === 'missing' && (
+                <ActionButton type="text" disabled={!editable} onClick={remake}>
+                  重新制作
+                </ActionButton>
+              )}
+            </>
           )
         )
       }

@@ -11,6 +11,7 @@ import { startPolling, usePolled } from '../../kit/polling.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import type { ChangeImages } from '../image-materials/previews.tsx';
+import type { Ended } from './listing-images.ts';
 import { MadeImage } from './made-image.tsx';
 import { Making } from './making.tsx';
 import { NotMadeNotice } from './not-made-notice.tsx';
@@ -67,7 +68,13 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   /** Why the channels could not be read. What was read before stays. */
   const unread = !isVideo && !channels.content && channels.failure;
 
-  const make = (payer = channel?.id) => void images.make(item, act, payer);
+  const make = (payer = channel?.id, anew = false) => void images.make(item, act, payer, anew);
+  const repeat = ({ wish, channel }: Ended, anew?: boolean) => {
+    // The pressed button goes away, and the others are disabled for a moment.
+    tool.current?.focus();
+    images.choose(item.id, wish);
+    make(channel, anew);
+  };
   const giveKey = () => {
     // The dialog gives the focus back to it.
     button.current?.focus();
@@ -112,12 +119,8 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
             own={own}
             editable={editable}
             giveKey={giveKey}
-            repeat={(payer = ended.channel) => {
-              // The pressed button goes away, and the others are disabled for a moment.
-              tool.current?.focus();
-              images.choose(item.id, ended.wish);
-              make(payer);
-            }}
+            repeat={(channel = ended.channel) => repeat({ ...ended, channel })}
+            remake={() => repeat(ended, true)}
           />
         )}
       </div>
