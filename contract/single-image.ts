@@ -1,4 +1,6 @@
-import type { Draft } from './drafts.ts';
+import type { Draft, DraftForm } from './drafts.ts';
+import { withoutExtremes } from './fact-texts.ts';
+import { trimmed } from './readiness/draft-parts.ts';
 
 /** What a single image for a listing can show. With `video_ad`, it is a text for a short video. */
 export type ImageScene =
@@ -59,6 +61,14 @@ export const SINGLE_IMAGE_LIMIT_MS = 7 * MINUTE_MS;
 
 /** New images are made from the first main image. */
 export const NO_MAIN_IMAGE = '请先添加一张主图';
+
+/** The large text of a poster comes from the title. */
+export const NO_HEADLINE = '海报上要写商品名称，请先写进标题';
+
+/** Whether a title has nothing that a poster could show. It would be paid all the same. */
+export function lacksHeadline(scene: ImageScene, { title }: DraftForm): boolean {
+  return scene === 'marketing_poster' && !/[\p{L}\p{N}]/u.test(withoutExtremes(trimmed(title)));
+}
 
 // Parts of messages for orders that have failed. By them, the page knows what the seller can do.
 

@@ -94,6 +94,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 act={editor.runBuilderAction}
                 accept={editor.acceptBuilderItem}
                 follow={editor.followStored}
+                giveTitle={focusTitle}
               />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
@@ -120,6 +121,10 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
       </div>
     </ClosedReasonContext>
   );
+}
+
+function focusTitle(): void {
+  focusBuilderField('basic');
 }
 
 function useUnfolded(): [boolean, (unfolded: boolean) => void] {

@@ -1,4 +1,4 @@
-import { EXTREME, factText } from '../../../contract/fact-texts.ts';
+import { factText, withoutExtremes } from '../../../contract/fact-texts.ts';
 import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { textDigest } from '../../../platform/digest.ts';
@@ -48,7 +48,6 @@ const USES = {
 const NO_TEXT = '画面不新增文字、数字和水印。';
 /** What is in the package isn't part of the product's look. */
 const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|Logo/i;
-const EXTREMES = new RegExp(EXTREME, 'g');
 const QUANTITIES = /(\d+(?:\.\d+)?)\s*([^\d\s，。；、]{1,4})/g;
 const CHINESE = /[\u3400-\u9fff]/;
 /** Scenes that name a template. */
@@ -157,7 +156,7 @@ function candidatesFor(
 
   const piecesOf = (id: string, kind: string, source: unknown, use: Candidate['use'] = 'followed') =>
     pieces(source).flatMap((piece, part): Candidate[] => {
-      const text = piece.replaceAll(EXTREMES, '').trim();
+      const text = withoutExtremes(piece);
       if (text !== piece) filtered.push({ id, part, reason: 'extreme_claim' });
       if (text === '' || known.has(text)) return [];
       known.add(text);

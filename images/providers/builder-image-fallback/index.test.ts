@@ -271,7 +271,7 @@ test('the same order twice at once is paid once, and another one runs beside it'
   deeds.push(deed);
   const both = [images.generate(order), images.generate(order)];
   await taken;
-  await images.generate({ ...order, scene: 'marketing_poster' });
+  await images.generate({ ...order, scene: 'sku_pattern', option: 'logo' });
   assert.equal(images.underWay(), 1);
   await release(png('first'));
   const [first, second] = await Promise.all(both);
@@ -294,6 +294,7 @@ test('nothing is ordered when the image could not be used or somebody else would
     [{ revision: order.revision - 1 }, /版本冲突/],
     [{ scene: 'sku_pattern' }, /请选择图片要展示的内容/],
     [{ id: empty.id, revision: 1 }, /请先添加一张主图/],
+    [{ id: empty.id, revision: 1, scene: 'marketing_poster' }, /请先写进标题/],
     [{}, /商品图片路径无效/, start((async () => outside) as unknown as Invoke)],
     [{ profile_id: 'other' }, /已不能使用/],
   ];

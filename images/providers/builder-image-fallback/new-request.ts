@@ -3,7 +3,12 @@ import type { Invoke } from '../../../contract/commands/index.ts';
 import { DRAFT_IMAGES, type Draft } from '../../../contract/drafts.ts';
 import { type ImageProfile, singleImageChannel } from '../../../contract/image-profiles.ts';
 import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
-import { NO_MAIN_IMAGE, type SingleImageOrder } from '../../../contract/single-image.ts';
+import {
+  lacksHeadline,
+  NO_HEADLINE,
+  NO_MAIN_IMAGE,
+  type SingleImageOrder,
+} from '../../../contract/single-image.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -43,6 +48,7 @@ export async function newRequest(
   const listing = await readListing(invoke, id);
   if (listing.state !== 'editing') throw refuse(DRAFT_LOCKED);
   if (listing.revision !== revision) throw refuse(REVISION_CONFLICT);
+  if (lacksHeadline(scene, listing.form)) throw refuse(NO_HEADLINE);
   const prompt = promptFor(listing.form, scene, option, await templates());
   const photo = mainPhoto(root, listing);
   const channel = await payingChannel(profile_id, sources);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { PatternKind } from '../../../contract/single-image.ts';
+import { lacksHeadline, type PatternKind } from '../../../contract/single-image.ts';
 import { promptFor, readTemplates } from './prompt.ts';
 
 const ATTRIBUTES = [
@@ -32,6 +32,13 @@ test('values fill a template, and leave no punctuation behind when they are miss
     const templates = { scenes: { marketing_poster: { template } } };
     assert.equal(promptFor(form, 'marketing_poster', undefined, templates), prompt, template);
   }
+});
+
+test('only a poster needs a title, and one with something to show', () => {
+  for (const title of [undefined, ' ', '顶级', '【全网最低价】！'])
+    assert.ok(lacksHeadline('marketing_poster', { title }), title);
+  assert.ok(!lacksHeadline('marketing_poster', { title: '顶级马克杯' }));
+  assert.ok(!lacksHeadline('white_bg_product', {}));
 });
 
 test('a category or an option can decide on the text, and only a filled template is cut', () => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
-import { EXTREME } from '../../../contract/fact-texts.ts';
+import { withoutExtremes } from '../../../contract/fact-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { ImageScene, PatternKind } from '../../../contract/single-image.ts';
@@ -32,7 +32,6 @@ const LARGEST = 1024 * 1024;
 const VALUE_NAME = /\{\{(\w+)\}\}/g;
 const LONGEST_HEADLINE = 12;
 const MOST_SELLING_POINTS = 3;
-const EXTREME_WORDS = new RegExp(EXTREME, 'g');
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
 export async function readTemplates(resources: string): Promise<Templates> {
@@ -76,13 +75,13 @@ function valuesOf(form: DraftForm, category: string, texts: SceneTexts): Map<str
     .filter(({ value }) => value);
   const attribute = (names: RegExp) => attributes.find(({ name }) => names.test(name))?.value;
   const material = attribute(/材质|面料/);
-  const sellingPoints = attributes.slice(0, MOST_SELLING_POINTS).map(({ value }) => showable(value));
+  const sellingPoints = attributes.slice(0, MOST_SELLING_POINTS).map(({ value }) => withoutExtremes(value));
   return new Map([
     ['product_name', title],
     ['category', category],
     ['material_desc', material ? `${material}质感` : ''],
     ['color', attribute(/颜色/) ?? ''],
-    ['headline', headline(showable(title))],
+    ['headline', headline(withoutExtremes(title))],
     [
       'selling_points_quoted',
       sellingPoints
@@ -92,11 +91,6 @@ function valuesOf(form: DraftForm, category: string, texts: SceneTexts): Map<str
     ],
     ['scene_style', textFor(category, texts.scene_style_by_category_keyword ?? {})],
   ]);
-}
-
-/** The text without words that may not stand on an image. */
-function showable(text: string): string {
-  return text.replace(EXTREME_WORDS, '').trim();
 }
 
 /** The beginning of a title. It ends with a whole word, because it will stand on the image. */

@@ -93,7 +93,7 @@ const order = { id: 'd1', revision: 7, scene: 'white_bg_product', category: 'mai
 const made = { ...draft, revision: 9, assets: [...draft.assets, asset('new', 'main')] };
 
 /** Shows the card of a listing for which images can be made from these channels. */
-async function openTool(t: TestContext, channels: object[]): Promise<void> {
+async function openTool(t: TestContext, channels: object[], giveTitle?: () => void): Promise<void> {
   refusal = '';
   answers['sop.image_profiles'] = channels;
   answers['builder.ai_image'] = { ...made, ai_asset: 'new' };
@@ -102,7 +102,9 @@ async function openTool(t: TestContext, channels: object[]): Promise<void> {
   const show = (item: Draft) => {
     stored = item;
     const follow = async () => show(made);
-    page.render(<ImageMaterialsCard item={item} editable act={run} accept={() => {}} follow={follow} />);
+    page.render(
+      <ImageMaterialsCard {...{ item, editable: true, act: run, accept() {}, follow, giveTitle }} />,
+    );
   };
   await act(async () => {
     listingImages.dismiss(draft.id);
@@ -154,4 +156,19 @@ test('a paid image that the service does not give out is fetched first, and made
   await click('取回图片');
   const orders = sent.filter(([type]) => type === 'builder.ai_image');
   assert.deepEqual(orders[1], orders[0]);
+});
+
+test('a poster without a title is not ordered, and its button leads to the title', async t => {
+  let led = 0;
+  await openTool(t, [{ ...channel, id: 'own', name: '我的账号' }], () => {
+    led += 1;
+  });
+  await act(async () => listingImages.choose(draft.id, { scene: 'marketing_poster' }));
+  await click('填写标题');
+  assert.match(tool()?.textContent ?? '', /海报上要写商品名称/);
+  assert.equal(led, 1);
+  assert.deepEqual(
+    sent.filter(([type]) => type === 'builder.ai_image'),
+    [],
+  );
 });

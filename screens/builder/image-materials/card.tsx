@@ -21,6 +21,8 @@ interface Props {
   accept: (draft: Draft) => void;
   /** Shows what others have changed in the stored draft, beside what the seller is typing. */
   follow(): Promise<void>;
+  /** Leads to the field for the title, if the page has one. */
+  giveTitle?(): void;
 }
 
 const TITLE = '1. 图片素材';
@@ -32,7 +34,8 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 ];
 
 /** Brings images into a draft and sorts them. */
-export const ImageMaterialsCard = memo(({ title = TITLE, item, editable, act, accept, follow }: Props) => {
+export const ImageMaterialsCard = memo((props: Props) => {
+  const { title = TITLE, item, editable, act, accept, follow, giveTitle } = props;
   // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -110,7 +113,7 @@ export const ImageMaterialsCard = memo(({ title = TITLE, item, editable, act, ac
       <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
       <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
       <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
-        <BuilderImageTool item={item} editable={editable} act={act} change={change} follow={follow} />
+        <BuilderImageTool {...{ item, editable, act, change, follow, giveTitle }} />
       </RegionErrorBoundary>
     </Card>
   );

@@ -1,8 +1,8 @@
-import { FileTextOutlined, KeyOutlined, PictureOutlined } from '@ant-design/icons';
+import { EditOutlined, FileTextOutlined, KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE, singleImageChannel } from '../../../contract/image-profiles.ts';
-import { NO_MAIN_IMAGE } from '../../../contract/single-image.ts';
+import { lacksHeadline, NO_HEADLINE, NO_MAIN_IMAGE } from '../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -28,13 +28,15 @@ interface Props {
   change: ChangeImages;
   /** Shows what others have changed in the stored listing, beside what the seller is typing. */
   follow(): Promise<void>;
+  /** Leads to the field for the title, if the page has one. */
+  giveTitle?(): void;
 }
 
 const CHANNELS_MS = 10_000;
 const FOLLOW_MS = 1000;
 
 /** Makes a new image from a listing's first main image. The seller can go on with the listing meanwhile. */
-export const BuilderImageTool = memo(({ item, editable, act, change, follow }: Props) => {
+export const BuilderImageTool = memo(({ item, editable, act, change, follow, giveTitle }: Props) => {
   const [images, { wish, since, channel: paying, ended }] = useListingImages(item.id);
   const channels = usePolled(CHANNELS_MS, () => invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
   const [inDialog, openDialog] = useState(false);
@@ -61,10 +63,13 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
   const channel = known.find(({ id }) => id === paying) ?? singleImageChannel(known);
   const own = singleImageChannel(known.filter(({ id }) => id !== BUILTIN_IMAGE_PROFILE));
   const hasPhoto = item.assets.some(({ category }) => category === 'main');
-  const needsKey = hasPhoto && !isVideo && channels.content !== undefined && !channel;
   /** Until the page shows the new image, the seller would take the button for another try. */
   const isArriving = isBehind && ended?.kind === 'made';
   const making = since !== undefined || isArriving;
+  const needsTitle = hasPhoto && !making && lacksHeadline(wish.scene, item.form);
+  const needsKey = hasPhoto && !needsTitle && !isVideo && channels.content !== undefined && !channel;
+  /** What the listing lacks for this image. */
+  const lack = needsTitle ? NO_HEADLINE : hasPhoto ? undefined : NO_MAIN_IMAGE;
   /** Why the channels could not be read. What was read before stays. */
   const unread = !isVideo && !channels.content && channels.failure;
 
@@ -85,6 +90,15 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
     button.current?.focus();
   };
 
+  /** What the main button does next. Without `run`, it can do nothing yet. */
+  const next = needsTitle
+    ? { label: '填写标题', icon: <EditOutlined />, run: giveTitle }
+    : needsKey
+      ? { label: '填写密钥', icon: <KeyOutlined />, run: giveKey }
+      : isVideo
+        ? { label: '生成脚本', icon: <FileTextOutlined />, run: () => make() }
+        : { label: '生成图片', icon: <PictureOutlined />, run: channel && (() => make()) };
+
   return (
     <section ref={tool} tabIndex={-1} className="image-tool" aria-label="AI图片">
       <p className="hint">
@@ -94,17 +108,17 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow }: P
         <ActionButton
           ref={button}
           uiRole="functional"
-          icon={needsKey ? <KeyOutlined /> : isVideo ? <FileTextOutlined /> : <PictureOutlined />}
+          icon={next.icon}
           loading={making}
-          disabled={!editable || !hasPhoto || !(needsKey || isVideo || channel)}
-          disabledReason={hasPhoto ? undefined : NO_MAIN_IMAGE}
-          onClick={needsKey ? giveKey : () => make()}
+          disabled={!editable || !hasPhoto || !next.run}
+          disabledReason={lack}
+          onClick={next.run}
         >
-          {needsKey ? '填写密钥' : isVideo ? '生成脚本' : '生成图片'}
+          {next.label}
         </ActionButton>
         <WishFields wish={wish} disabled={making} choose={chosen => images.choose(item.id, chosen)} />
-        {!hasPhoto && <span className="hint image-tool-missing">{NO_MAIN_IMAGE}</span>}
-        {hasPhoto && !isVideo && !unread && (
+        {lack && <span className="hint image-tool-missing">{lack}</span>}
+        {!lack && !isVideo && !unread && (
           <Payer needsKey={needsKey} channel={channel} openChannels={() => openDialog(true)} />
         )}
       </div>
