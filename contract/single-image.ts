@@ -54,6 +54,12 @@ export function usualCategory(scene: ImageScene): SingleImageCategory {
   return scene === 'white_bg_product' || scene === 'scene_background' ? 'main' : 'detail';
 }
 
+/**
+ * At the end of a simulated image's file name. The name goes with each copy of the image, so a listing can always tell that the
+ * image isn't real.
+ */
+export const SIMULATED_IMAGE = '-模拟图片';
+
 const MINUTE_MS = 60_000;
 
 /** How long an image can take: 5 minutes in the service, and one each for its download and its way into the listing. */

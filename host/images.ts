@@ -62,7 +62,10 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     builtinQuota: () => builtin.reserve(1),
   });
   const templates = () => readTemplates(resources);
-  const single = createSingleImages({ ...place, invoke, channels, builtin, provider, templates });
+  const single = createSingleImages({
+    ...place,
+    ...{ invoke, channels, builtin, provider, templates, simulated },
+  });
 
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));

@@ -53,7 +53,7 @@ test('without an account, one click makes a simulated picture from a photo', asy
   await says('模拟图片，不会真的生成，也不收费');
   await button('生成图片').click();
   await says('新图片已放进主图');
-  assert.match(String(await mainImages()), /^正面\.png,single-[^,]+$/);
+  assert.match(String(await mainImages()), /^正面\.png,single-[^,]+-模拟图片\.png$/);
 });
 
 test('with a typed key, a picture is paid once and joins the listing that the seller goes on with', async t => {

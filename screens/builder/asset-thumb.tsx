@@ -1,7 +1,7 @@
 import { type CSSProperties, useCallback, useState, useSyncExternalStore } from 'react';
 import type { Draft, DraftAsset } from '../../contract/drafts.ts';
 import { type PreviewAddress, previewAddress, watchPreview } from './asset-previews.ts';
-import { imageName } from './image-name.ts';
+import { imageName, isSimulated } from './image-name.ts';
 import './asset-thumb.css';
 
 interface ThumbProps {
@@ -51,6 +51,7 @@ function AssetThumb({ draft, asset, size, texts }: ThumbProps) {
       ) : (
         <span>{address === undefined ? texts.loading : texts.failed}</span>
       )}
+      {isSimulated(asset) && <small>模拟</small>}
     </span>
   );
 }

@@ -7,6 +7,7 @@ import {
   lacksHeadline,
   NO_HEADLINE,
   NO_MAIN_IMAGE,
+  SIMULATED_IMAGE,
   type SingleImageOrder,
 } from '../../../contract/single-image.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
@@ -26,6 +27,8 @@ export interface RequestSources {
   channels: ImageChannels;
   builtin: Pick<BuiltinRuntime, 'ensure'>;
   provider: Pick<ImageProduction, 'outcome' | 'giveUp'>;
+  /** The images aren't real, and say so. */
+  simulated?: boolean;
   /** Reads the texts from which prompts are made. */
   templates(): Promise<Templates>;
 }
@@ -99,11 +102,11 @@ async function payingChannel(
 async function usableId(
   identity: object,
   { again, replaced }: { again?: boolean; replaced?: string },
-  { provider }: RequestSources,
+  { provider, simulated }: RequestSources,
 ): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
     const digest = writtenDigest(attempt === 1 ? identity : { ...identity, attempt });
-    const id = `single-${digest.slice(0, DIGITS)}`;
+    const id = `single-${digest.slice(0, DIGITS)}${simulated ? SIMULATED_IMAGE : ''}`;
     const { state } = await provider.outcome(id);
     const isReplaced = (state === 'unknown' && again) || (state === 'answered' && id === replaced);
     if (state === 'rejected' || isReplaced) await provider.giveUp(id);
