@@ -20,6 +20,7 @@ test('moved costs arrive, and every SKU keeps its identity', () => {
     cost_display_yuan: null,
     freight: 2,
     suggested_price: null,
+    stock: null,
   });
   // It had no record yet.
   assert.equal(second?.identity_key, 'A-2');
@@ -43,6 +44,24 @@ test('moved costs arrive, and every SKU keeps its identity', () => {
   const next = prepare(proposal.snapshot, live);
   assert.equal(next.snapshot.skus[1]?.identity_key, 'A-2');
   assert.deepEqual(next.proposed_mapping, { freight_field: 'fields.快递费成本元' });
+});
+
+test('what the live table has no column for any more is missing, not as it was', () => {
+  const live = liveTable();
+  live.fields = live.fields.filter(({ field_name }) => !/快递费|售价/.test(field_name));
+  for (const { fields } of live.records) {
+    fields.运费 = 2;
+    delete fields.快递费成本元;
+  }
+  const { spus, skus, ...addresses } = sourceTable();
+  const known = skus.map(sku => ({ ...sku, freight: 9, stock: 20 }));
+  const { snapshot, proposed_mapping } = prepare({ ...addresses, spus, skus: known }, live);
+  for (const { freight, suggested_price, stock } of snapshot.skus)
+    assert.deepEqual(
+      { freight, suggested_price, stock },
+      { freight: null, suggested_price: null, stock: null },
+    );
+  assert.deepEqual(proposed_mapping, { cost_field: 'fields.整份成本元' });
 });
 
 test('a table that was read in part, or another table, is refused', () => {

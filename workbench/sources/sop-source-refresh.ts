@@ -11,8 +11,6 @@ type LiveRecord = LiveTable['records'][number];
 
 const COST = '整份成本元';
 const FREIGHT = '快递费成本元';
-/** A SKU has these columns also under names of its own. Its row is made from either, so both follow the live table. */
-const OWN_NAMES = { freight: FREIGHT, suggested_price: '源表建议售价元', stock: '库存' };
 
 /**
  * Brings the present values of the live table into a copy of the source table. Every SKU must be found again without
@@ -29,7 +27,7 @@ export function prepare(snapshot: SourceSnapshot, fresh: LiveTable): RefreshProp
   return {
     snapshot: structuredClone({
       ...snapshot,
-      skus: found.map(([sku, record]) => refreshSku(sku, record, columns)),
+      skus: found.map(([sku, record]) => refreshSku(sku, record)),
       source_schema: fields.map(({ field_id, field_name, type }) => ({
         id: field_id,
         name: field_name,
@@ -88,16 +86,18 @@ function isRecordOf(sku: SourceSku, { record_id, fields }: LiveRecord): boolean 
   );
 }
 
-function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord, columns: string[]): SourceSku {
-  const live = Object.entries(OWN_NAMES).filter(([, column]) => columns.includes(column));
+/** Nothing that the live table doesn't say any more makes a price: a column may have been renamed. */
+function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSku {
   return {
     ...sku,
     identity_key: sku.identity_key || sku.source_record_id || sku.code,
     source_record_id: record_id,
     fields,
-    // The old cost must not make a price any more. The new one is in `fields`.
+    // The new cost is in `fields`.
     cost_display_yuan: null,
-    ...Object.fromEntries(live.map(([name, column]) => [name, fields[column] ?? null])),
+    freight: fields[FREIGHT] ?? null,
+    suggested_price: fields.源表建议售价元 ?? null,
+    stock: fields.库存 ?? null,
   };
 }
 
