@@ -50,8 +50,8 @@ export function matrix(request: SingleSpuRequest): SingleSpuMatrix {
     };
   });
   if (rows.length < 1 || rows.length > MOST_SKUS) throw refuse(`本SPU需1至${MOST_SKUS}条SKU`, 400);
-  if (new Set(rows.map(({ id }) => id)).size < rows.length)
-    throw refuse('来源记录身份重复，请修正来源表后重新导出', 400);
+  const repeated = rows.find(({ id }, index) => rows.findIndex(row => row.id === id) < index);
+  if (repeated) throw refuse(`来源记录身份重复，请修正来源表后重新导出：${repeated.source_sku_code}`, 400);
 
   return {
     spu_code,

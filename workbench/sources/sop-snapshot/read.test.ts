@@ -40,11 +40,11 @@ test('an exported table becomes a source table with its SPUs', () => {
 
 test('an exported table that could be misread is refused', () => {
   const header = '来源表头缺失或重复，需明确字段映射';
-  const cells = '来源行与表头列数不一致';
-  const values = '来源容量、装数或盖型无效';
+  const cells = '来源行与表头列数不一致：第3条记录';
+  const values = '来源容量、装数或盖型无效：第3条记录（B-3）';
   const faults: [headers: string[], row: unknown, message: string][] = [
-    [HEADERS.with(9, '容量ml'), undefined, header],
-    [HEADERS.with(4, '数量'), undefined, header],
+    [HEADERS.with(9, '容量ml'), undefined, `${header}：容量ml`],
+    [HEADERS.with(4, '数量'), undefined, `${header}：包装数量`],
     [HEADERS, row('B-3', 'B').slice(1), cells],
     [HEADERS, null, cells],
     [HEADERS, row('B-3', 'B').with(3, 0), values],
@@ -52,7 +52,7 @@ test('an exported table that could be misread is refused', () => {
     [HEADERS, row('B-3', 'B').with(4, 0), values],
     [HEADERS, row('B-3', 'B').with(4, 1.5), values],
     [HEADERS, row('B-3', 'B').with(5, ''), values],
-    [HEADERS, row('B-1', 'B'), '来源SKU业务编号缺失或重复'],
+    [HEADERS, row('B-1', 'B'), '来源SKU业务编号缺失或重复：第3条记录（B-1）'],
   ];
   for (const [headers, row, message] of faults) {
     assert.throws(() => read(exported(headers, row)), { message }, JSON.stringify(row));
@@ -63,8 +63,8 @@ test('a source table of the largest size is returned as it is', () => {
   const largest = sourceTable(200, 10);
   assert.equal(read(largest), largest);
   const unlinked = { code: 'more', spu: '' };
-  assert.throws(() => read({ ...largest, skus: [...largest.skus, unlinked] }), { message: '来源快照过大' });
-  assert.throws(() => read(sourceTable(201, 1)), { message: '来源快照过大' });
+  assert.throws(() => read({ ...largest, skus: [...largest.skus, unlinked] }), /^Error: 来源快照过大/);
+  assert.throws(() => read(sourceTable(201, 1)), /^Error: 来源快照过大/);
 });
 
 test('a source table with missing or contradictory codes is refused', () => {
@@ -76,12 +76,12 @@ test('a source table with missing or contradictory codes is refused', () => {
     [{ sku_source_url: '' }, /缺少SPU、SKU列表或来源表地址/],
     [{ spu_source_url: undefined }, /缺少SPU、SKU列表或来源表地址/],
     [{ skus: [...skus, { code: '0-0', spu: '1' }] }, /来源SKU业务编号缺失或重复/],
-    [{ skus: [...skus, { code: 0 }] }, /来源SKU业务编号缺失或重复/],
+    [{ skus: [...skus, { code: 0 }] }, /来源SKU业务编号缺失或重复：第5条记录$/],
     [{ skus: [...skus, null] }, /来源SKU业务编号缺失或重复/],
-    [{ spus: [{ ...spu, code: '' }] }, /来源SPU编号缺失/],
+    [{ spus: [{ ...spu, code: '' }] }, /来源SPU编号缺失.*：第1条记录$/],
     [{ spus: [{ ...spu, linked_sku_codes: ['0-0', '0-0'] }] }, /关联的SKU有误或重复/],
     [{ spus: [{ code: '0' }] }, /关联的SKU有误或重复/],
-    [{ spus: [{ ...spu, linked_sku_codes: ['1-0'] }] }, /“0”关联的SKU不存在，或属于其他SPU/],
+    [{ spus: [{ ...spu, linked_sku_codes: ['1-0'] }] }, /“0”关联的SKU不存在，或属于其他SPU：1-0$/],
     [{ spus: [{ ...spu, linked_sku_codes: ['constructor'] }] }, /“0”关联的SKU不存在，或属于其他SPU/],
   ];
   for (const [change, message] of faults) {

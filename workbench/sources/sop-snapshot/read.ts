@@ -33,21 +33,24 @@ export function read(snapshot: unknown): SourceSnapshot {
   const source = isTableExport(snapshot) ? fromExport(snapshot) : snapshot;
   if (!hasOutline(source)) throw refuse('来源快照缺少SPU、SKU列表或来源表地址，请重新导出', 400);
   const { spus, skus } = source;
-  if (spus.length > MOST_SPUS || skus.length > MOST_SKUS) throw refuse('来源快照过大', 400);
+  if (spus.length > MOST_SPUS || skus.length > MOST_SKUS)
+    throw refuse(`来源快照过大，最多${MOST_SPUS}个SPU、${MOST_SKUS}个SKU`, 400);
 
   const owners = new Map<string, string>();
-  for (const sku of skus) {
+  for (const [index, sku] of skus.entries()) {
     const code = codeOf(sku);
-    if (!code || owners.has(code)) throw refuse('来源SKU业务编号缺失或重复', 400);
+    if (!code || owners.has(code)) throw refuse(`来源SKU业务编号缺失或重复：${recordName(index, code)}`, 400);
     owners.set(code, codeText(sku.spu));
   }
-  for (const spu of spus) {
-    if (!codeOf(spu) || !isDistinctList(spu.linked_sku_codes))
-      throw refuse('来源SPU编号缺失，或关联的SKU有误或重复', 400);
+  for (const [index, spu] of spus.entries()) {
+    const code = codeOf(spu);
+    if (!code || !isDistinctList(spu.linked_sku_codes))
+      throw refuse(`来源SPU编号缺失，或关联的SKU有误或重复：${recordName(index, code)}`, 400);
   }
   for (const { code, linked_sku_codes } of spus) {
-    if (linked_sku_codes.some(linked => owners.get(codeText(linked)) !== codeText(code)))
-      throw refuse(`来源SPU“${code}”关联的SKU不存在，或属于其他SPU`, 400);
+    const strangers = linked_sku_codes.filter(linked => owners.get(codeText(linked)) !== codeText(code));
+    if (strangers.length > 0)
+      throw refuse(`来源SPU“${code}”关联的SKU不存在，或属于其他SPU：${strangers.join('、')}`, 400);
   }
   const codes: unknown[] = [
     ...spus.flatMap(spu => [spu.code, ...spu.linked_sku_codes]),
@@ -75,10 +78,12 @@ function isTableExport(value: unknown): value is TableExport {
 
 function fromExport(table: TableExport): SourceSnapshot {
   const headers = table.字段顺序.map(asText);
-  if (!isDistinctList(headers) || !REQUIRED_HEADERS.every(header => headers.includes(header)))
-    throw refuse('来源表头缺失或重复，需明确字段映射', 400);
+  const missing = REQUIRED_HEADERS.filter(header => !headers.includes(header));
+  const repeated = headers.filter((header, column) => headers.indexOf(header) < column);
+  if (missing.length + repeated.length > 0)
+    throw refuse(`来源表头缺失或重复，需明确字段映射：${[...missing, ...repeated].join('、')}`, 400);
   const name = asText(table.商品);
-  const skus = table.SKU.map(row => skuOfRow(headers, row));
+  const skus = table.SKU.map((row, index) => skuOfRow(headers, row, index));
   const spus = [...Map.groupBy(skus, sku => sku.spu)].map(([code, own]) => ({
     code,
     name,
@@ -97,8 +102,9 @@ function fromExport(table: TableExport): SourceSnapshot {
   };
 }
 
-function skuOfRow(headers: string[], row: unknown): SourceSku {
-  if (!Array.isArray(row) || row.length !== headers.length) throw refuse('来源行与表头列数不一致', 400);
+function skuOfRow(headers: string[], row: unknown, index: number): SourceSku {
+  if (!Array.isArray(row) || row.length !== headers.length)
+    throw refuse(`来源行与表头列数不一致：${recordName(index)}`, 400);
   const fields: Record<string, unknown> = Object.fromEntries(
     headers.map((header, column) => [header, row[column]]),
   );
@@ -109,7 +115,7 @@ function skuOfRow(headers: string[], row: unknown): SourceSku {
     Number(capacity) > 0 &&
     Number.isSafeInteger(pieces) &&
     Number(pieces) >= 1;
-  if (!isValid) throw refuse('来源容量、装数或盖型无效', 400);
+  if (!isValid) throw refuse(`来源容量、装数或盖型无效：${recordName(index, asText(fields.SKU编号))}`, 400);
   return {
     code: asText(fields.SKU编号),
     business_code: asText(fields.业务编号),
@@ -134,6 +140,11 @@ function hasOutline(value: unknown): value is SourceSnapshot {
     isFilled(value.sku_source_url) &&
     isFilled(value.spu_source_url)
   );
+}
+
+/** How the seller finds a row: headers don't count, and the code may be what is wrong. */
+function recordName(index: number, code = ''): string {
+  return `第${index + 1}条记录${code && `（${code}）`}`;
 }
 
 /** Empty when there is none. */

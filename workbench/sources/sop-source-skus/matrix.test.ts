@@ -159,7 +159,7 @@ test('all conflicts are listed at once', () => {
     '来源库存格式错误：S6',
     'S3 value2超过用户暂定30字符，请调整映射并保留必要事实',
     'S5的规格含隐藏字符，或只是补差价、邮费等，请调整映射',
-    '来源记录身份重复，不能合并',
+    'S1、S6的来源记录身份重复，不能合并',
     'S6、S7的两级规格完全相同，请选择能区分它们的来源字段',
   ]);
   assert.deepEqual({ ready, name, spu_code }, { ready: false, name: '保温杯', spu_code: null });

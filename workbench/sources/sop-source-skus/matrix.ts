@@ -55,7 +55,8 @@ export function matrix(request: MatrixRequest): SkuMatrix {
 
 function chosenSpus({ spus }: SourceSnapshot, codes: string[]): SourceSpu[] {
   const byCode = new Map(spus.map(spu => [spu.code, spu]));
-  if (byCode.size < spus.length) throw refuse('来源快照的SPU编号重复，请修正来源表后重新导出', 400);
+  const repeated = spus.find(spu => byCode.get(spu.code) !== spu);
+  if (repeated) throw refuse(`来源快照的SPU编号重复，请修正来源表后重新导出：${repeated.code}`, 400);
   if (!Array.isArray(codes) || codes.length === 0 || new Set(codes).size < codes.length)
     throw refuse('请选择至少一个SPU，不能重复', 400);
   return codes.map(code => {
@@ -76,17 +77,18 @@ function textConflicts({ source_sku_code, value1, value2 }: SkuMatrixRow): strin
 
 function repeatConflicts(rows: SkuMatrixRow[]): string[] {
   // A SKU whose texts are missing has a conflict already.
-  const same = Map.groupBy(
-    rows.filter(row => row.value2),
-    ({ value1, value2 }) => JSON.stringify([value1, value2]),
-  );
+  const named = rows.filter(row => row.value2);
   return [
-    ...(new Set(rows.map(({ id }) => id)).size < rows.length ? ['来源记录身份重复，不能合并'] : []),
-    ...[...same.values()]
-      .filter(({ length }) => length > 1)
-      .map(group => {
-        const codes = group.map(row => row.source_sku_code).join('、');
-        return `${codes}的两级规格完全相同，请选择能区分它们的来源字段`;
-      }),
+    ...repeated(rows, ({ id }) => id).map(codes => `${codes}的来源记录身份重复，不能合并`),
+    ...repeated(named, ({ value1, value2 }) => JSON.stringify([value1, value2])).map(
+      codes => `${codes}的两级规格完全相同，请选择能区分它们的来源字段`,
+    ),
   ];
+}
+
+/** The codes of the SKUs that have the same key as another one, for each such key. */
+function repeated(rows: SkuMatrixRow[], key: (row: SkuMatrixRow) => string): string[] {
+  return [...Map.groupBy(rows, key).values()]
+    .filter(({ length }) => length > 1)
+    .map(group => group.map(row => row.source_sku_code).join('、'));
 }

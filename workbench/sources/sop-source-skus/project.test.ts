@@ -74,7 +74,7 @@ test('a text that differs from the source needs the consent that the seller gave
 
 test('a SKU of the source is sold once, and only while the source has it', () => {
   assert.throws(() => project(MATRIX, { skus: [SKU, { ...SKU, id: 'd2' }] }), {
-    message: '同一真实来源SKU重复绑定，请删除重复草稿行',
+    message: '同一真实来源SKU重复绑定，请删除重复草稿行：S1',
   });
   const gone = { ...SKU, source_sku_code: 'constructor' };
   assert.throws(() => project(MATRIX, { skus: [gone] }), /没有这个SKU.*constructor/);

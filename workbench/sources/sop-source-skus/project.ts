@@ -19,7 +19,7 @@ export function project(matrix: SkuMatrix, form: DraftForm): PricedSku[] {
     if (!code) return { ...sku, price: null, pricing_errors: [UNBOUND] };
     const row = rows.get(code);
     if (!row) throw refuse(`来源中已没有这个SKU，请重新核对：${code}`);
-    if (bound.has(code)) throw refuse('同一真实来源SKU重复绑定，请删除重复草稿行');
+    if (bound.has(code)) throw refuse(`同一真实来源SKU重复绑定，请删除重复草稿行：${code}`);
     bound.add(code);
     return pricedSku(sku, row, matrix);
   });
