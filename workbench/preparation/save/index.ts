@@ -36,7 +36,10 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const { preparation } = job;
   const { options, facts, pricing } = preparation;
   const { removed_skus: named, ...data } = readData(body.data);
-  const changes = { ...data, pricing: pricingRule(data.pricing ?? pricing) };
+  const { pricing: sent = pricing } = data;
+  // After new costs, the seller has to confirm the rule again. Saving something else doesn't do that.
+  const rule = same(sent, pricing) ? pricing : pricingRule(sent);
+  const changes = { ...data, pricing: rule };
   // The record itself changes after the draft: before that, it is stored once more with the removed SKUs.
   const next = { ...preparation, ...changes };
   if (!next.name.trim() && !next.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);
@@ -45,7 +48,7 @@ export const saveProduct: Step<JobView> = async (work, services) => {
   const form = await formToSave(
     { ...work, job: { ...job, preparation: next } },
     services,
-    !same(changes.pricing, pricingRule(pricing)),
+    !same(rule, pricing),
   );
   if (form) {
     await noteRemovedSkus(work);
