@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { DraftSku } from '../../../contract/drafts.ts';
@@ -85,7 +85,11 @@ test('SKUs come from a source table with their prices, and a refresh brings in n
   assert.equal(refreshed.preparation.pricing?.confirmed, false);
   await assert.rejects(act('sku_produce'), /确认/);
 
-  await act('save', { data: { pricing: PRICING } });
+  // Only who decides about the prices confirms them, and then they are the new ones.
+  const { pricing } = refreshed.preparation;
+  const renamed = await act('save', { data: { name: '玻璃保鲜盒', pricing } });
+  assert.deepEqual([renamed.preparation.pricing?.confirmed, prices(renamed)], [false, [first, ...others]]);
+  assert.deepEqual(prices(await act('save', { data: { pricing: PRICING } })), [19.6, ...others]);
   await confirm();
   const remade = await act('sku_produce');
   assert.deepEqual(prices(remade), [19.6, ...others]);
@@ -113,9 +117,7 @@ test('a refreshed source table that is lost can be refreshed again', async t => 
   const lost = await refresh(await refresh(attachment_id));
   const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
   for (const name of readdirSync(folder)) if (!name.startsWith(attachment_id)) rmSync(join(folder, name));
-  await act('save', { data: { pricing: PRICING } });
-  await confirm();
-  await assert.rejects(act('sku_produce'), /来源附件变化，请刷新并审核/);
+  await assert.rejects(act('save', { data: { pricing: PRICING } }), /来源附件变化，请刷新并审核/);
   await refresh(lost);
   await act('save', { data: { pricing: PRICING } });
   await confirm();
@@ -234,15 +236,33 @@ test('the SKUs of a single SPU keep their reviewed texts and get a price from it
   await assert.rejects(act('sku_produce'), /SKU矩阵已人工变化/);
 });
 
-test('of several refreshed tables, only the last one prices SKUs', async t => {
-  const { act, attachment_id, preview, refresh } = await openSourced(t);
+test('a refreshed table takes the place of the one before it, and leaves its file to the orders', async t => {
+  const { act, read, attachNew, attachment_id, preview, confirm, refresh } = await openSourced(t);
   await act('apply_matrix', { token: (await preview()).token });
   const earlier = await refresh(attachment_id);
+  const notes = Array.from({ length: 28 }, (_, index) => [`${index}.txt`, `${index}`]);
+  await attachNew(Object.fromEntries(notes));
+  await confirm();
+  const { request_id } = await act<ProposedTitles>('titles');
+
+  const latest = await refresh(earlier);
+  const { preparation } = await read();
+  const tables = preparation.attachments?.filter(({ snapshot }) => snapshot).map(({ id }) => id);
+  assert.deepEqual([tables, preparation.attachments?.length], [[attachment_id, latest], 30]);
+  const { state, input } = preparation.requests?.[request_id] ?? {};
+  assert.equal(state, 'claimed');
+  assert.ok(existsSync(input?.attachments?.find(({ id }) => id === earlier)?.path ?? ''));
+
+  const priced = await act('save', { data: { pricing: PRICING } });
+  assert.ok(!priced.preparation.issues?.some(({ field }) => field === 'matrix'));
+  const workflow = { ...priced.preparation.workflow, snapshot: earlier };
+  const { issues } = (await act('save', { data: { workflow } })).preparation;
+  assert.ok(issues?.some(({ field }) => field === 'matrix'));
+  // Also a refresh of the seller's own table replaces the last one, and the SKUs follow it.
   await refresh(attachment_id);
-  const { workflow } = (await act('save', { data: { pricing: PRICING } })).preparation;
-  const { preparation } = await act('save', { data: { workflow: { ...workflow, snapshot: earlier } } });
-  assert.ok(preparation.issues?.some(({ field }) => field === 'matrix'));
-  await assert.rejects(preview({ attachment_id: earlier }), /请选择更新后的来源表/);
+  const { preparation: again } = await act('save', { data: { pricing: PRICING } });
+  assert.equal(again.attachments?.length, 30);
+  assert.ok(!again.issues?.some(({ field }) => field === 'matrix'));
 });
 
 test('SKUs of a single SPU are not priced with a table that has been refreshed since', async t => {

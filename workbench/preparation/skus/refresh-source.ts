@@ -17,7 +17,7 @@ import { attachmentPath, jobFolder } from '../files/index.ts';
 import type { ProductJob } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
-import { findTable, readTable, type TableAttachment } from './table-file.ts';
+import { findTable, readTable, type TableAttachment, versionsOf } from './table-file.ts';
 
 /** A refresh that the seller has seen, and may confirm while everything stays the same. */
 export interface ShownRefresh {
@@ -93,7 +93,10 @@ function showRefresh(
   };
 }
 
-/** The live values become a new source table beside the old one. After a failure, everything is as it was. */
+/**
+ * The live values become a new source table beside the seller's own, in place of those that were taken over before. The
+ * files of those stay: orders name them. After a failure, everything is as it was.
+ */
 async function applyRefresh(
   work: Work,
   { root }: Services,
@@ -102,11 +105,15 @@ async function applyRefresh(
   const { job, draft } = work;
   const { preparation } = job;
   const { attachments, workflow, matrix, pricing } = preparation;
-  if (attachments.length >= MOST_ATTACHMENTS) throw refuse(`原始附件已达${MOST_ATTACHMENTS}个，旧快照未更新`);
+  const versions = versionsOf(attachments, table.id);
+  const [original = table, ...replaced] = versions;
+  const others = attachments.filter(file => !replaced.includes(file));
+  if (others.length >= MOST_ATTACHMENTS) throw refuse(`原始附件已达${MOST_ATTACHMENTS}个，旧快照未更新`);
   const bytes = Buffer.from(JSON.stringify(snapshot));
   if (bytes.length > LARGEST_IMAGE) throw refuse('来源表超过20MB，旧快照未更新');
 
   const id = randomUUID();
+  const from = original.id;
   const at = new Date().toISOString();
   const attachment: Attachment = {
     id,
@@ -116,7 +123,7 @@ async function applyRefresh(
     at,
     status: '已从飞书更新，待核对计价',
     error: '',
-    refreshed_from: table.id,
+    refreshed_from: from,
     snapshot: {
       ...table.snapshot,
       columns: columns(snapshot),
@@ -125,9 +132,9 @@ async function applyRefresh(
     },
   };
   const mapping = { ...workflow?.mapping, ...proposed_mapping } as SkuMapping;
-  attachments.push(attachment);
+  preparation.attachments = [...others, attachment];
   preparation.workflow = { ...workflow, snapshot: id, mapping };
-  if (matrix && 'version' in matrix && matrix.source_attachment_id === table.id)
+  if (matrix && 'version' in matrix && versions.some(({ id }) => id === matrix.source_attachment_id))
     Object.assign(matrix, {
       source_attachment_id: id,
       source_hash: attachment.sha256,
@@ -136,7 +143,7 @@ async function applyRefresh(
   preparation.pricing = { ...pricing, confirmed: false };
   delete preparation.matrix_preview;
   delete preparation.sku_copy_preview;
-  preparation.source_refresh = { at, from: table.id, to: id, source, matched, needs_pricing_review: true };
+  preparation.source_refresh = { at, from, to: id, source, matched, needs_pricing_review: true };
 
   const path = attachmentPath(jobFolder(root, job.id), attachment);
   try {

@@ -30,10 +30,16 @@ export function parseTable(bytes: Uint8Array): unknown {
 
 /** Whether the live values of a source table were taken over later: its own costs don't count any more. */
 export function isOutdated(attachments: Attachment[], id: string): boolean {
+  const latest = versionsOf(attachments, id).at(-1);
+  return latest !== undefined && latest.id !== id;
+}
+
+/** The source table that the seller has added, and then those that were made of it with live values. */
+export function versionsOf(attachments: Attachment[], id: string): Attachment[] {
   const firstOf = (id: string): string => {
     const from = attachments.find(table => table.id === id)?.refreshed_from;
     return from ? firstOf(from) : id;
   };
-  const latest = attachments.findLast(table => firstOf(table.id) === firstOf(id));
-  return latest !== undefined && latest.id !== id;
+  const first = firstOf(id);
+  return attachments.filter(table => firstOf(table.id) === first);
 }
