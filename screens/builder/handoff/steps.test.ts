@@ -64,6 +64,11 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       'content open plan-basic',
     ],
     [
+      'prices beside a table whose costs have changed',
+      { issues: ['pricing', 'skus'], product: { matrix: {}, pricing: { mode: 'direct' } } },
+      'content open plan-basic',
+    ],
+    [
       'prices that are calculated',
       {
         form: {

@@ -195,7 +195,7 @@ function storeStep({ job, draft, issues }: Found): ListingStep {
 
 function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
   const step = CONTENT;
-  const { pricing, requests = {} } = job.preparation;
+  const { pricing, matrix, requests = {} } = job.preparation;
   if (issues.length === 0) return { ...step, state: 'done', text: '已准备好，售价已确认' };
   const length = [...(draft.form.title ?? '').trim()].length;
   if (length !== TITLE_LENGTH)
@@ -206,7 +206,8 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
       ways: ['plan-copy'],
     };
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');
-  if (pricing?.mode === 'source_plus' && ofSource.length > 0)
+  // Without a source table, preparing the listing confirms the seller's own prices.
+  if ((matrix || pricing?.mode === 'source_plus') && ofSource.length > 0)
     return { ...step, state: 'open', text: textOf(ofSource), ways: ['plan-basic'] };
   if (isWaiting) return { ...step, state: 'later', text: '前两步完成后，确认售价并准备内容' };
   const wereAccepted = Object.values(requests).some(

@@ -317,10 +317,15 @@ test('typed prices count, and are confirmed with the last one, unless a source t
     multiplier: '',
   });
 
-  change(stored.form, { pricing: { mode: 'source_plus' }, matrix: {} });
-  const sourced = await open();
-  sourced.editForm(priced('a', 7));
-  assert.deepEqual(shown(sourced)?.preparation.pricing, { mode: 'source_plus' });
+  // Since the table's costs have changed, the seller hasn't looked at the other prices.
+  const rules = [{ mode: 'source_plus' }, { mode: 'direct', confirmed: false }] as const;
+  for (const [index, rule] of rules.entries()) {
+    change(stored.form, { pricing: rule, matrix: {} });
+    const sourced = await open();
+    sourced.editForm(priced('a', 7 + index));
+    assert.deepEqual(shown(sourced)?.preparation.pricing, rule);
+    await settle();
+  }
 });
 
 test('a product whose record was created, or is being created, is closed, although its job was never run', async () => {

@@ -88,7 +88,8 @@ export function PricingDetails({ product, job, editable }: Props) {
   const isPriced = job.form.skus?.every(({ price }) => price) ?? false;
   // Only a table's prices need the multiplier.
   const isIncomplete = mode === 'source_plus' && !pricing.multiplier;
-  const isOpen = !pricing.confirmed && isPriced && !isIncomplete;
+  // A rule can be confirmed before it has given any price.
+  const isOpen = !pricing.confirmed && (mode === 'direct' ? isPriced : !isIncomplete);
   if (mode === 'direct' && !isOpen) return null;
   return (
     <div className="controls">

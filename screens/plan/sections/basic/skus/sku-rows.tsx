@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { isPrice, skuLabel } from '../../../../../contract/drafts.ts';
+import { type DraftSku, isPrice, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import type { IntakeValue } from '../../../../../contract/intake.ts';
 import { typedPrice } from '../../../../../contract/money.ts';
@@ -87,6 +87,7 @@ const SkuRow = memo(
       'data-marked': (!values[field] && field.startsWith('source_')) || undefined,
     });
     const quantity = (text: string) => (text.trim() ? typedQuantity(text) : null);
+    const fault = sku && !ownPrices ? priceFault(sku) : '';
     return (
       <tr>
         <td className="sku-first" title={sku && skuLabel(sku)}>
@@ -156,9 +157,9 @@ const SkuRow = memo(
               column="SKU价格"
               inputMode="decimal"
               value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}
-              mark={sku.price ? undefined : '未填写'}
+              mark={sku.price ? undefined : fault || '未填写'}
               disabled={!editable || !ownPrices}
-              title={ownPrices ? undefined : '价格由计价方式算出'}
+              title={ownPrices ? undefined : fault || '价格由计价方式算出'}
               send={text => enterPrice(product, sku.id, text.trim() ? typedPrice(text) : null)}
             />
           )}
@@ -178,6 +179,11 @@ const SkuRow = memo(
   },
   (before, after) => content(before) === content(after),
 );
+
+/** Why the source table gives a SKU no price. */
+function priceFault({ pricing_errors }: DraftSku): string {
+  return Array.isArray(pricing_errors) ? pricing_errors.join('；') : '';
+}
 
 /** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
 function content({ product, photo, line: { photo: _, ...line }, ...shown }: RowProps): string {
