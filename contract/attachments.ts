@@ -18,7 +18,7 @@ export interface Attachment {
   error?: string;
   /** Only in a source table. */
   snapshot?: SnapshotSummary;
-  /** Only in a source table that the program has written: the id of the one whose values it has read again. */
+  /** Only in a source table that the program has written: the id of the seller's own, whose values it has read again. */
   refreshed_from?: string;
   /** Absolute. Only in the input of an order. */
   path?: string;
