@@ -20,7 +20,7 @@ function answerRecords(request: RecordsRequest, sidecar: Sidecar): RecordsReply 
   const epoch = currentEpoch(sidecar);
   switch (request.action) {
     case 'list':
-      return { items: records.readAll(PRODUCTS), epoch, sync_required: true };
+      return { items: [...records.readAll(PRODUCTS)], epoch, sync_required: true };
     case 'reference': {
       const id = requiredText(request, 'id');
       const isCleared = request.epoch !== undefined && request.epoch !== epoch;

@@ -32,6 +32,35 @@ test('a failed change stores nothing, and inside another change only its own wri
   records.close();
 });
 
+test('a list is read again only after a change, whoever has made it, and never shows what was undone', async t => {
+  const file = newDatabase(t);
+  const records = await openRecords(file);
+  const other = await openRecords(file);
+  let read = 0;
+  const lengths: Kind<string, number> = {
+    name: NOTES.name,
+    listed(text) {
+      read += 1;
+      return text.length;
+    },
+  };
+  const list = () => records.readAll(lengths);
+  records.write(NOTES, 'a', 'one');
+  assert.deepEqual([list(), list(), read], [[3], [3], 1]);
+
+  other.write(NOTES, 'b', 'three');
+  assert.deepEqual(list(), [3, 5]);
+  const undone = () => {
+    records.remove(NOTES, 'a');
+    assert.deepEqual(list(), [5]);
+    throw new Error('undone');
+  };
+  assert.throws(() => records.change(undone), /undone/);
+  assert.deepEqual(list(), [3, 5]);
+  other.close();
+  records.close();
+});
+
 test('a database that another program has blocked for a moment still takes changes', async t => {
   const file = newDatabase(t);
   (await openRecords(file)).close();

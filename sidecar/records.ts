@@ -4,23 +4,29 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../platform/failure.ts';
 import { BlockedFileError, keepDamagedFile } from '../platform/files.ts';
+import { frozen } from '../platform/frozen.ts';
 
 /** A kind of record. `holds` exists only for the type checker. */
-export interface Kind<T> {
+export interface Kind<T, Listed = T> {
   readonly name: string;
   readonly holds?: T;
+  /** What `readAll` takes of each record. Large records need this, because lists stay in memory. */
+  listed?(record: T): Listed;
 }
 
 /** The sidecar's database: plain objects, each stored by its kind and its id. */
 export interface Records {
   /** Whether this database is new because the last one was damaged. */
   replacesDamaged: boolean;
-  read<T>(kind: Kind<T>, id: string): T | undefined;
-  /** In the order in which they were first written. */
-  readAll<T>(kind: Kind<T>): T[];
+  read<T>(kind: Kind<T, unknown>, id: string): T | undefined;
+  /**
+   * In the order in which they were first written. Screens ask the same every few seconds, so the list is read again only
+   * after one of the records has changed. Nobody can change what is in it.
+   */
+  readAll<T, Listed>(kind: Kind<T, Listed>): readonly Listed[];
   /** One of the records whose id begins with the prefix. */
   readByPrefix<T>(kind: Kind<T>, prefix: string): T | undefined;
-  write<T>(kind: Kind<T>, id: string, record: T): void;
+  write<T>(kind: Kind<T, unknown>, id: string, record: T): void;
   remove(kind: Kind<unknown>, id: string): void;
   /** A new id: the prefix and a number that was never used with it. */
   nextId(prefix: string): string;
@@ -119,6 +125,10 @@ function recordsOf(database: DatabaseSync): Records {
     'INSERT INTO records (kind, id, body) VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET body = excluded.body',
   );
   const remove = database.prepare('DELETE FROM records WHERE kind = ? AND id = ?');
+  const selectVersion = database.prepare('PRAGMA data_version');
+  /** By the names of their kinds. They hold only what is stored for good. */
+  const lists = new Map<string, readonly unknown[]>();
+  let listsVersion: unknown;
   let changing = false;
 
   // The transaction begins with the first write: a change that writes nothing needs none.
@@ -150,13 +160,28 @@ function recordsOf(database: DatabaseSync): Records {
       const row = selectByPrefix.get(kind.name, prefix);
       return row && JSON.parse(row.body as string);
     },
-    readAll: kind => selectAll.all(kind.name).map(row => JSON.parse(row.body as string)),
+    readAll: <T, Listed>({ name, listed }: Kind<T, Listed>) => {
+      // It changes when another process has changed the records.
+      const version = selectVersion.get()?.data_version;
+      if (version !== listsVersion) lists.clear();
+      listsVersion = version;
+      const known = lists.get(name);
+      if (known) return known as readonly Listed[];
+      const list = selectAll.all(name).map(row => {
+        const record = JSON.parse(row.body as string);
+        return frozen(listed ? listed(record) : record);
+      });
+      if (!database.isTransaction) lists.set(name, list);
+      return list;
+    },
     write: (kind, id, record) => {
       begin();
+      lists.delete(kind.name);
       save.run(kind.name, id, JSON.stringify(record));
     },
     remove: (kind, id) => {
       begin();
+      lists.delete(kind.name);
       remove.run(kind.name, id);
     },
     nextId: prefix => {

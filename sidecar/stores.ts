@@ -49,7 +49,7 @@ export async function prepareStores(sidecar: Sidecar): Promise<void> {
   }
 }
 
-export function readStores(records: Records): Store[] {
+export function readStores(records: Records): readonly Store[] {
   return records.readAll(STORES);
 }
 

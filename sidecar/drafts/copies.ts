@@ -6,7 +6,7 @@ import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';
 import { imageFolder } from './image-files.ts';
-import { addDraft, readDrafts } from './records.ts';
+import { addDraft, findDraft, listedDrafts } from './records.ts';
 
 /** A new draft with the same content and with its own copies of the images. */
 export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
@@ -23,9 +23,10 @@ export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
 /** The same for a product that already has its record. */
 export async function copyTask(request: { record_id: string }, sidecar: Sidecar): Promise<{ id: string }> {
   const product = requiredText(request, 'record_id');
-  const draft = readDrafts(sidecar.records).find(({ steps }) => steps?.product?.id === product);
-  if (!draft) throw refuse('该任务的填写记录已删除，不能复制，请新建商品', 'not_found');
-  const { id } = await copyDraft(draft, sidecar);
+  const { records } = sidecar;
+  const original = listedDrafts(records).find(({ product_id }) => product_id === product);
+  if (!original) throw refuse('该任务的填写记录已删除，不能复制，请新建商品', 'not_found');
+  const { id } = await copyDraft(findDraft(records, original.id), sidecar);
   return { id };
 }
 

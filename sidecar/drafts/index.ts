@@ -14,7 +14,7 @@ import { folderCommands } from './folders.ts';
 import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
 import { proposePlan } from './plans.ts';
-import { addDraft, findDraft, findRevision, readDrafts, removeDraft, reviseDraft } from './records.ts';
+import { addDraft, findDraft, findRevision, listedDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
 import { observeStore } from './store-observation.ts';
 import { previewTidying } from './tidying.ts';
@@ -48,8 +48,8 @@ export const draftsCommands = {
 
 /** Newest first. */
 function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
-  return readDrafts(records)
-    .map(({ id, code, form, state }) => ({ id, title: form.title || code, state }))
+  return listedDrafts(records)
+    .map(({ id, title, state }) => ({ id, title, state }))
     .toReversed();
 }
 

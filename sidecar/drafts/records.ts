@@ -1,14 +1,27 @@
 import { usableForm } from '../../contract/draft-form.ts';
-import { DRAFT_MARK, type Draft } from '../../contract/drafts.ts';
+import { DRAFT_MARK, type Draft, type DraftSummary } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import type { Kind, Records } from '../records.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 
-const DRAFTS: Kind<Draft> = { name: 'drafts' };
+/** What lists show of a draft, and what it is found by. */
+interface ListedDraft extends DraftSummary {
+  product_id: string | undefined;
+  publish_date: string | undefined;
+}
+
+const DRAFTS: Kind<Draft, ListedDraft> = {
+  name: 'drafts',
+  listed(draft) {
+    const { id, code, state, steps, form } = usable(draft);
+    const { title, publish_date } = form;
+    return { id, title: title || code, state, product_id: steps?.product?.id, publish_date };
+  },
+};
 
 /** Oldest first. */
-export function readDrafts(records: Records): Draft[] {
-  return records.readAll(DRAFTS).map(usable);
+export function listedDrafts(records: Records): readonly ListedDraft[] {
+  return records.readAll(DRAFTS);
 }
 
 export function readDraft(records: Records, id: string): Draft | undefined {

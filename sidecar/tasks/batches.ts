@@ -77,7 +77,7 @@ const INTERRUPTED = '商品没有提交上架，可以再次启动。原因：�
 export function prepareBatches(sidecar: Sidecar): void {
   const { records } = sidecar;
   records.change(() => {
-    for (const batch of records.readAll(BATCHES)) {
+    for (const batch of readBatches(records)) {
       if (!batch.finished_at) sendProgress(endEarly(batch, '失败', INTERRUPTED, sidecar), sidecar);
     }
   });
@@ -85,6 +85,10 @@ export function prepareBatches(sidecar: Sidecar): void {
 
 export function findBatch(records: Records, id: string): Batch {
   return records.read(BATCHES, id) as Batch;
+}
+
+export function readBatches(records: Records): readonly Batch[] {
+  return records.readAll(BATCHES);
 }
 
 /** Publishes the selected tasks. The answer comes when all of them have ended, or at once when none is started. */

@@ -66,7 +66,7 @@ export function readExecution(records: Records, taskKey: string): Execution | un
   return records.read(EXECUTIONS, taskKey);
 }
 
-export function readExecutions(records: Records): Execution[] {
+export function readExecutions(records: Records): readonly Execution[] {
   return records.readAll(EXECUTIONS);
 }
 

@@ -2,7 +2,7 @@ import { text } from '../../contract/payload.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { MARKED_CANCELLED, MARKED_DONE, type ManualStatusRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
-import { readDrafts } from '../drafts/records.ts';
+import { findDraft, listedDrafts } from '../drafts/records.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { listStores } from '../stores.ts';
@@ -35,8 +35,8 @@ export const tasksCommands = {
 function syncTasks(day: { publish_date: string; product_code?: string }, sidecar: Sidecar) {
   const { records } = sidecar;
   const stores = listStores({}, sidecar).filter(storeEnabled);
-  for (const draft of readDrafts(records)) {
-    if (draft.state === 'ready' && draft.form.publish_date === day.publish_date) addTasks(draft, sidecar);
+  for (const { id, state, publish_date } of listedDrafts(records)) {
+    if (state === 'ready' && publish_date === day.publish_date) addTasks(findDraft(records, id), sidecar);
   }
   for (const task of readTasks(records)) {
     if (task.dismissed && task.publish_date === day.publish_date)

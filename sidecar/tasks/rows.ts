@@ -73,7 +73,7 @@ export function findTaskOfProduct(records: Records, recordId: string): Task {
   return task;
 }
 
-export function readTasks(records: Records): Task[] {
+export function readTasks(records: Records): readonly Task[] {
   return records.readAll(TASKS);
 }
 

@@ -1,6 +1,6 @@
 import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { advanceOnRead, type Batch, findBatch } from './batches.ts';
+import { advanceOnRead, type Batch, readBatches } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
 import { readTasks, type Task } from './rows.ts';
 import { plannedTasks } from './schedules.ts';
@@ -40,13 +40,12 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
 }
 
 function executionStatuses({ records }: Sidecar): TaskExecutionStatus[] {
-  const batches = new Map<string, Batch>();
   // Read all at once: thousands of single reads would make every poll slow.
+  const batches = new Map(readBatches(records).map(batch => [batch.id, batch]));
   const tasks = new Map(readTasks(records).map(task => [task.key, task]));
   return readExecutions(records).map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;
-    const batch = batches.get(batch_id) ?? findBatch(records, batch_id);
-    batches.set(batch_id, batch);
+    const batch = batches.get(batch_id) as Batch;
     const { store, manual_state } = tasks.get(task_key) as Task;
     const live = batch.finished_at === '';
     const status = state in ENDINGS ? ENDINGS[state as keyof typeof ENDINGS].status : '';
