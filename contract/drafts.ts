@@ -316,6 +316,14 @@ export function storeOptions(form: DraftForm): string[] {
   return [store_id, category1, category2, category3, spec1, spec2].map(value => value ?? '');
 }
 
+/**
+ * The form as a new product begins with it. The stores of a listing with publish tasks have the product or get it from
+ * them, so the seller chooses stores anew.
+ */
+export function formForCopy({ state, form }: Pick<Draft, 'state' | 'form'>): DraftForm {
+  return state === 'ready' ? { ...form, store_id: '', store_ids: [], store_overrides: {} } : form;
+}
+
 /** The ids of the stores in which the draft will be listed. */
 export function targetStores({ store_ids, store_id }: DraftForm): string[] {
   if (store_ids && store_ids.length > 0) return store_ids;

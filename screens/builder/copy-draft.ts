@@ -1,9 +1,13 @@
 import { message } from 'antd';
+import { targetStores } from '../../contract/drafts.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
 
 /** Opens a copy of the open draft. It looks like the original, so the seller is told. */
 export async function copyDraft(editor: DraftEditor): Promise<void> {
   const original = editor.state().draft?.id;
   await editor.createDraft('copy');
-  if (editor.state().draft?.id !== original) void message.success('已复制，正在填写新商品');
+  const { draft } = editor.state();
+  if (!draft || draft.id === original) return;
+  const hasStores = targetStores(draft.form).length > 0;
+  void message.success(hasStores ? '已复制，正在填写新商品' : '已复制，请为新商品选择店铺');
 }

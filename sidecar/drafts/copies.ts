@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { type Draft, isMadeCode } from '../../contract/drafts.ts';
+import { type Draft, formForCopy, isMadeCode } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -35,7 +35,7 @@ export async function copyTask(request: { record_id: string }, sidecar: Sidecar)
  * Its SKUs have new ids, and everything that named an old id names the new one.
  */
 function copyForm(original: Draft): Draft['form'] {
-  const { store_overrides: _, skus = [], ...form } = original.form;
+  const { store_overrides: _, skus = [], ...form } = formForCopy(original);
   const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
   const copied = skus.map(sku => (isMadeCode(original, sku.code) ? { ...sku, code: '' } : sku));
   const copy = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>

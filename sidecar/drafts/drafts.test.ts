@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { DraftForm } from '../../contract/drafts.ts';
+import { type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { confirm } from '../../contract/sop-sku-limits.ts';
 import { openRecords } from '../records.ts';
 import { writeScript } from '../test-process.ts';
@@ -10,7 +10,7 @@ import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft
 
 test('a draft becomes exactly one product record, also after an interrupted commit, and only with the approved content', async t => {
   const { root, sidecar, id, draft } = await withDraft(t);
-  const form = { ...FORM, own_key: { kept: [null, ''] } };
+  const form = { ...FORM, store_id: STORES[0], own_key: { kept: [null, ''] } };
   const saved = await sidecar.invoke('builder.save', { id, revision: draft.revision, form });
   assert.deepEqual(saved.form, form);
   await assert.rejects(sidecar.invoke('builder.save', { id, revision: draft.revision, form: {} }), {
@@ -48,8 +48,10 @@ test('a draft becomes exactly one product record, also after an interrupted comm
   );
   assert.deepEqual(await sidecar.invoke('builder.commit', { id }), created);
   const record_id = created.steps?.product?.id ?? '';
-  const copy = await sidecar.invoke('builder.copy_task', { record_id });
-  assert.equal((await sidecar.invoke('builder.get', copy)).form.title, form.title);
+  const copyProduct = async () =>
+    sidecar.invoke('builder.get', await sidecar.invoke('builder.copy_task', { record_id }));
+  const copy = await copyProduct();
+  assert.deepEqual([copy.form.title, targetStores(copy.form)], [form.title, STORES]);
   await assert.rejects(sidecar.invoke('builder.copy_task', { record_id: 'gone' }), /不能复制/);
 
   assert.equal((await sidecar.invoke('builder.authorize', { id })).state, 'ready');
@@ -58,6 +60,8 @@ test('a draft becomes exactly one product record, also after an interrupted comm
     tasks.map(({ task_key }) => task_key),
     STORES.map(store => `${created.steps?.product?.id}:${store}`),
   );
+  // These stores get the product from their tasks. Another one there would be a duplicate.
+  assert.deepEqual(targetStores((await copyProduct()).form), []);
 });
 
 test('a check names every fault in the words of the page, and only warnings can be approved', async t => {

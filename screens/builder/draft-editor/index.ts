@@ -1,4 +1,4 @@
-import type { Draft, DraftCheck, DraftForm } from '../../../contract/drafts.ts';
+import { type Draft, type DraftCheck, type DraftForm, formForCopy } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
 import type { Ask } from '../../kit/actions/index.ts';
@@ -251,10 +251,10 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     async saveAsNew() {
       settleTyping();
       await run(async () => {
-        const { id, form } = openedDraft(facts());
+        const deleted = openedDraft(facts());
         accept(await create(''));
-        replaceForm(form, null);
-        forgetEdits(id);
+        replaceForm(formForCopy(deleted), null);
+        forgetEdits(deleted.id);
       });
     },
     async restoreLostEdits() {
