@@ -168,6 +168,38 @@ test('a start whose answer never comes ends when its tasks have ended, or when n
   close();
 });
 
+test('whoever was told that a start has failed hears when its tasks run after all, and how they end', async t => {
+  const told: unknown[] = [];
+  for (const kind of ['success', 'info', 'warning'] as const)
+    t.mock.method(message, kind, (text: unknown) => told.push(text));
+  const [board, close] = open();
+  const task = () => ({ task_key: 'rec1:s1', start_request_id: lastId, run_started: true });
+  const refused = async () => {
+    live = [];
+    run = () => ({ error: '店铺未登录' });
+    board.change({ pendingStart: { taskKeys: ['rec1:s1'], storeIds: ['s1'], publishDate: today, tasks: 1 } });
+    await board.startTasks();
+    assert.equal(board.state().startError, '店铺未登录');
+    assert.deepEqual(told, []);
+  };
+
+  await refused();
+  live = [{ ...task(), execution_live: true }];
+  await board.reloadLiveStatus();
+  assert.equal(board.state().pendingStart, null);
+  assert.match(String(told.splice(0)), /^任务已开始运行/);
+  live = [{ ...task(), status: '已发布' }];
+  await board.reloadLiveStatus();
+  await board.reloadLiveStatus();
+  assert.deepEqual(told.splice(0), ['已发布 1 条任务']);
+
+  await refused();
+  live = [{ ...task(), status: '发布失败' }];
+  await board.reloadLiveStatus();
+  assert.deepEqual(told, ['任务已结束：1 条失败']);
+  close();
+});
+
 test('a page that was left does not bring back a doubt that is settled', async () => {
   writeTaskHandoff(draft);
   const answer = Promise.withResolvers<never>();

@@ -66,10 +66,14 @@ export function createStarts(board: StartBoard): Starts {
   let over = Promise.withResolvers<Continue>();
 
   const end = board.subscribe(() => {
-    const seen = current && seenStart(current, Object.values(state().liveStatus));
-    if (!seen || seen === current) return;
+    if (!current) return;
+    const { step } = current;
+    const seen = seenStart(current, Object.values(state().liveStatus));
+    if (seen === current) return;
     show(seen);
-    if (seen.ended) over.resolve(start => start);
+    if (!seen.ended) return;
+    if (step) over.resolve(start => start);
+    else reportEnding(seen.ended);
   });
 
   /** Shows the new state of a start. */
@@ -78,7 +82,7 @@ export function createStarts(board: StartBoard): Starts {
     current = start;
     const { handoff, step, acknowledged, ended, progress } = start;
     if (handoff) updateTaskHandoff(handoff, start.state, progress);
-    if (acknowledged && !before?.acknowledged && !ended && state().anyExecutionLive)
+    if (acknowledged && !before?.acknowledged && !ended)
       void message.success('任务已开始运行，可在任务列表和运行记录查看进度');
     const answered = handoff !== null || acknowledged || start.state === 'cancelled';
     const failed = step === null && !answered;

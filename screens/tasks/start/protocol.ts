@@ -47,7 +47,7 @@ export interface Start {
   step: Step | null;
   /** The executions have shown that its tasks are running. */
   acknowledged: boolean;
-  /** The results of its tasks, when all of them have ended. */
+  /** The results of its tasks, when all of them have ended. Null as long as nobody has told them. */
   ended: Record<'published' | 'failed' | 'unclear', number> | null;
 }
 
@@ -148,16 +148,24 @@ export function unansweredStart(start: Start): Start {
   return start.state === 'starting' ? end(start, 'uncertain', FORGOTTEN) : start;
 }
 
-/** A start has arrived when one of its tasks is running, even without an answer. */
+/** A start has arrived when one of its tasks is running, even without an answer, or after one that denied it. */
 export function seenStart(start: Start, live: readonly TaskExecutionStatus[]): Start {
   const own = executionsOf(start, live);
   const ended = own.length > 0 && own.every(({ execution_live }) => !execution_live);
+  // The answer has told the same.
+  if (start.ended && (ended || start.acknowledged)) return start;
   if (!ended && !own.some(({ run_started }) => run_started)) return start;
   // Nothing is in doubt any more.
   const seen: Start = start.acknowledged
     ? start
-    : { ...start, acknowledged: true, state: 'started', progress: { ...start.progress, reason: '' } };
-  if (!ended || !isSending(start.step)) return seen;
+    : {
+        ...start,
+        acknowledged: true,
+        ended: null,
+        state: 'started',
+        progress: { ...start.progress, reason: '' },
+      };
+  if (!ended || (start.step && !isSending(start.step))) return seen;
   // When a task has a new schedule, the result of this start is in `last_run`.
   const results = own.map(({ status, last_run }) => ({ status: last_run?.result ?? status }));
   return { ...seen, step: null, ended: endingOf(results) };
@@ -259,7 +267,8 @@ function afterRun(start: Start, reply: RunReply): Start {
   const { start_request_id, run_started, results = [], error } = reply;
   // A refusal may have no id. It belongs to this start unless it names another one.
   const foreign = Boolean(start_request_id) && start_request_id !== start.id;
-  const ended: Start = { ...start, step: null, ended: foreign ? null : endingOf(results) };
+  const told = !foreign && results.length > 0;
+  const ended: Start = { ...start, step: null, ended: told ? endingOf(results) : null };
   if (start.acknowledged || (start_request_id === start.id && run_started))
     return { ...ended, acknowledged: true, state: 'started' };
   if (foreign) return end(ended, 'unconfirmed', NOT_CONFIRMED);
