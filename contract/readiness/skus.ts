@@ -60,7 +60,7 @@ export function emptySpecs(form: DraftForm) {
 
 /** How a fault names its SKU. */
 export function skuTitle(sku: SkuRow, index: number): string {
-  return `第${index + 1}个SKU（${skuLabel(sku)}）`;
+  return `第${index + 1}个SKU“${skuLabel(sku)}”`;
 }
 
 /** What is wrong with each SKU, in their order. */

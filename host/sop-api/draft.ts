@@ -49,7 +49,7 @@ export async function verifyAssets(root: string, draft: Draft, known?: KnownDige
   const paths = draft.assets.map(({ file }) => assetPath(folder, file));
   const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
   const changed = draft.assets.find(({ sha256 }, index) => sha256 !== digests[index]);
-  if (changed) throw refuse(`填写记录的图片已变化：${changed.name}`);
+  if (changed) throw refuse(`填写记录的图片已变化：“${changed.name}”`);
 }
 
 function assetPath(folder: string, file: string): string {

@@ -101,6 +101,6 @@ function skuImages({ skus }: DraftForm, images: Payload, materials: Material[]):
 
 function skuAsset({ assets }: Draft, name: string): string {
   const [found, ...others] = assets.filter(asset => asset.category === 'sku' && asset.name === name);
-  if (!found || others.length > 0) throw refuse(`SKU图片未能对应到填写记录：${name}`);
+  if (!found || others.length > 0) throw refuse(`SKU图片未能对应到填写记录：“${name}”`);
   return found.id;
 }

@@ -64,7 +64,7 @@ async function makeSubfolders(folder: string): Promise<void> {
 async function removeEmpty(folder: string): Promise<void> {
   for (const place of [...subfolders(folder), folder]) {
     await whenFree(place, () => rmdir(place)).catch(error => {
-      if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先把整个目录移走：${folder}`);
+      if (error.code === 'ENOTEMPTY') throw refuse(`素材目录中已有其他文件，请先把整个目录移走：“${folder}”`);
       allowOnly(error, 'ENOENT');
     });
   }

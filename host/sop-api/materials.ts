@@ -42,7 +42,7 @@ export async function readMaterials(
   if (!folder.startsWith(join(base, sep))) throw refuse('商品目录不在项目的素材目录中');
   for (const place of [base, folder]) {
     const real = await realpath(place).catch(() => {
-      throw refuse(`商品目录不存在：${place}`);
+      throw refuse(`商品目录不存在：“${place}”`);
     });
     if (real !== place) throw refuse('商品目录不能为目录联接');
   }
@@ -52,7 +52,7 @@ export async function readMaterials(
   const materials = await Promise.all(
     paths.map(async path => {
       const sha256 = await currentDigest(join(folder, path), known);
-      if (!sha256) throw refuse(`图片在读取时发生变化，请重试：${path}`);
+      if (!sha256) throw refuse(`图片在读取时发生变化，请重试：“${path}”`);
       return { path, sha256 };
     }),
   );
@@ -66,12 +66,13 @@ async function listImages(folder: string): Promise<string[]> {
   for (const place of places) {
     for (const entry of await readdir(join(folder, place), { withFileTypes: true })) {
       const path = place + entry.name;
-      if (entry.isSymbolicLink()) throw refuse(`资料目录不能包含链接：${path}`);
+      if (entry.isSymbolicLink()) throw refuse(`资料目录不能包含链接：“${path}”`);
       if (entry.isDirectory()) {
         places.push(`${path}/`);
         continue;
       }
-      if (!entry.isFile() || !IMAGE_PLACE.test(path)) throw refuse(`资料目录中有不支持的文件：${path}`, 400);
+      if (!entry.isFile() || !IMAGE_PLACE.test(path))
+        throw refuse(`资料目录中有不支持的文件：“${path}”`, 400);
       const { size } = await lstat(join(folder, path));
       if (size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
       found.push(path);

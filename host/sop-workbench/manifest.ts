@@ -81,11 +81,11 @@ export async function readManifest(path: string): Promise<ReadManifest> {
 export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer> {
   const name = basename(path);
   const found = await lstat(path).catch(() => null);
-  if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过20MB：${name}`, 400);
+  if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过20MB：“${name}”`, 400);
   const bytes = found?.isFile() && (await readLimited(path, LARGEST_IMAGE).catch(() => null));
-  if (!bytes) throw refuse(`图片不存在或无法读取：${name}`, 400);
+  if (!bytes) throw refuse(`图片不存在或无法读取：“${name}”`, 400);
   await nativeImage.size(bytes).catch(error => {
-    throw refuse(`${messageOf(error)}：${name}`, 400);
+    throw refuse(`${messageOf(error)}：“${name}”`, 400);
   });
   if (bytesDigest(bytes) !== sha256) throw refuse(`图片已变化，请更新准备清单：${name}`);
   return bytes;
@@ -110,7 +110,10 @@ function locateImage(entry: unknown, index: number): ManifestImage {
   const { kind, path, sha256 } = isRecord(entry) ? entry : {};
   const folder = FOLDERS.get(kind);
   if (!folder || typeof path !== 'string' || !isAbsolute(path) || !IMAGE_NAME.test(path)) {
-    throw refuse(`清单图片需使用有效分类及绝对图片路径：${isFilled(path) ? path : `第${index + 1}张`}`, 400);
+    throw refuse(
+      `清单图片需使用有效分类及绝对图片路径：${isFilled(path) ? `“${path}”` : `第${index + 1}张`}`,
+      400,
+    );
   }
   const name = basename(path);
   try {
@@ -126,7 +129,7 @@ function refuseSharedNames(images: ManifestImage[]): void {
   const taken = new Set<string>();
   for (const { relative } of images) {
     const name = relative.normalize().toUpperCase();
-    if (taken.has(name)) throw refuse(`清单存在同分类同名图片：${relative}`, 400);
+    if (taken.has(name)) throw refuse(`清单存在同分类同名图片：“${relative}”`, 400);
     taken.add(name);
   }
 }
@@ -136,9 +139,9 @@ function readSkus(entries: unknown[]): ManifestSku[] {
   return entries.map((entry, index) => {
     if (!isSku(entry)) throw refuse(`SKU规格、数量、售价或库存不完整：第${index + 1}个SKU`, 400);
     const name = `${entry.specification}，${entry.quantityLabel}`;
-    if (!isPrice(entry.price)) throw refuse(`SKU售价最多两位小数：${name}`, 400);
+    if (!isPrice(entry.price)) throw refuse(`SKU售价最多两位小数：“${name}”`, 400);
     const pair = JSON.stringify([entry.specification, entry.quantityLabel]);
-    if (taken.has(pair)) throw refuse(`清单存在规格和数量都相同的SKU：${name}`, 400);
+    if (taken.has(pair)) throw refuse(`清单存在规格和数量都相同的SKU：“${name}”`, 400);
     taken.add(pair);
     return entry;
   });

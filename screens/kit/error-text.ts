@@ -1,5 +1,5 @@
 import { maskSecrets } from '../../contract/mask.ts';
-import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText } from '../../contract/phrases.ts';
+import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText, withoutQuotes } from '../../contract/phrases.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
 
@@ -52,7 +52,7 @@ export function userErrorText(failure: unknown): string {
   const text = failureText(failure);
   const feishu = classifyFeishuError(text).message;
   if (feishu) return feishu;
-  if (PROXY_FAILURE.test(text)) {
+  if (PROXY_FAILURE.test(withoutQuotes(text))) {
     reportUiError('网络提示', text);
     return PROXY_ERROR_TEXT;
   }
@@ -77,7 +77,7 @@ export function readErrorText(failure: unknown, retryText = '重新读取'): str
 
 export function classifyFeishuError(failure: unknown): FeishuErrorClass {
   const text = String(failure ?? '');
-  return { message: feishuMessage(text), raw: maskSecrets(text) };
+  return { message: feishuMessage(withoutQuotes(text)), raw: maskSecrets(text) };
 }
 
 function feishuMessage(text: string): string | null {

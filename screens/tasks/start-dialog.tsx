@@ -1,5 +1,5 @@
 import { Alert, type AlertProps } from 'antd';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { leavesDoubt, withoutQuotes } from '../../contract/phrases.ts';
 import { ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import type { PendingStart } from './start/protocol.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -17,7 +17,7 @@ function OpenDialog({ pending }: { pending: PendingStart }) {
   const running = useBoard(state => state.startInFlight);
   const error = useBoard(state => state.startError);
   // Without a clear answer, the tasks may be running.
-  const inDoubt = leavesDoubt(error) || /[未待]确认/.test(error);
+  const inDoubt = leavesDoubt(error) || /[未待]确认/.test(withoutQuotes(error));
   const outcome: Pick<AlertProps, 'type' | 'title'> = inDoubt
     ? { type: 'warning', title: '启动结果未知' }
     : { type: 'error', title: '启动没有成功' };

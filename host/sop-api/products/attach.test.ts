@@ -104,7 +104,7 @@ test('a refused file keeps those before it, and leaves nothing behind', async t 
     [/不是文件/, () => attach(root)],
     [/不是文件/, () => attach(join(root, '没有'))],
     [
-      /最多30个附件，没有添加：31/,
+      /最多30个附件，没有添加：“31/,
       () => attachNew(Object.fromEntries(numbers(2, 31).map(name => [name, name]))),
     ],
   ];

@@ -187,7 +187,7 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   rmSync(join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}/主图/003.png`));
   const { state, error, preparation } = await read();
   assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'claimed']);
-  assert.match(error ?? '', /图片类型或哈希不匹配：主图\/003.png/);
+  assert.match(error ?? '', /图片类型或哈希不匹配：“主图\/003.png”/);
   await drawImages(order);
 
   const imported = sent('builder.import_folder');
@@ -346,7 +346,7 @@ test('only the reviewed images are taken, and a refused one changes nothing', as
   const half = readFileSync(join(order.output_directory, 'main-1.PNG')).subarray(0, 2000);
   writeFileSync(join(order.output_directory, 'half.png'), half);
   const cases: [change: object, message: RegExp][] = [
-    [{ path: 'half.png', sha256: bytesDigest(half) }, /图片损坏或格式不支持：主图\/001.png/],
+    [{ path: 'half.png', sha256: bytesDigest(half) }, /图片损坏或格式不支持：“主图\/001.png”/],
     [{ path: '../../../../jobs.json' }, /图片类型或哈希不匹配/],
     [{ path: '../main-1.PNG' }, /文件越界/],
     [{ path: 'main-2.PNG' }, /图片类型或哈希不匹配/],

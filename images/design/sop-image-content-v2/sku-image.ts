@@ -34,7 +34,7 @@ export function checkSkuImage(image: ImageSlot, sources: PlanningSource[], style
     (photos.length !== 1 && !image.needs_input)
   )
     throw refuse(
-      `SKU图片参考图未绑定同规格真实主体及SKU分域：${image.copy}。SKU图片须使用本规格的一张真实主体图，请重新选择`,
+      `SKU图片参考图未绑定同规格真实主体及SKU分域：“${image.copy}”。SKU图片须使用本规格的一张真实主体图，请重新选择`,
     );
 }
 

@@ -168,9 +168,9 @@ test('photos that the service would refuse are refused before they are stored', 
     [[good, file('drawing.gif', Buffer.from('GIF89a-and-more'))], /只支持JPEG\/PNG.*：drawing\.gif/],
     [[file('large.jpg', large)], /不超过15MB：large\.jpg/],
     [[wide], /宽高需在1至4096像素内：wide\.png/],
-    [[file('half.jpg', half)], /图片损坏.*：half\.jpg/],
-    [[{ ...good, sha256: wide.sha256 }], /已丢失或改变.*：good\.png/],
-    [[{ ...good, path: join(folder, 'gone.png') }], /已丢失或改变.*：good\.png/],
+    [[file('half.jpg', half)], /图片损坏.*：“half\.jpg”/],
+    [[{ ...good, sha256: wide.sha256 }], /已丢失或改变.*：“good\.png”/],
+    [[{ ...good, path: join(folder, 'gone.png') }], /已丢失或改变.*：“good\.png”/],
   ];
   for (const [references, message] of refused)
     await assert.rejects(validateReferences(references, nativeImage), message);

@@ -60,7 +60,7 @@ export async function validateReferences(references: JimengReference[], decoder:
     if (!TAKEN_FORMATS.includes(imageFormat(bytes)) || bytes.length > LARGEST_REFERENCE)
       throw refuse(`即梦参考图只支持JPEG/PNG且每张不超过15MB：${name}`);
     const { width, height } = await decoder.decode(bytes).catch(error => {
-      throw error instanceof ImageError ? refuse(`${error.message}：${name}`) : error;
+      throw error instanceof ImageError ? refuse(`${error.message}：“${name}”`) : error;
     });
     if (Math.min(width, height) < 1 || Math.max(width, height) > LONGEST_SIDE)
       throw refuse(`即梦参考图宽高需在1至4096像素内：${name}`);
@@ -102,7 +102,7 @@ export async function uploadReferences(
 
 async function readReference({ name, path, sha256 }: JimengReference): Promise<Buffer<ArrayBuffer>> {
   const bytes = await readUnchanged(path, sha256);
-  if (!bytes) throw refuse(`参考图已丢失或改变，请重新选择，未调用模型：${name}`);
+  if (!bytes) throw refuse(`参考图已丢失或改变，请重新选择，未调用模型：“${name}”`);
   return bytes;
 }
 

@@ -44,7 +44,7 @@ export async function addFile(
     return { attachment: present, hasNews: await takeContent(preparation, present, copy) };
   }
   if (attachments.length >= MOST_ATTACHMENTS)
-    throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：${name}`, 400);
+    throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：“${name}”`, 400);
 
   const id = randomUUID();
   const relative = `inputs/${id}${extname(name).toLowerCase()}`;
@@ -64,7 +64,7 @@ export async function addFile(
   await replaceFile(copy, createReadStream(file));
   if ((await currentDigest(copy, known)) !== sha256) {
     await removeIfPresent(copy);
-    throw refuse(`文件在读取时发生变化，请重新添加：${name}`);
+    throw refuse(`文件在读取时发生变化，请重新添加：“${name}”`);
   }
   await takeContent(preparation, attachment, copy);
   attachments.push(attachment);

@@ -130,7 +130,7 @@ export async function assertDeliveryUnchanged(
   const folder = requestFolder(root, jobId, request_id);
   for (const { path, sha256 } of assets) {
     if ((await currentDigest(insideFolder(folder, path))) !== sha256)
-      throw refuse(`已交付文件发生变化：${path}`);
+      throw refuse(`已交付文件发生变化：“${path}”`);
   }
 }
 

@@ -111,6 +111,6 @@ function skuAsset(sku: string, { assets }: Draft, images: Material[]): string {
   const image = images.find(({ kind, sku_ids }) => kind === 'sku' && sku_ids?.includes(sku));
   const name = basename(image?.material_relative ?? '');
   const asset = assets.find(({ category, name: own }) => category === 'sku' && own === name);
-  if (!asset) throw refuse(`SKU图片未能对应到填写记录：${name}`);
+  if (!asset) throw refuse(`SKU图片未能对应到填写记录：“${name}”`);
   return asset.id;
 }

@@ -123,13 +123,13 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer> {
     // The import would refuse all images because of a damaged one. Those of the draft were imported before.
     const picture = width && (await nativeImage.decode(bytes).catch(error => refuseImage(error, image)));
     if (picture && (picture.width !== width || picture.height !== height))
-      throw refuse(`图片的实际尺寸与回执不一致：${material_relative}`);
+      throw refuse(`图片的实际尺寸与回执不一致：“${material_relative}”`);
     return bytes;
   }
   const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
-  throw refuse(`${reason}：${material_relative}`);
+  throw refuse(`${reason}：“${material_relative}”`);
 }
 
 function refuseImage(error: unknown, { material_relative }: Material): never {
-  throw error instanceof ImageError ? refuse(`${error.message}：${material_relative}`) : error;
+  throw error instanceof ImageError ? refuse(`${error.message}：“${material_relative}”`) : error;
 }
