@@ -1,14 +1,17 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { factPieces } from './fact-pieces.ts';
+import { factPieces, listMembers, says } from './fact-pieces.ts';
 
 test('no piece of a fact says something else than the fact', () => {
   const cases: [value: unknown, pieces: string[]][] = [
     ['展开箱体\\n扣好底板', ['展开箱体', '扣好底板']],
-    ['防水，轻便、不占地、可折叠', ['防水', '轻便', '不占地', '可折叠']],
+    ['防水，轻便、不占地、可折叠', ['防水', '轻便、不占地、可折叠']],
+    ['红、黄、蓝三色可选', ['红、黄、蓝三色可选']],
+    ['红，黄，蓝三色可选，防水', ['红，黄，蓝三色可选', '防水']],
+    ['换水，吸便，洗沙三合一', ['换水，吸便，洗沙三合一']],
+    ['粗磨、细磨、抛光三个槽位', ['粗磨、细磨、抛光三个槽位']],
     ['挂相框，不适用于墙纸、木板', ['挂相框', '不适用于墙纸、木板']],
     ['不易变形、褪色，柔软', ['不易变形、褪色', '柔软']],
-    ['不锈钢、硅胶', ['不锈钢', '硅胶']],
     ['孕妇、儿童禁用', ['孕妇、儿童禁用']],
     ['除墙纸、木板外都能贴', ['除墙纸、木板外都能贴']],
     ['含小麦、花生', ['含小麦、花生']],
@@ -20,12 +23,43 @@ test('no piece of a fact says something else than the fact', () => {
     ],
     ['Not for wallpaper, wood; easy to cut', ['Not for wallpaper, wood', 'easy to cut']],
     ['3、5米可选，重1,200克', ['3、5米可选', '重1,200克']],
+    ['擦净柜板→撕开背胶，贴上去→按住30秒', ['擦净柜板', '撕开背胶，贴上去', '按住30秒']],
     ['1、擦净墙面 2、剪下5、6厘米 3、贴上', ['擦净墙面', '剪下5、6厘米', '贴上']],
     ['["擦净墙面","贴好后，按压30秒"]', ['擦净墙面', '贴好后，按压30秒']],
     ['[{"防水":"是"}]', []],
     ['110码长44、胸围64；120码长47、胸围64', ['110码长44、胸围64', '120码长47、胸围64']],
-    ['电压：5V、色温：3000K、4000K', ['电压：5V', '色温：3000K、4000K']],
+    [
+      'L衣长66胸围112,XL衣长68胸围116,2XL衣长70胸围120',
+      ['L衣长66胸围112', 'XL衣长68胸围116', '2XL衣长70胸围120'],
+    ],
     [5, ['5']],
   ];
   for (const [value, pieces] of cases) assert.deepEqual(factPieces(value), pieces);
+});
+
+test('a list is taken apart only when each member says by itself what it says there', () => {
+  const apart = ['泡水、煲汤、炖肉', '主机1台、清洁布和说明书各1份', '不可漂白、不可烘干'];
+  const whole = [
+    '煎、炒、蒸、煮',
+    '客厅、卧室、书房使用',
+    '耐高温、低温',
+    '无酒精、香精',
+    '孕妇、儿童禁用',
+    '充电线、说明书各1份',
+    '少珠子、断绳子免费补，7天内联系',
+  ];
+  for (const list of apart) assert.deepEqual(listMembers(list), list.split('、'));
+  for (const list of whole) assert.deepEqual(listMembers(list), [list]);
+});
+
+test('the seller can choose a member that the program leaves in its list, unless it says something else alone', () => {
+  const list = '轻便耐用、防水、可裁剪，适合瓷砖、玻璃';
+  for (const text of ['防水', '可裁剪', '玻璃', list]) assert.ok(says(list, text), text);
+  const wrong = [
+    ['不适用于墙纸、木板', '木板'],
+    ['孕妇、儿童禁用', '孕妇'],
+    ['不防水', '防水'],
+    ['红、黄、蓝三色可选', '黄'],
+  ] as const;
+  for (const [value, text] of wrong) assert.ok(!says(value, text), text);
 });

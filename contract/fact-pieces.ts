@@ -1,70 +1,115 @@
 import { factText } from './fact-texts.ts';
 
+/** In characters; two narrow ones need the room of one Chinese character. */
+export const LONGEST_LINE = 20;
+
 /**
- * What a value says, piece by piece. A piece can stand on an image alone: words that would say something else without
- * their neighbours stay with them.
+ * What a value says, piece by piece. A piece can stand on an image alone. Lists stay whole where they fit in a line, as
+ * the end of one can belong to all its members: "红、黄、蓝三色可选".
  */
 export function factPieces(value: unknown): string[] {
-  // Copied texts may have line breaks written as two characters.
-  const sentences = filled(withoutNumbers(factText(value, '\n')).split(/(?:[；;。\r\n]|\\n)+/));
-  const statements = sentences.flatMap(sentence =>
-    ENGLISH_LIMIT.test(sentence) ? sentence : cut(sentence, COMMA, isOneStatement),
-  );
-  const pieces = statements.flatMap(statement =>
-    isWhole(statement) ? statement : cut(statement, LIST_COMMA, isOneList),
-  );
-  const rows = [sentences, statements].find(({ length }) => length > 1) ?? pieces;
-  return [...new Set(isTable(pieces) ? rows : pieces)];
+  const sentences = factSentences(value);
+  // Where the seller has separated the sentences, a comma within one is only a comma.
+  const isWhole = (sentence: string) => sentences.length > 1 && fitsLine(sentence);
+  return linesOf(sentences.flatMap(sentence => (isWhole(sentence) ? sentence : statementsOf(sentence))));
 }
 
-/** In "110码长44、胸围64；120码长47、胸围68", nobody knows whose "胸围64" is without the rest of its row. */
-function isTable(pieces: string[]): boolean {
-  const labels = pieces.filter(piece => /\d/.test(piece)).map(piece => piece.replace(/[\d.]+/g, ''));
-  return new Set(labels).size < labels.length;
+/** The same for texts that are read together: only what doesn't fit in a line is cut. */
+export function factRows(value: unknown, longest: number): string[] {
+  const fits = (sentence: string) => fitsLine(sentence, longest);
+  const rows = factSentences(value).flatMap(sentence => (fits(sentence) ? sentence : statementsOf(sentence)));
+  return linesOf(rows, longest);
 }
 
-/** Neither in brackets nor in 20,000. */
-const COMMA = /(?:，|,(?!\d{3}(?!\d))|(?<!\d),)(?![^（(]{0,60}[）)])/g;
-const LIST_COMMA = /、(?![^（(]{0,60}[）)])/g;
+/** What the seller has separated. Copied texts may have line breaks written as two characters. */
+export function factSentences(value: unknown): string[] {
+  return filled(withoutNumbers(factText(value, '\n')).split(/(?:[；;。！!？?→\r\n]|\\n)+/));
+}
 
-/** Words for what the product isn't meant for. */
-export const FORBIDDING = '[禁慎忌勿]|不适|不宜|不[可能得要]|不支持';
+/** The members of a list when each can stand alone, else the text as it is. */
+export function listMembers(text: string): string[] {
+  const members = membersOf(text);
+  const isList = cut(text, COMMA).length === 1 && areAlike(members) && members.every(standsAlone);
+  return isList || members.every(isCounted) ? members : [text];
+}
 
-/** English has one comma for both: "not for wood, glass". */
-const ENGLISH_LIMIT = /\b(?:no|not|never|without|except|only|unless|but|avoid|if)\b|n['’]t\b/i;
+/** Whether a value says this text: all of it, one of its pieces, or a member of a list that somebody has chosen. */
+export function says(value: unknown, text: string): boolean {
+  const sentences = factSentences(value);
+  const statements = sentences.flatMap(statementsOf);
+  const isChosen = (member: string, index: number, members: string[]) =>
+    member === text && standsAlone(member, index, members);
+  return (
+    text !== '' &&
+    ([factText(value), factText(value, '、'), sentences.join('；'), ...sentences, ...statements].includes(
+      text,
+    ) ||
+      statements.some(statement => membersOf(statement).some(isChosen)))
+  );
+}
 
-/** "防水，但不可浸泡", "如需水洗，先拆下内胆" and "贴好后，按压30秒". */
+export function fitsLine(text: string, longest = LONGEST_LINE): boolean {
+  return roomFor(text) <= longest;
+}
+
+export function roomFor(text: string): number {
+  return [...text].reduce((sum, letter) => sum + (letter < '\u2e80' ? 0.5 : 1), 0);
+}
+
+function linesOf(statements: string[], longest?: number): string[] {
+  return [...new Set(statements.flatMap(text => (fitsLine(text, longest) ? text : listMembers(text))))];
+}
+
+/** Neither in brackets nor in 20,000. English has one comma for sentences and for lists: "not for wood, glass". */
+const COMMA = /(?:，|,(?!\d{3}(?!\d))(?!(?<=[a-z],) ?[a-z]))(?![^（(]{0,60}[）)])/gi;
+/** Not in "5、6厘米" either. */
+const LIST_COMMA = /、(?!(?<=\d、)\d)(?![^（(]{0,60}[）)])/g;
+
+/** "防水，但不可浸泡", "贴好后，按压30秒" and "换水，吸便，洗沙三合一" are one statement each. */
+function statementsOf(sentence: string): string[] {
+  const parts = cut(sentence, COMMA, isOneStatement);
+  const areWords = parts.slice(0, -1).every(({ length }) => length < 3);
+  return areWords && hasSharedEnd(parts) && !sentence.includes('、') ? [sentence] : parts;
+}
+
+function membersOf(text: string): string[] {
+  return cut(text, COMMA, isOneStatement).flatMap(statement => cut(statement, LIST_COMMA));
+}
+
 function isOneStatement(before: string, after: string): boolean {
-  const isTime = (text: string) => /.{2}(?:(?<!小)时|[前后下]|的话)$/.test(text);
   return (
-    /^(?:如果|如需|如有|如遇|若|只要|只有|除非|除.*外)[^，,]*$/.test(before) ||
-    /^(?:但|不过|否则|才|仅|只[限能可]|除非)|除.*外/.test(after) ||
-    (isTime(before) && !isTime(after)) ||
-    isOneLabel(before, after)
+    /^(?:如|若|只[要有]|除.*外)[^，,]*$|(?:(?<!小)时|[前后下]|的话)$/.test(before) ||
+    /^(?:但|不过|否则|只[限能可]|[才仅也就都还会]|除.*外)/.test(after) ||
+    /(?:^|[，,]).$/.test(before) ||
+    after.length === 1
   );
 }
 
-/** The end speaks of the whole list in "孕妇、儿童禁用" and "除墙纸、木板外都能贴". */
-function isWhole(statement: string): boolean {
-  return statement.search(COMMA) >= 0 || SHARED_LIMIT.test(withoutBrackets(statement));
-}
-const SHARED_LIMIT = new RegExp(`除.*外|、[^、]+(?:${FORBIDDING}|不含)`);
-
-/** The beginning speaks of what follows in "不适用于墙纸、木板", "含小麦、花生" and "3、5米可选". */
-function isOneList(before: string, after: string): boolean {
-  const isOwnStatement = /^[不无没未免非勿禁可易]/.test(after);
-  const isNumber = /\d$/.test(before) && /^\d/.test(after);
-  return (
-    isNumber || isOneLabel(before, after) || (BEGINNING.test(withoutBrackets(before)) && !isOwnStatement)
-  );
+/** The words before the first member of a list can belong to all of them, and so can those after the last one. */
+function areAlike(members: string[]): boolean {
+  const [first = 0, ...others] = members.map(member => withoutBrackets(member).length);
+  return first <= Math.max(...others) && !hasSharedEnd(members);
 }
 
-const BEGINNING =
-  /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|没|未|免|非(?!常)|勿|禁|避免|远离|[零0]添加|^(?:可能)?含|^[仅只]/;
+function hasSharedEnd(members: string[]): boolean {
+  const lengths = members.map(member => withoutBrackets(member).length);
+  return Number(lengths.pop()) > Math.max(...lengths) + 1;
+}
 
-/** "色温：3000K、4000K" and "M：胸围104，衣长70". */
-function isOneLabel(before: string, after: string): boolean {
-  return /[：:]/.test(before) && /^[^：:]*\d[^：:]*$/.test(after);
+/** "主机1台" and "长3米" are complete, whatever stands beside them. */
+function isCounted(member: string): boolean {
+  return /\p{L}.*[\d一二两三四五六七八九十]\s*\p{L}{1,2}$/u.test(withoutBrackets(member));
+}
+
+const NOT = '不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|非(?!常)|免(?!费)|[没未勿禁忌]|[零0]添加';
+
+/** Not in "不适用于墙纸、木板" and "孕妇、儿童禁用". In "不可漂白、不可烘干", each member speaks for itself. */
+function standsAlone(member: string, index: number, members: string[]): boolean {
+  const limits = (text: string, limit: string) => new RegExp(limit).test(withoutBrackets(text));
+  const isLimited =
+    (!limits(member, '^[可易]') && members.slice(0, index).some(text => limits(text, NOT))) ||
+    members.slice(index + 1).some(text => limits(text, `.(?:${NOT})`));
+  return member.length > 1 && (limits(member, NOT) || !isLimited);
 }
 
 function withoutBrackets(text: string): string {
@@ -72,14 +117,14 @@ function withoutBrackets(text: string): string {
 }
 
 /** Cuts a text at its marks, but not between parts that belong together. */
-function cut(text: string, marks: RegExp, belong: (before: string, after: string) => boolean): string[] {
+function cut(text: string, marks: RegExp, belong?: (before: string, after: string) => boolean): string[] {
   const pieces: string[] = [];
   let start = 0;
   const ends = [...text.matchAll(marks)].map(({ index }) => index);
   for (const [number, end] of ends.entries()) {
     const before = text.slice(start, end);
     const after = text.slice(end + 1, ends[number + 1]);
-    if (belong(before.trim(), after.trim())) continue;
+    if (belong?.(before.trim(), after.trim())) continue;
     pieces.push(before);
     start = end + 1;
   }

@@ -91,7 +91,7 @@ test('an image is refused as soon as the product supports one of its parts no mo
     ['missing_fact', data => Object.assign(feature(data), { status: 'pending' })],
     ['missing_fact', data => Object.assign(feature(data), { sku_ids: ['s1'] })],
     ['fact_changed', data => Object.assign(feature(data), { value: `${FEATURES}，带盖` })],
-    ['text_not_confirmed', data => Object.assign(card(data), { label: '防水、轻便' })],
+    ['text_not_confirmed', data => Object.assign(card(data), { label: '轻便、防水' })],
     ['text_not_confirmed', data => Object.assign(card(data), { label: ' 轻便' })],
     [
       'text_not_confirmed',

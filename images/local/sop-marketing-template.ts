@@ -1,11 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DraftSku } from '../../contract/drafts.ts';
+import { says } from '../../contract/fact-pieces.ts';
 import { generalFacts } from '../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
 import type { FactText, T1Card, T1Recipe } from '../../contract/t1-recipe.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
-import { says } from '../design/sop-detail-template/texts.ts';
 
 /** What a recipe is checked against. */
 export interface T1Context {
@@ -109,7 +109,7 @@ function checkTexts({ title, subtitle, footer, cards }: T1Recipe, facts: ImageFa
     const fact = facts.find(({ id }) => id === fact_id);
     if (!fact) throw review('missing_fact', { field, fact_id });
     if (fact.value !== text) throw review('fact_changed', { field, fact_id });
-    if (!says(fact, value)) throw review('text_not_confirmed', { field, fact_id, value });
+    if (!says(fact.value, value)) throw review('text_not_confirmed', { field, fact_id, value });
   };
   for (const { label, fact_source } of cards) check('card.label', label, fact_source);
   for (const [field, { text, fact_source }] of Object.entries({ title, subtitle, footer }))

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { factPieces } from '../../../contract/fact-pieces.ts';
+import { says } from '../../../contract/fact-pieces.ts';
 import { factText, generalFacts } from '../../../contract/fact-texts.ts';
 import type {
   DetailRow,
@@ -74,11 +74,6 @@ export function fitsTemplate(text: string): boolean {
   return text !== '' && text.length <= LONGEST_TEXT;
 }
 
-/** Whether a fact says this, as a whole or as one of its pieces. */
-export function says(fact: ImageFact, text: string): boolean {
-  return text !== '' && (lineOf(fact) === text || factPieces(fact.value).includes(text));
-}
-
 /** All that a fact says, as one text on an image. */
 export function lineOf({ value }: ImageFact): string {
   return factText(value, '、');
@@ -115,7 +110,7 @@ function sellingPointsText(
     if (!isFilled(text) || own.length === 0 || own.length < new Set(fact_ids).size)
       throw needsReview('selling_point_invalid', `卖点“${text}”缺少已确认的商品事实，请重新选择依据`);
     if (!fitsTemplate(text.trim())) throw tooLong(`卖点“${text.slice(0, 10)}……”`);
-    if (!own.some(fact => says(fact, text.trim())))
+    if (!own.some(({ value }) => says(value, text.trim())))
       throw needsReview('selling_point_not_source', `卖点“${text}”与商品事实的原文不同，请按原文填写`);
     return { text: text.trim(), fact_ids };
   });

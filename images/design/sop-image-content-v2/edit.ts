@@ -64,7 +64,7 @@ function replaced(
   const type = image?.recipe && contentType(image.recipe);
   if (!image || !type || type === 'D1' || type === 'D5' || type === 'D6' || type === 'D8')
     throw refuse('这张图片的文字由商品资料生成，请直接修改商品资料');
-  const option = evidenceOptions(type, context).find(
+  const option = evidenceOptions(type, context, text).find(
     option => option.fact_id === fact_id && option.text === text,
   );
   if (!option) throw refuse(`“${text}”不是已确认的商品事实或已采用的卖点，请从可选内容中选择`);

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { factPieces } from '../../../contract/fact-pieces.ts';
+import { factPieces, listMembers, says } from '../../../contract/fact-pieces.ts';
 import { generalFacts } from '../../../contract/fact-texts.ts';
 import type {
   DetailType,
@@ -11,7 +11,7 @@ import type {
   ThemeKind,
 } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { closeUpFacts, fitsTemplate, lineOf, says } from '../sop-detail-template/texts.ts';
+import { closeUpFacts, fitsTemplate, lineOf } from '../sop-detail-template/texts.ts';
 
 /** What the texts of images may come from. */
 export interface EvidenceData {
@@ -40,21 +40,25 @@ const USAGE_FIELDS = ['用途', '使用场景', '适用场景'];
 const MATERIAL_FIELDS = ['材质', '结构', '成分'];
 const FUNCTION_FIELDS = ['功能', '效果', '功效'];
 
-/** The texts that an image of this kind can have. The others have theirs from all the data at once. */
+/**
+ * The texts that an image of this kind can have. The others have theirs from all the data at once. A text that somebody has
+ * chosen is among them when a fact says it, even if the program would show more of the fact.
+ */
 export function evidenceOptions(
   kind: ThemeKind | DetailType,
   { sources, selling_points, ...data }: EvidenceData,
+  chosen = '',
 ): EvidenceOption[] {
   const facts = generalFacts(data);
   switch (kind) {
     case 'scene':
     case 'D3':
-      return factEntries(facts, USAGE_FIELDS);
+      return factEntries(facts, USAGE_FIELDS, chosen, listMembers);
     case 'product_detail':
     case 'D4':
       return closeUpEntries(facts, sources);
     case 'D7':
-      return factEntries(facts, MATERIAL_FIELDS);
+      return factEntries(facts, MATERIAL_FIELDS, chosen);
     case 'D2':
       return sellingEntries(selling_points, facts);
     case 'selling_point':
@@ -70,10 +74,18 @@ export function sellingTheme({ field = '', authored }: EvidenceOption): ThemeKin
   return FUNCTION_FIELDS.includes(field) && !authored ? 'function_value' : 'selling_point';
 }
 
-function factEntries(facts: ImageFact[], fields: string[]): EvidenceOption[] {
+function factEntries(
+  facts: ImageFact[],
+  fields: string[],
+  chosen: string,
+  textsOf = (piece: string) => [piece],
+): EvidenceOption[] {
   const entries = facts
     .filter(({ field }) => fields.includes(field))
-    .flatMap(({ id, value }) => factPieces(value).map(text => ({ fact_id: id, text })));
+    .flatMap(({ id, value }) => {
+      const texts = factPieces(value).flatMap(textsOf);
+      return [...texts, ...(says(value, chosen) ? [chosen] : [])].map(text => ({ fact_id: id, text }));
+    });
   return distinct(entries);
 }
 
@@ -82,7 +94,7 @@ function sellingEntries(points: SellingPoint[] = [], facts: ImageFact[]): Eviden
   const entries = points.flatMap(({ text, fact_ids, binding_id, id }): EvidenceOption[] => {
     if (!isFilled(text) || !Array.isArray(fact_ids)) return [];
     const own = facts.filter(fact => fact_ids.includes(fact.id));
-    const source = own.find(fact => says(fact, text.trim()));
+    const source = own.find(({ value }) => says(value, text.trim()));
     const fact = source ?? own[0];
     const binding = binding_id || id;
     if (!fact || !(source || binding)) return [];

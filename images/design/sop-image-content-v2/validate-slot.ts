@@ -82,7 +82,7 @@ function currentOption(type: ContentType, recipe: SlotRecipe, context: EvidenceD
   const [evidence] = recipe.evidence ?? [];
   const photos = (context.sources ?? []).filter(({ asset_id }) => asset_id === recipe.detail_asset_id);
   const kind = type === 'selling_point' ? 'D2' : type;
-  const option = evidenceOptions(kind, { ...context, sources: photos }).find(
+  const option = evidenceOptions(kind, { ...context, sources: photos }, body).find(
     ({ fact_id, text, authored, binding_id }) =>
       text === body && fact_id === evidence?.fact_id && (!authored || binding_id === evidence.binding_id),
   );

@@ -1,16 +1,23 @@
 import { factText } from '../../../contract/fact-texts.ts';
 import type { Message } from './messages.ts';
+import { TOLD_WHOLE } from './roles.ts';
 
-/** Tells whether other images say the same as a message already, perhaps in other words. */
-export type IsShown = (message: Message, others: Message[]) => boolean;
+/** Whether other images say all of a message already: the same text, or one with it inside. */
+export function isShown({ keys }: Message, others: Message[]): boolean {
+  return keys.every(own => others.some(other => other.keys.some(key => holds(key, own))));
+}
+
+/** Whether another image may say the same in other words. Then this one comes last. */
+export type IsRetold = (message: Message, others: Message[]) => boolean;
 
 /** The last character of a product's name says what it is ("箱"), so texts can share it without being alike. */
-export function alikeness(name: string): IsShown {
+export function retelling(name: string): IsRetold {
   const noun = name.slice(-1);
   return (message, others) =>
-    message.keys.every(own =>
-      others.some(other =>
-        other.keys.some(key => isAlike(own, key) || (isRetold(message, other) && share(own, key, noun))),
+    !TOLD_WHOLE.includes(message.role) &&
+    others.some(other =>
+      message.keys.some(own =>
+        other.keys.some(key => holds(own, key) || (isOfOneFact(message, other) && share(own, key, noun))),
       ),
     );
 }
@@ -20,16 +27,14 @@ export function keyOf(line: string): string {
   return line.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 }
 
-function isAlike(one: string, other: string): boolean {
-  if (one === other) return true;
-  const [short, long] = one.length < other.length ? [one, other] : [other, one];
-  return short.length > 1 && /\p{Script=Han}/u.test(short) && long.includes(short);
+function holds(text: string, part: string): boolean {
+  return text === part || (part.length > 1 && /\p{Script=Han}/u.test(part) && text.includes(part));
 }
 
 /** A selling point retells a fact in its own words. One that quotes a part of the fact says nothing of the other parts. */
-function isRetold(one: Message, other: Message): boolean {
-  const isOfOneFact = !one.point !== !other.point && one.facts.some(fact => other.facts.includes(fact));
-  return isOfOneFact && !isQuoted(one.point ? one : other);
+function isOfOneFact(one: Message, other: Message): boolean {
+  const isPair = !one.point !== !other.point && one.facts.some(fact => other.facts.includes(fact));
+  return isPair && !isQuoted(one.point ? one : other);
 }
 
 function isQuoted({ keys, facts }: Message): boolean {

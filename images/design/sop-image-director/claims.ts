@@ -42,7 +42,9 @@ export function isSupported(point: SellingPoint, facts: ImageFact[]): boolean {
   const values = named.map(({ value }) => factText(value)).filter(value => value !== '');
   return (
     values.some(value => states(value, claim)) ||
-    factPieces(claim).every(piece => values.some(value => states(value, piece) || states(piece, value)))
+    factPieces(claim)
+      .flatMap(piece => piece.split('、'))
+      .every(piece => values.some(value => states(value, piece) || states(piece, value)))
   );
 }
 

@@ -1,4 +1,5 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import { isShown } from './alike.ts';
 import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './roles.ts';
@@ -59,33 +60,49 @@ export function addDetailImages(suite: Suite, messages: Messages, count: number)
 
 /** What no other detail image says, in the order of the page. When there is too much, the most useful stays. */
 function chooseMessages(messages: Messages, count: number): Message[] {
-  const { name, isShown } = messages;
+  const { name, isRetold } = messages;
   // "陶瓷杯" names the material, but doesn't show it.
   const isName = ({ keys }: Message) => keys.join() === name?.keys.join();
   const told: Message[] = [];
-  for (const option of candidates(messages)) if (!isShown(option, told) && !isName(option)) told.push(option);
+  const retold = new Set<Message>();
+  for (const option of candidates(messages)) {
+    if (isShown(option, told) || isName(option)) continue;
+    if (isRetold(option, told)) retold.add(option);
+    told.push(option);
+  }
   const fresh = name ? [name, ...told] : told;
-  const topics = Map.groupBy(fresh, option => (TOLD_WHOLE.includes(option.role) ? option.role : option));
+  const topics = Map.groupBy(fresh, option => (isPartOfTopic(option) ? option.role : option));
   const chosen = new Set<Message>();
-  for (const topic of mostUseful([...topics.values()]))
+  for (const topic of mostUseful([...topics.values()], retold))
     if (chosen.size + topic.length <= count) for (const option of topic) chosen.add(option);
   return fresh.filter(option => chosen.has(option));
 }
 
+/** Half of the sizes or steps would mislead. A table whose rows are whole facts doesn't. */
+function isPartOfTopic({ role, lines, facts }: Message): boolean {
+  return TOLD_WHOLE.includes(role) && (role !== 'specification' || facts.length < lines.length);
+}
+
 /**
- * First one image for each role, then topics that need several, then facts that no image shows yet. A package with a
- * single thing in it comes last: its image would be that of the product again.
+ * First the warnings and one image for each role, then topics that need several, then facts that no image shows yet. What another image
+ * may say in other words comes last, like a package with a single thing in it: its image would be that of the product.
  */
-function mostUseful(topics: Message[][]): Message[][] {
+function mostUseful(topics: Message[][], retold: Set<Message>): Message[][] {
   const shown = new Set<ImageRole | ImageFact | undefined>();
   const ranked = topics.map(topic => {
     const role = topic[0]?.role;
     const facts = topic.flatMap(({ facts }) => facts);
     const isFirst = !shown.has(role);
-    const rank = [isFirst && topic.length === 1, isFirst, facts.some(fact => !shown.has(fact)), true];
+    const rank = [
+      role === 'notice' || (isFirst && topic.length === 1),
+      isFirst,
+      facts.some(fact => !shown.has(fact)),
+      true,
+    ];
     for (const seen of [role, ...facts]) shown.add(seen);
     const isProductAlone = role === 'package' && topic.flatMap(({ lines }) => lines).length === 1;
-    return { topic, rank: isProductAlone ? rank.length : rank.indexOf(true) };
+    const isLast = isProductAlone || topic.some(message => retold.has(message));
+    return { topic, rank: isLast ? rank.length : rank.indexOf(true) };
   });
   return ranked.sort((a, b) => a.rank - b.rank).map(({ topic }) => topic);
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { factPieces } from '../../../contract/fact-pieces.ts';
-import { factText, skuText } from '../../../contract/fact-texts.ts';
+import { says } from '../../../contract/fact-pieces.ts';
+import { skuText } from '../../../contract/fact-texts.ts';
 import type { CountContract, ImageFact, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import {
@@ -79,13 +79,11 @@ test('whatever is known of a product, its suite is complete, valid and without t
 
     assert.ok(validateBundle(bundle, input), about);
     if (counted) assert.equal(bundle.images.length, 23 + skus.length, about);
-    const confirmed = new Set([
-      ...facts.flatMap(({ value }) => [factText(value), ...factPieces(value)]),
-      ...selling_points.map(({ text }) => text),
-      ...skus.map(skuText),
-    ]);
+    const written = new Set([...selling_points.map(({ text }) => text), ...skus.map(skuText)]);
+    const isSaid = (line: string) =>
+      facts.some(({ field, value }) => says(value, line.replace(`${field}：`, '')));
     for (const slot of bundle.images) {
-      for (const line of linesOf(slot)) assert.ok(confirmed.has(line), `${line} in ${about}`);
+      for (const line of linesOf(slot)) assert.ok(written.has(line) || isSaid(line), `${line} in ${about}`);
       assert.equal(Boolean(slot.needs_input), Boolean(slot.needs_processing));
       assert.doesNotMatch(JSON.stringify(slot), /undefined|“”|NaN/);
     }
@@ -112,7 +110,7 @@ test('a new product gets its standard image; each other one says what it waits f
   );
   const waiting = images.filter(({ needs_input }) => needs_input);
   for (const { needs_processing = '' } of waiting)
-    assert.match(needs_processing, /^.+；缺少.+素材；请补充当前商品的确认事实或营销资料$/);
+    assert.match(needs_processing, /^缺少[^；]+的商品事实或真实素材：再?[写上][^；]+$/);
   assert.equal(image_support.missing_reasons.length, waiting.length);
 });
 
@@ -122,11 +120,18 @@ test('a name that is too long for an image stays off it', () => {
   assert.deepEqual([first.copy, first.needs_input], ['', undefined]);
 });
 
-test('a selling point and the fact that it retells never fill two main images', () => {
+test('what a selling point may retell comes last, but before any image waits', () => {
   const { images } = build(product());
   const lines = finished(images, 'main').flatMap(linesOf);
   assert.ok(lines.includes('剪多长用多长'));
-  assert.ok(!lines.includes('可随意裁剪'));
+  assert.ok(lines.indexOf('可随意裁剪') > lines.indexOf('撕下不留残胶'), lines.join());
+
+  const lamp = product({
+    facts: [fact('f', '特点', '三档亮度，无频闪，灯臂能转')],
+    selling_points: [{ id: 'p', text: '看视频不刺眼', fact_ids: ['f'] }],
+  });
+  const shown = finished(build(lamp).images, 'main').flatMap(linesOf);
+  assert.deepEqual(shown.sort(), ['三档亮度', '无频闪', '灯臂能转', '看视频不刺眼'].sort());
 
   const facts = [fact('f', '特点', '杯口圆滑，杯底防滑')];
   const quoting = product({ facts, selling_points: [{ id: 'p', text: '杯口圆滑', fact_ids: ['f'] }] });
@@ -137,11 +142,19 @@ test('a selling point and the fact that it retells never fill two main images', 
 test('each fact is on an image that suits it', () => {
   const inBox = photo('inside', 'product_detail');
   const cases: [facts: ImageFact[], line: string, roles: string[]][] = [
-    [[fact('f', '储存方法', '放在阴凉处')], '放在阴凉处', ['notice']],
-    [[fact('f', '适用人群', '3到8岁儿童，不适合过敏体质')], '不适合过敏体质', ['notice']],
-    [[fact('f', '净含量', '118克')], '118克', ['specification']],
+    [[fact('f', '储存方法', '放在阴凉处')], '储存方法：放在阴凉处', ['notice']],
+    [[fact('f', '适用人群', '儿童；不适合过敏体质')], '适用人群：儿童；不适合过敏体质', ['notice']],
+    [[fact('f', '净含量', '118克')], '净含量：118克', ['specification']],
+    [[fact('f', '功率', '250W')], '功率：250W', ['specification']],
+    [[fact('f', '厚度', '3毫米')], '厚度：3毫米', ['dimensions']],
+    [[fact('f', '安全提示', '远离明火')], '远离明火', ['notice']],
+    [[fact('f', '不适用', '有内胎的轮胎')], '不适用：有内胎的轮胎', ['notice']],
+    [[fact('f', '防水', '不防水，浴室里不要装')], '不防水，浴室里不要装', ['notice']],
+    [[fact('f', '特点', '防泼水，但不可浸泡')], '防泼水，但不可浸泡', ['notice']],
+    [[fact('f', '售后', '一年内免费换新')], '售后：一年内免费换新', ['package']],
+    [[fact('f', '食用方法', '泡水、煲汤、炖肉')], '煲汤', ['usage']],
     [[fact('f', '包装清单', '面饼4块', { structured: { asset_id: 'inside' } })], '面饼4块', ['package']],
-    [[fact('f', '过敏原', '含小麦、花生')], '含小麦、花生', ['notice']],
+    [[fact('f', '过敏原', '含小麦、花生')], '过敏原：含小麦、花生', ['notice']],
     [[fact('f', '特点', '立体裁剪')], '立体裁剪', ['marketing_hero', 'benefit']],
   ];
   for (const [facts, line, roles] of cases) {
@@ -166,7 +179,8 @@ test('what belongs together is shown whole or not at all', () => {
   assert.deepEqual(few.slice(0, 2), [sizes.slice(0, 3), sizes.slice(0, 3)]);
   const many = shown('尺码', sizes.join('；'), 'dimensions');
   assert.deepEqual(many.slice(0, 2), [[], sizes], 'too much for the small main image');
-  const [, parts, reasons] = shown('包装清单', `主机1台、${'很'.repeat(25)}1个`, 'package');
+  assert.deepEqual(shown('使用步骤', '加水，煮开；关火', 'steps')[1], ['加水，煮开', '关火']);
+  const [, parts, reasons] = shown('包装清单', `主机1台、${'很'.repeat(35)}1个`, 'package');
   assert.deepEqual(parts, []);
   assert.match(reasons, /“包装清单”“很+…”太长/);
 });
@@ -213,7 +227,7 @@ test("texts that would mislead or can't be read stay off the images", () => {
 test('an absolute word stops a promised suite and names where it comes from', () => {
   const bad = '顶级防水';
   const cases: [Partial<DirectorInput>, RegExp][] = [
-    [{ facts: [fact('f', '材质', `${bad}，可折叠`)] }, /“顶级防水”里的“顶级”.*商品事实“材质”/],
+    [{ facts: [fact('f', '材质', `${bad}，可折叠`)] }, /“顶级防水，可折叠”里的“顶级”.*商品事实“材质”/],
     [
       { facts: [fact('f', '特点', bad)], selling_points: [{ id: 'p', text: '顶级手感', fact_ids: ['f'] }] },
       /“顶级手感”里的“顶级”.*卖点/,
@@ -368,11 +382,11 @@ test('new texts on a designed image bring their own facts, task and directions',
   assert.doesNotMatch(JSON.stringify(again?.main_decision_task), /防水/);
   for (const line of ['最软的胶', '顶级']) assert.equal(withTexts(slot, ['PU胶', line], input), undefined);
 
-  const waiting = named(images, /main-9-/);
+  const waiting = named(build(product({ facts: input.facts.slice(0, 2) })).images, /main-9-/);
   assert.ok(waiting.needs_input);
   assert.equal(withTexts(waiting, [], input), waiting);
   assert.equal(withTexts(waiting, ['长3米'], input)?.needs_input, undefined);
-  const long = fact('long', '材质', '棉'.repeat(30));
+  const long = fact('long', '材质', '棉'.repeat(35));
   const tooLong = withTexts(slot, [String(long.value)], { facts: [...input.facts, long] });
   assert.match(tooLong?.needs_processing ?? '', /太长/);
 });

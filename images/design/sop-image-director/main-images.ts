@@ -1,4 +1,5 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
+import { isShown } from './alike.ts';
 import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import type { Topic } from './roles.ts';
@@ -52,18 +53,20 @@ const MOST_LINES = 4;
 export function addMainImages(suite: Suite, messages: Messages, count: number): void {
   const rows = Array.from({ length: count }, (_, index) => SCHEDULE[index] ?? FURTHER);
   const said: Message[] = [];
-  const take = (options: Message[]) => {
-    const fresh = options.find(option => !messages.isShown(option, said));
-    if (fresh) said.push(fresh);
-    return fresh;
+  const unsaid = (options: Message[]) => options.filter(option => !isShown(option, said));
+  const fresh = (options: Message[]) => unsaid(options).find(option => !messages.isRetold(option, said));
+  const say = (option?: Message) => {
+    if (option) said.push(option);
+    return option;
   };
-  const own = rows.map(({ role }) => take(ownMessages(role, messages, said)));
+  const own = rows.map(({ role }) => say(fresh(ownMessages(role, messages, said))));
   const others = otherMessages(messages);
 
   const shown = (planned: Row, fitting?: Message): Row & Pick<Brief, 'message' | 'waits'> => {
     if (planned.role === 'hero') return { ...planned, message: message('hero', [], []) };
     if (fitting) return { ...planned, message: fitting };
-    const substitute = planned.role === 'marketing_hero' ? undefined : take(others);
+    const substitute =
+      planned.role === 'marketing_hero' ? undefined : say(fresh(others) ?? unsaid(others)[0]);
     if (substitute) return { role: substitute.role, ...substituteTask(substitute), message: substitute };
     // What is known about its topic fits no other image, so another reason to buy has to fill this one.
     const row = messages.topics[planned.role as Topic]?.length > 0 ? FURTHER : planned;
@@ -98,7 +101,7 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
       return whole(topics[role]);
     case 'specification':
       return grouped(
-        topics[role].filter(option => !messages.isShown(option, said)),
+        topics[role].filter(option => !isShown(option, said)),
         MOST_LINES,
       );
     case 'usage':

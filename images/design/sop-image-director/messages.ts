@@ -1,18 +1,9 @@
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
-import { alikeness, type IsShown, keyOf } from './alike.ts';
+import { type IsRetold, keyOf, retelling } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
 import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable.ts';
-import {
-  FEATURE_WORDS,
-  isAbout,
-  NAME_FIELD,
-  roleOf,
-  TOLD_WHOLE,
-  TOPIC_ORDER,
-  type Topic,
-  topicsOf,
-} from './roles.ts';
+import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPIC_ORDER, type Topic, topicOf } from './roles.ts';
 
 /** What an image says, and the facts that prove it. */
 export interface Message {
@@ -38,7 +29,7 @@ export interface Messages {
   parts: Message[];
   /** Why some of it can't stand on images, by the role that it would fill. */
   unreadable: { role: ImageRole; reason: string }[];
-  isShown: IsShown;
+  isRetold: IsRetold;
 }
 
 /** On a detail image. */
@@ -52,32 +43,36 @@ export function messagesOf(
   const unreadable: Messages['unreadable'] = [];
   const told = (role: Topic | 'benefit', about: (fact: ImageFact) => boolean) =>
     facts.filter(about).flatMap(fact => {
-      const { lines, reason } = readableLines(fact, TOLD_WHOLE.includes(role));
+      const { lines, reason } = readableLines(role, fact);
       if (reason) unreadable.push({ role, reason });
-      return lines.map(line => message(role === 'benefit' ? role : roleOf(role, line), [line], [fact]));
+      return lines.map(line => message(roleOf(role, line), [line], [fact]));
     });
 
   const name = facts.find(fact => isName([fact]) && factText(fact.value) !== '');
-  const isShown = alikeness(factText(name?.value));
+  const isRetold = retelling(factText(name?.value));
   const adopted = sellingPoints.flatMap(point => {
     const text = factText(point.text);
     if (!isSupported(point, facts)) return [];
-    if (isReadable(text)) return message('benefit', [text], factsBehind(point, facts), point);
-    unreadable.push({ role: 'benefit', reason: whyUnreadable('卖点', text) });
+    if (isReadable('benefit', text)) return message('benefit', [text], factsBehind(point, facts), point);
+    unreadable.push({ role: 'benefit', reason: whyUnreadable('benefit', '卖点', text) });
     return [];
   });
-  const features = told('benefit', fact => isAbout(fact, FEATURE_WORDS));
-  const actions = features.filter(isAction).filter(action => !isShown(action, adopted));
+  const [limits, features] = parted(
+    told('benefit', fact => isAbout(fact, FEATURE_WORDS)),
+    ({ role }) => role === 'notice',
+  );
+  const [actions, others] = parted(features, feature => isAction(feature) && !isRetold(feature, adopted));
   const points = [...adopted, ...actions];
 
-  const stated = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicsOf(fact).includes(topic)));
+  const topics = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicOf(fact) === topic));
+  const stated = [...topics, ...limits];
   // A photo of the package shows no part of the product.
   const showsPart = (fact: ImageFact, photo: string) =>
-    photoOf(fact) === photo && !topicsOf(fact).includes('package');
+    photoOf(fact) === photo && topicOf(fact) !== 'package';
   return {
     name: name && nameMessage(name),
     points: [...points.filter(isAction), ...points.filter(point => !isAction(point))],
-    features: features.filter(feature => !isAction(feature)),
+    features: others,
     topics: Object.fromEntries(
       TOPIC_ORDER.map(topic => [topic, distinct(stated.filter(({ role }) => role === topic))]),
     ) as Messages['topics'],
@@ -86,12 +81,16 @@ export function messagesOf(
       .flatMap(({ asset_id }) => told('detail', fact => showsPart(fact, asset_id)))
       .filter(({ role }) => role === 'detail'),
     unreadable,
-    isShown,
+    isRetold,
   };
 }
 
 export function message(role: ImageRole, lines: string[], facts: ImageFact[], point?: SellingPoint): Message {
   return { role, lines, facts, ...(point && { point }), keys: lines.map(keyOf) };
+}
+
+function parted(messages: Message[], fits: (message: Message) => boolean): [Message[], Message[]] {
+  return [messages.filter(fits), messages.filter(message => !fits(message))];
 }
 
 function isAction({ lines: [text = ''] }: Message): boolean {
@@ -108,7 +107,7 @@ function distinct(messages: Message[]): Message[] {
 function nameMessage(name: ImageFact): Message {
   const text = factText(name.value);
   const named = message('detail', [text], [name]);
-  return isReadable(text) ? named : { ...named, lines: [] };
+  return isReadable(named.role, text) ? named : { ...named, lines: [] };
 }
 
 /** Whether an image introduces the product by its name. */
@@ -127,7 +126,9 @@ export function grouped(messages: Message[], mostLines: number): Message[] {
   for (const next of messages) {
     const group = groups.at(-1);
     const lines = [...(group ?? []), next].flatMap(({ lines }) => lines);
-    if (group && lines.length <= mostLines && fitsImage(lines.join(''))) group.push(next);
+    // The steps of two facts don't follow each other.
+    const isOther = next.role === 'steps' && group?.[0]?.facts[0] !== next.facts[0];
+    if (group && !isOther && lines.length <= mostLines && fitsImage(lines.join(''))) group.push(next);
     else groups.push([next]);
   }
   return groups.map(group => {

@@ -18,9 +18,7 @@ const ADVICE: Record<Topic | 'benefit', string> = {
   notice: '写一条“注意事项”',
 };
 
-const PLEASE = '请补充当前商品的确认事实或营销资料';
-
-/** What an image waits for. The image workbench leads to the facts by the words after the first semicolon. */
+/** What an image waits for. The image workbench leads to the facts by the words before the colon. */
 export function missingFacts(
   role: ImageRole,
   { unreadable, topics, points, features }: Messages,
@@ -29,11 +27,11 @@ export function missingFacts(
 ): string {
   const about = role === 'marketing_hero' ? 'benefit' : role;
   const reason = unreadable.find(text => text.role === about)?.reason;
-  if (reason) return `${reason}；${PLEASE}`;
+  if (reason) return reason;
   const known = about === 'benefit' ? [...points, ...features] : (topics[role as Topic] ?? []);
   const advice = ADVICE[role as Topic] ?? ADVICE.benefit;
   const isAsked = images.some(({ needs_processing }) => needs_processing?.includes(advice));
   const again = known.length > 0 || isAsked ? '再' : '';
   const other = advice === ADVICE.benefit ? '' : '，或用一条新的“特点”代替';
-  return `${again}${advice}${other}；缺少${ROLE_LABELS[role]}的商品事实或真实素材；${PLEASE}`;
+  return `缺少${ROLE_LABELS[role]}的商品事实或真实素材：${again}${advice}${other}`;
 }

@@ -1,4 +1,5 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
+import { isShown } from './alike.ts';
 import { grouped, type Message, type Messages, MOST_LINES, message } from './messages.ts';
 import { TOPIC_ORDER } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
@@ -12,7 +13,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
 
   add('v2-main-hero', 'main', message('hero', [], []));
   const points: Message[] = [];
-  for (const point of messages.points) if (!messages.isShown(point, points)) points.push(point);
+  for (const point of messages.points) if (!isShown(point, points)) points.push(point);
   for (const point of points.slice(0, MOST_POINTS))
     add(`v2-main-benefit-${shortDigest(point)}`, 'main', point);
 
@@ -21,7 +22,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   const shown = first ? [first] : [];
   for (const topic of TOPIC_ORDER) {
     const told = grouped(
-      messages.topics[topic].filter(option => !messages.isShown(option, shown)),
+      messages.topics[topic].filter(option => !isShown(option, shown)),
       MOST_LINES,
     );
     for (const said of told) add(`v2-detail-${topic}-${shortDigest(said)}`, 'detail', said);

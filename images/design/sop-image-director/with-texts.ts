@@ -1,4 +1,4 @@
-import { factPieces } from '../../../contract/fact-pieces.ts';
+import { says } from '../../../contract/fact-pieces.ts';
 import { confirmedFacts, EXTREME, factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
 import { factsBehind, isSupported } from './claims.ts';
@@ -6,7 +6,7 @@ import { contentDesign } from './content.ts';
 import { suitsAnyText } from './main-images.ts';
 import { type Message, message } from './messages.ts';
 import { flaw } from './readable.ts';
-import { FEATURE_WORDS, isAbout, roleOf, topicsOf } from './roles.ts';
+import { FEATURE_WORDS, isAbout, roleOf, topicOf } from './roles.ts';
 import { withDesign } from './slot.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
 import { detailTask, substituteTask, type Task } from './wording.ts';
@@ -53,7 +53,11 @@ export function withTexts(
     hasPhotos: design.components.some(({ type }) => type === 'photo_evidence'),
   });
   const identity = identityOf(design.visual_dna, facts);
-  return withDesign(slot, { ...composition, ...content }, { message: next, identity, waits: flaw(texts) });
+  return withDesign(
+    slot,
+    { ...composition, ...content },
+    { message: next, identity, waits: flaw(role, texts) },
+  );
 }
 
 interface Origin {
@@ -64,7 +68,7 @@ interface Origin {
 function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Origin | undefined {
   const point = points.find(point => factText(point.text) === text && isSupported(point, facts));
   if (point) return { facts: factsBehind(point, facts), point };
-  const fact = facts.find(({ value }) => factText(value) === text || factPieces(value).includes(text));
+  const fact = facts.find(fact => says(fact.value, text.replace(`${fact.field}：`, '')));
   return fact && { facts: [fact] };
 }
 
@@ -73,8 +77,7 @@ function roleFor(role: ImageRole, text = '', origin?: Origin): ImageRole {
   const fact = origin?.facts[0];
   if (!fact || role === 'hero' || role === 'marketing_hero') return role;
   if (origin.point || isAbout(fact, FEATURE_WORDS)) return 'benefit';
-  const topics = topicsOf(fact);
-  return roleOf(topics.find(topic => topic === role) ?? topics[0] ?? 'detail', text);
+  return roleOf(topicOf(fact) ?? 'detail', text);
 }
 
 /** A task that was written for the old texts doesn't suit new ones. */

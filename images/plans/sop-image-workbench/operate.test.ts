@@ -213,6 +213,31 @@ test('a typed text stays, and its image says what it needs until the text is con
   assert.deepEqual(idsOf(shown), [id], 'no other image says the same');
 });
 
+test('a draft keeps what the seller has typed, and drops what an earlier plan has cut out of a list', () => {
+  const { product, run, changeFacts, draft, find, slot, edit } = workbench(2);
+  const value = '可折叠，带盖，有加厚底板、提手、卡扣四处加固';
+  changeFacts(facts => facts.map(fact => (fact.id === 'feature' ? { ...fact, value } : fact)));
+  run({ operation: 'get' });
+  const [typed = '', planned = ''] = idsOf(
+    draft().images,
+    ({ kind, role }) => kind === 'detail' && role === 'benefit',
+  );
+  edit(typed, { copy: '提手' });
+  edit(planned, { copy: '卡扣四处加固' });
+  // Plans of that time weren't marked as the seller's own.
+  delete slot(planned).manual;
+
+  assert.deepEqual(run({ operation: 'get' }), [], 'nothing changes as long as the facts are the same');
+  product.preparation.attachments?.push(testAttachment('new', 'product_front'));
+  const material_selection = { ...draft().material_selection, primary_asset_id: 'new' };
+  run({ operation: 'save', patch: { material_selection } });
+  assert.deepEqual([slot(typed).copy, slot(typed).needs_processing], ['提手', undefined]);
+  assert.equal(
+    find(({ copy }) => copy === '卡扣四处加固'),
+    undefined,
+  );
+});
+
 test('the image of a SKU says what the SKU is, also when the seller has typed something else before', () => {
   const { product, run, find, slot, edit } = workbench(2);
   const { id } = find(({ kind }) => kind === 'sku');

@@ -3,7 +3,8 @@ import { linesOf } from '../../../contract/image-copy.ts';
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
 import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
-import type { PlannedProduct } from '../planned-product.ts';
+import { factLines } from '../../design/sop-image-director/index.ts';
+import { adoptedSellingPoints, factsOf, type PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
 import { withOwnPhotos } from './image-photos.ts';
@@ -139,7 +140,7 @@ function ownContents(
 ): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
   const sources = usablePhotos(product, draft);
   const withText = typedTexts(product, sources);
-  const withKeptText = keptTexts(planned, withText);
+  const withKeptText = keptTexts(product, planned, withText);
   return (image, plan) => {
     const { id, order, kind, manual, copy, manual_theme } = image;
     const own = withOwnPhotos(image, plan, sources);
@@ -155,16 +156,24 @@ function ownContents(
   };
 }
 
-/** A text that is still true stays, also when a plan of today has no room for it: the seller has seen it there. */
+/** A text that is still told stays, also when a plan of today has no room for it: the seller has seen it there. */
 function keptTexts(
+  product: PlannedProduct,
   planned: ImageSlot[],
   withText: ReturnType<typeof typedTexts>,
 ): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
   const keysOf = ({ kind, copy }: ImageSlot) => linesOf(copy).map(line => `${kind} ${line}`);
   const shown = new Set(planned.flatMap(keysOf));
+  const points = new Set(adoptedSellingPoints(product).map(({ text }) => text));
+  // Earlier plans have cut some facts in other places.
+  const isTold = ({ recipe, role = 'benefit', copy }: ImageSlot) =>
+    !recipe?.design ||
+    linesOf(copy).every(
+      line => points.has(line) || factsOf(product).some(fact => factLines(role, fact).includes(line)),
+    );
   return (image, plan) => {
     const keys = keysOf(image);
-    if (keys.length === 0 || keys.some(key => shown.has(key))) return plan;
+    if (keys.length === 0 || keys.some(key => shown.has(key)) || !isTold(image)) return plan;
     const { manual: _, ...kept } = withText(image.copy, plan);
     return isWaiting(kept) ? plan : kept;
   };

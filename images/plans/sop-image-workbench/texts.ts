@@ -54,7 +54,10 @@ export function typedTexts(
 /** A designed image can have every confirmed text, also several that were typed in one line. */
 function designed(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageSlot | string {
   const isConfirmed = (text: string) => withTexts(plan, [text], evidence) !== undefined;
-  const texts = lines.flatMap(line => (isConfirmed(line) ? line : factPieces(line)));
+  const confirmed = (text: string, cut: (text: string) => string[]) => (isConfirmed(text) ? text : cut(text));
+  const texts = lines
+    .flatMap(line => confirmed(line, factPieces))
+    .flatMap(piece => confirmed(piece, list => list.split('、')));
   const result = withTexts(plan, texts, evidence);
   if (result) return result;
   const extreme = texts.find(text => EXTREME.test(text));
@@ -67,8 +70,8 @@ function designed(plan: ImageSlot, lines: string[], evidence: EvidenceData): Ima
 function drawn(plan: ImageSlot, lines: string[], evidence: EvidenceData): ImageSlot | string {
   const { recipe = {} } = plan;
   const type = contentType(recipe);
-  const options = type ? evidenceOptions(type, evidence) : [];
   const body = lines.filter((line, index) => index > 0 || line !== recipe.text?.title).join('\n');
+  const options = type ? evidenceOptions(type, evidence, body) : [];
   const option = options.find(({ text }) => isSameCopy(text, body));
   if (option) {
     const { needs_input: _input, needs_processing: _reason, ...ready } = plan;

@@ -198,7 +198,7 @@ function PlannedImage({ image }: { image: ImageSlot }) {
       {needs_refresh && <StatusTag status="待更新" />}
       {isWaiting(image) && <StatusTag status="待补齐" />}
       {/* What the seller can do comes first. */}
-      {missing && <small title={missing}>{missing.split('；')[0]}</small>}
+      {missing && <small title={missing}>{missing.replace(/^缺少[^：]*：/, '').split('；')[0]}</small>}
     </li>
   );
 }

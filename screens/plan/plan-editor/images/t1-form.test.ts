@@ -24,7 +24,7 @@ const photo = (id: string, role = 'product_front'): Attachment => ({
 });
 
 const FACTS = [
-  fact('f1', '材质', '304不锈钢、加厚，防滑'),
+  fact('f1', '材质', '304不锈钢，加厚，防滑'),
   fact('f2', '用途', '不适用于墙纸、木板'),
   fact('f3', '颜色', '白色', { sku_ids: ['s1'] }),
   fact('f4', '产地', '宁波', { status: 'pending' }),
@@ -66,7 +66,7 @@ test('a form becomes a recipe, and the recipe the same form again', () => {
   const recipe = recipeOf(FORM, MATERIALS) as T1Recipe;
   assert.deepEqual(recipe.cards[1], {
     ...{ card_id: 'card-2', selling_point_id: 'fact:f1', asset_id: 'c', asset_sha: 'sha-c' },
-    ...{ label: '加厚', fact_source: { fact_id: 'f1', text: '304不锈钢、加厚，防滑' }, status: 'ready' },
+    ...{ label: '加厚', fact_source: { fact_id: 'f1', text: '304不锈钢，加厚，防滑' }, status: 'ready' },
     generation: { method: 'ai_scene', version: 1 },
   });
   const images = [{ kind: 'main', image_type: 'marketing_hero', recipe }] as unknown as ImageSlot[];

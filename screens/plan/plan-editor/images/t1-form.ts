@@ -1,7 +1,7 @@
 import type { Attachment } from '../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
-import { factPieces } from '../../../../contract/fact-pieces.ts';
-import { factText, generalFacts } from '../../../../contract/fact-texts.ts';
+import { factPieces, listMembers, says } from '../../../../contract/fact-pieces.ts';
+import { generalFacts } from '../../../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot } from '../../../../contract/image-suite.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { FactText, T1Recipe } from '../../../../contract/t1-recipe.ts';
@@ -99,11 +99,13 @@ export function savedForm({ images = [] }: ProductPlan): T1Form {
 /** Each part of a fact that can stand on an image alone. */
 export function factPartOptions(facts: ImageFact[]) {
   return facts.flatMap(({ id, field, value }) =>
-    factPieces(value).map((text, index) => ({
-      value: factChoice(id, text),
-      label: `${field || id}：${text}`,
-      key: `${id}-${index}`,
-    })),
+    factPieces(value)
+      .flatMap(listMembers)
+      .map((text, index) => ({
+        value: factChoice(id, text),
+        label: `${field || id}：${text}`,
+        key: `${id}-${index}`,
+      })),
   );
 }
 
@@ -179,9 +181,8 @@ function problemOf({ primary, cards, ...texts }: T1Form, { facts, photos }: T1Ma
 function resolve(choice: string, facts: ImageFact[]): FactText | undefined {
   const { fact_id, text = '' } = parseFactChoice(choice) ?? {};
   const fact = facts.find(({ id }) => id === fact_id);
-  if (!fact || text === '') return undefined;
-  const says = factPieces(fact.value).includes(text) || factText(fact.value, '、') === text;
-  return says ? { text, fact_source: { fact_id: fact.id, text: String(fact.value) } } : undefined;
+  if (!fact || !says(fact.value, text)) return undefined;
+  return { text, fact_source: { fact_id: fact.id, text: String(fact.value) } };
 }
 
 /** The keys stand in one order, so that equal choices are equal texts. */

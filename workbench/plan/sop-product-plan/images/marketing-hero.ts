@@ -1,4 +1,5 @@
 import type { ReferenceBinding } from '../../../../contract/attachments.ts';
+import { says } from '../../../../contract/fact-pieces.ts';
 import { generalFacts } from '../../../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, SellingPoint } from '../../../../contract/image-suite.ts';
 import { isFilled } from '../../../../contract/payload.ts';
@@ -6,7 +7,6 @@ import type { SourceImage } from '../../../../contract/source-images.ts';
 import type { FactText, T1Recipe } from '../../../../contract/t1-recipe.ts';
 import { NeedsReviewError } from '../../../../images/design/needs-review.ts';
 import { orReview } from '../../../../images/design/sop-detail-template/plan.ts';
-import { says } from '../../../../images/design/sop-detail-template/texts.ts';
 import { textForT1 } from '../../../../images/local/sop-marketing-template.ts';
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
@@ -63,7 +63,7 @@ export function marketingHero(
 function factTextOf({ text, fact_ids }: SellingPoint, facts: ImageFact[]): FactText | undefined {
   if (!isFilled(text) || !Array.isArray(fact_ids) || fact_ids.length !== 1) return undefined;
   const fact = facts.find(({ id }) => id === fact_ids[0]);
-  return fact && says(fact, text) ? fromFact(fact, text) : undefined;
+  return fact && says(fact.value, text) ? fromFact(fact, text) : undefined;
 }
 
 function fromFact({ id, value }: ImageFact, text: string): FactText {
