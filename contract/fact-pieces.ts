@@ -35,16 +35,15 @@ export function listMembers(text: string): string[] {
 
 /** Whether a value says this text: all of it, one of its pieces, or a member of a list that somebody has chosen. */
 export function says(value: unknown, text: string): boolean {
+  if (text === '') return false;
   const sentences = factSentences(value);
   const statements = sentences.flatMap(statementsOf);
+  const whole = [factText(value), factText(value, '、'), sentences.join('；')];
   const isChosen = (member: string, index: number, members: string[]) =>
     member === text && standsAlone(member, index, members);
   return (
-    text !== '' &&
-    ([factText(value), factText(value, '、'), sentences.join('；'), ...sentences, ...statements].includes(
-      text,
-    ) ||
-      statements.some(statement => membersOf(statement).some(isChosen)))
+    [...whole, ...sentences, ...statements].includes(text) ||
+    statements.some(statement => membersOf(statement).some(isChosen))
   );
 }
 
@@ -101,15 +100,16 @@ function isCounted(member: string): boolean {
   return /\p{L}.*[\d一二两三四五六七八九十]\s*\p{L}{1,2}$/u.test(withoutBrackets(member));
 }
 
-const NOT = '不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|非(?!常)|免(?!费)|[没未勿禁忌]|[零0]添加';
+const NOT = /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|非(?!常)|免(?!费)|[没未勿禁忌]|[零0]添加/;
+const NOT_AT_END = new RegExp(`.(?:${NOT.source})`);
 
 /** Not in "不适用于墙纸、木板" and "孕妇、儿童禁用". In "不可漂白、不可烘干", each member speaks for itself. */
 function standsAlone(member: string, index: number, members: string[]): boolean {
-  const limits = (text: string, limit: string) => new RegExp(limit).test(withoutBrackets(text));
+  const has = (limit: RegExp) => (text: string) => limit.test(withoutBrackets(text));
   const isLimited =
-    (!limits(member, '^[可易]') && members.slice(0, index).some(text => limits(text, NOT))) ||
-    members.slice(index + 1).some(text => limits(text, `.(?:${NOT})`));
-  return member.length > 1 && (limits(member, NOT) || !isLimited);
+    (!/^[可易]/.test(member) && members.slice(0, index).some(has(NOT))) ||
+    members.slice(index + 1).some(has(NOT_AT_END));
+  return member.length > 1 && (has(NOT)(member) || !isLimited);
 }
 
 function withoutBrackets(text: string): string {

@@ -3,7 +3,7 @@
  * images say is decided in `messages.ts`, and how they look in `composition.ts`.
  */
 export { resolveCountContract, validateCounts } from './count-contract.ts';
-export { factLines } from './readable.ts';
+export { plannedLines } from './readable.ts';
 export { belongsTo } from './roles.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';

@@ -64,11 +64,12 @@ export function messagesOf(
   const [actions, others] = parted(features, feature => isAction(feature) && !isRetold(feature, adopted));
   const points = [...adopted, ...actions];
 
-  const topics = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicOf(fact) === topic));
+  const topicBy = new Map(facts.map(fact => [fact, topicOf(fact)]));
+  const topics = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicBy.get(fact) === topic));
   const stated = [...topics, ...limits];
   // A photo of the package shows no part of the product.
   const showsPart = (fact: ImageFact, photo: string) =>
-    photoOf(fact) === photo && topicOf(fact) !== 'package';
+    photoOf(fact) === photo && topicBy.get(fact) !== 'package';
   return {
     name: name && nameMessage(name),
     points: [...points.filter(isAction), ...points.filter(point => !isAction(point))],

@@ -7,7 +7,7 @@ import {
   roomFor,
 } from '../../../contract/fact-pieces.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE } from './roles.ts';
+import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './roles.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */
@@ -26,13 +26,18 @@ export function isReadable(role: ImageRole, line: string): boolean {
 export function readableLines(role: ImageRole, fact: ImageFact): { lines: string[]; reason?: string } {
   const all = factLines(role, fact);
   const lines = all.filter(line => isReadable(role, line));
-  const isCut = TOLD_WHOLE.includes(role) && lines.length < all.length;
-  const unread = all.find(line => (isCut || lines.length === 0) && !isReadable(role, line));
+  const isTooLong = (line: string) => !fitsLine(line, longestFor(role));
+  const unread = (TOLD_WHOLE.includes(role) && all.find(isTooLong)) || (lines.length === 0 && all[0]);
   return unread ? { lines: [], reason: whyUnreadable(role, `商品事实“${fact.field}”`, unread) } : { lines };
 }
 
-/** The lines of a fact on images with this role. */
-export function factLines(role: ImageRole, fact: ImageFact): string[] {
+/** Every line of a fact that images can be planned with. */
+export function plannedLines(fact: ImageFact): string[] {
+  const lines = factLines(topicOf(fact) ?? 'benefit', fact);
+  return fact.structured ? [...lines, ...factLines('detail', fact)] : lines;
+}
+
+function factLines(role: ImageRole, fact: ImageFact): string[] {
   const texts =
     TOLD_WHOLE.includes(role) && role !== 'steps' ? tableRows(role, fact) : factPieces(fact.value);
   if (!SHOWN_SINGLY.includes(role)) return texts;

@@ -111,11 +111,13 @@ export function belongsTo(role: ImageRole, fact: ImageFact): boolean {
   return TOLD_WHOLE.includes(role) && topicOf(fact) === role;
 }
 
+/** What buyers must not do. */
 const FORBIDDING = '[禁慎忌勿]|不适[合用宜]|不宜|不[可能得要]|不支持';
+const FORBIDDEN = new RegExp(FORBIDDING);
 const LIMIT = new RegExp(`(?:^|[：；，,]|但.*)[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
 
 export function isForbidden(text: string): boolean {
-  return new RegExp(FORBIDDING).test(text);
+  return FORBIDDEN.test(text);
 }
 
 /** What isn't allowed or isn't in the package is told as well, and never shown. */

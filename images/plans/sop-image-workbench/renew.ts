@@ -3,7 +3,7 @@ import { linesOf } from '../../../contract/image-copy.ts';
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
 import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
-import { factLines } from '../../design/sop-image-director/index.ts';
+import { plannedLines } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, factsOf, type PlannedProduct } from '../planned-product.ts';
 import { bindSlots } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
@@ -164,13 +164,13 @@ function keptTexts(
 ): (image: ImageSlot, plan: ImageSlot) => ImageSlot {
   const keysOf = ({ kind, copy }: ImageSlot) => linesOf(copy).map(line => `${kind} ${line}`);
   const shown = new Set(planned.flatMap(keysOf));
-  const points = new Set(adoptedSellingPoints(product).map(({ text }) => text));
   // Earlier plans have cut some facts in other places.
-  const isTold = ({ recipe, role = 'benefit', copy }: ImageSlot) =>
-    !recipe?.design ||
-    linesOf(copy).every(
-      line => points.has(line) || factsOf(product).some(fact => factLines(role, fact).includes(line)),
-    );
+  const told = new Set([
+    ...adoptedSellingPoints(product).map(({ text }) => text),
+    ...factsOf(product).flatMap(plannedLines),
+  ]);
+  const isTold = ({ recipe, copy }: ImageSlot) =>
+    !recipe?.design || linesOf(copy).every(line => told.has(line));
   return (image, plan) => {
     const keys = keysOf(image);
     if (keys.length === 0 || keys.some(key => shown.has(key)) || !isTold(image)) return plan;
