@@ -6,6 +6,7 @@ import type { SidecarEvent } from '../contract/events.ts';
 import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
+import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './images.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
@@ -69,8 +70,10 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
   /** Publishes a draft from its page, if it may be. */
   publishDraft(step: PublishStep, draft: string): Promise<Draft>;
-  /** The same operations and some more, by method and path. It answers other programs on this computer. */
+  /** The same operations and some more, by method and path. It reads the list job by job. */
   route(method: string, path: string, body?: Payload): Promise<unknown>;
+  /** The same for other programs on this computer. The seller is asked before anything leaves it. */
+  answerProgram: ListingJobService['route'];
   /** Adds files to a product that is being prepared. The seller has chosen them in a dialog of the program. */
   attach: Preparation['attach'];
   /** Creates a product from what the seller has looked at and chosen. */
@@ -106,9 +109,12 @@ export interface RepeatConfirmation {
   code: string;
 }
 
-/** A listing will be published. In the mode `prepare_bind`, only its product record will be created. */
+/**
+ * A listing will be published. In the mode `prepare_bind`, only its product record will be created. The other two are for
+ * the plan of a product that another program lets go on: it gets its record, or its publish tasks, too.
+ */
 export interface ListingConfirmation {
-  mode: 'execute' | 'prepare_bind';
+  mode: 'execute' | 'prepare_bind' | 'plan_record' | 'plan_tasks';
   title: string;
   store_ids: string[];
   store_name: string;
@@ -137,8 +143,11 @@ export interface PendingActionConfirmation {
 export interface Preparation {
   /** The jobs with all that is known about their products. Stored jobs lack the large parts. */
   jobs: Pick<Jobs, 'get' | 'inTurn'>;
-  /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
-  handle(method: string, path: string, body: Payload): Promise<unknown>;
+  /**
+   * Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. Those of other
+   * programs come with `approve`, which asks the seller.
+   */
+  handle(method: string, path: string, body: Payload, approve?: Approve): Promise<unknown>;
   /** Adds files to a product. A client can't name them, so no route leads here. */
   attach(id: string, body: Payload, files: string[]): Promise<JobView>;
   /** Creates a product and its plan. A client can't name the files for it, so no route leads here. */

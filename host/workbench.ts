@@ -51,7 +51,7 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();
     // Nothing waits for the local API. Other programs find it when it is ready, and the seller doesn't need it.
-    startLocalApi({ root, authorized, route: jobs.route, invoke }).then(
+    startLocalApi({ root, authorized, route: jobs.answerProgram, invoke }).then(
       api => {
         localApi = api;
       },

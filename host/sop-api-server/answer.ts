@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { finished } from 'node:stream/promises';
+import { setImmediate as letOthersRun } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import { isRecord, isTooDeep } from '../../contract/payload.ts';
@@ -14,13 +15,14 @@ export interface Answering {
   token: string;
   /** False while an update is being prepared. */
   authorized(): boolean;
-  route: ListingJobService['route'];
+  route: ListingJobService['answerProgram'];
   invoke: Router['invoke'];
 }
 
 interface Answer {
   status: number;
-  body: { ok: true; data: unknown } | { ok: false; error: string; blocking_items?: unknown[] };
+  /** JSON. A list comes in pieces, as its rows are read. */
+  content: string | AsyncIterable<string>;
 }
 
 interface Failure extends Error {
@@ -42,10 +44,40 @@ export async function answer(answering: Answering, request: IncomingMessage): Pr
     const { method = '', url: path = '' } = request;
     const data = await serve(answering, method, path, await readBody(request));
     // The work of an execution continues after its answer.
-    return { status: path.endsWith('/execute') ? 202 : 200, body: { ok: true, data } };
+    return { status: path.endsWith('/execute') ? 202 : 200, content: written(data) };
   } catch (error) {
     await skipRest(request);
     return failure(error);
+  }
+}
+
+function written(data: unknown): Answer['content'] {
+  if (isList(data)) return writtenList(data);
+  return toJson({ ok: true, data });
+}
+
+function isList(data: unknown): data is AsyncIterable<unknown> {
+  return typeof data === 'object' && data !== null && Symbol.asyncIterator in data;
+}
+
+async function* writtenList(rows: AsyncIterable<unknown>): AsyncGenerator<string> {
+  yield '{"ok":true,"data":[';
+  let border = '';
+  for await (const row of rows) {
+    // To read a large row and to write it takes long enough each.
+    await letOthersRun();
+    yield border + toJson(row);
+    border = ',';
+  }
+  yield ']}';
+}
+
+/** There is a limit to the length of a text. */
+function toJson(value: unknown): string {
+  try {
+    return JSON.stringify(value);
+  } catch (cause) {
+    throw Object.assign(refuse('答复的内容太多，无法发送', 500), { cause });
   }
 }
 
@@ -98,10 +130,10 @@ function failure(error: unknown): Answer {
   const { status = 400, blocking_items } = error as Failure;
   return {
     status: status >= 400 && status < 600 ? status : 400,
-    body: {
+    content: toJson({
       ok: false,
       error: maskSecrets(messageOf(error)),
       ...(Array.isArray(blocking_items) && { blocking_items }),
-    },
+    }),
   };
 }

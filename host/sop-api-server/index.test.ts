@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { refuse } from '../../platform/refusal.ts';
 import { decrypt } from '../../platform/secrets.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
@@ -22,6 +23,17 @@ encryptWithoutPowerShell();
 const calls: unknown[][] = [];
 const waiting = Promise.withResolvers<string>();
 let authorized = true;
+const ROWS = 1000;
+const list = { read: 0, isOver: false };
+/** 100 MB. */
+async function* readRows() {
+  Object.assign(list, { read: 0, isOver: false });
+  try {
+    for (; list.read < ROWS; list.read += 1) yield { id: list.read, text: 'x'.repeat(100_000) };
+  } finally {
+    list.isOver = true;
+  }
+}
 const options = {
   root,
   authorized: () => authorized,
@@ -30,6 +42,8 @@ const options = {
     if (path === '/wait') return waiting.promise;
     if (path === '/blocked')
       throw Object.assign(refuse('资料未齐', 409), { blocking_items: [{ code: 'a' }] });
+    if (path === '/unwritable') return { count: 1n };
+    if (path === '/list') return readRows();
     if (path === '/odd') throw Object.assign(new Error('失败 token=abc123'), { status: 200 });
     return { id: 'j1' };
   },
@@ -140,6 +154,25 @@ test('an error is answered with its status and its blocking items, and without s
   assert.equal(odd.status, 400);
   assert.match(odd.error, /^失败 token=(?!abc123)/);
   assert.equal((await send('/api/v1/listing-jobs/a/execute', { method: 'POST' })).status, 202);
+  const unwritable = await send('/unwritable');
+  assert.deepEqual([unwritable.status, unwritable.ok], [500, false]);
+});
+
+test('a list is read as fast as its client receives it, and no further when the client goes away', async () => {
+  const { ok, data } = await send('/list');
+  assert.deepEqual([ok, data.length, data.at(-1).id], [true, ROWS, ROWS - 1]);
+
+  const slow = request({ host: '127.0.0.1', port: api.port, path: '/list', headers });
+  slow.on('error', () => {});
+  slow.end();
+  const [response] = (await once(slow, 'response')) as [IncomingMessage];
+  response.on('error', () => {});
+  await once(response, 'readable');
+  for (let before = -1; list.read > before; await pause(300)) before = list.read;
+  assert.ok(list.read < ROWS / 2, `${list.read} rows`);
+  slow.destroy();
+  while (!list.isOver) await pause(10);
+  assert.ok(list.read < ROWS / 2);
 });
 
 test('image plans are read, replaced and accepted through the connector', async () => {

@@ -4,6 +4,7 @@ import { chmod, mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { replaceFile } from '../../platform/files.ts';
 import { encrypt } from '../../platform/secrets.ts';
 import { type Answering, answer } from './answer.ts';
@@ -44,10 +45,13 @@ export async function startLocalApi({
   const credential = await encrypt(token);
 
   const server = createServer(TIME_LIMITS, async (request, response) => {
-    const { status, body } = await answer({ ...answering, token }, request);
+    const { status, content } = await answer({ ...answering, token }, request);
     // The connection is closed when the server is closing, or when the client hasn't sent its whole request.
     if (!server.listening || !request.complete) response.setHeader('Connection', 'close');
-    response.writeHead(status, HEADERS).end(JSON.stringify(body));
+    response.writeHead(status, HEADERS);
+    if (typeof content === 'string') response.end(content);
+    // It goes on as fast as the client receives it. When it breaks off, the connection is closed.
+    else await pipeline(content, response).catch(() => {});
   });
   server.listen(0, ADDRESS);
   await once(server, 'listening');

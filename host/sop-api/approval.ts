@@ -1,8 +1,11 @@
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { listingDigest } from '../../workbench/preparation/digests.ts';
+import type { Approve } from '../../workbench/preparation/work.ts';
+import type { ListingConfirmation } from '../collaborators.ts';
 import { requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
 import type { Service } from './service.ts';
@@ -11,6 +14,13 @@ export interface Approved {
   draft: Draft;
   store: string;
 }
+
+const REFUSALS: Record<ListingConfirmation['mode'], string> = {
+  execute: '用户未确认执行',
+  prepare_bind: '用户未确认身份绑定准备',
+  plan_record: '没有得到确认，没有创建商品记录。需要时可以继续上架',
+  plan_tasks: '没有得到确认，没有生成上架任务。需要时可以继续上架',
+};
 
 /** Asks the seller before anything is published. Returns the draft exactly as it was checked and shown. */
 export async function approveListing(
@@ -25,21 +35,57 @@ export async function approveListing(
   const known: KnownDigests = new Map();
   const shown = await readChecked(service, job, known);
   requireEditing(shown, revision);
-  const { form, assets } = shown;
-  const store = await targetStore(service, shown);
+  const store = await requireAgreement(service, shown, mode, job.check?.warnings);
+  // The draft may have changed while the seller decided.
+  return { draft: await readChecked(service, job, known), store };
+}
+
+/**
+ * Asks the seller before the listing of an adopted plan leaves the computer because another program wants it. This is for
+ * one request: what the seller has agreed to is neither shown nor asked again.
+ */
+export function approvePlans(service: Service): Approve {
+  const known: KnownDigests = new Map();
+  const read = async (job: ListingJob) => {
+    const draft = await readDraft(service, job);
+    await verifyAssets(service.root, draft, known);
+    return draft;
+  };
+  let agreed: string | undefined;
+  return async (job, { creates_tasks, warnings }) => {
+    let draft = await read(job);
+    const shown = listingDigest(draft);
+    if (shown !== agreed) {
+      await requireAgreement(service, draft, creates_tasks ? 'plan_tasks' : 'plan_record', warnings);
+      draft = await read(job);
+      if (listingDigest(draft) !== shown) throw refuse('商品在确认时有改动，请核对后再继续上架');
+      agreed = shown;
+    }
+    const { id, revision, form, assets } = draft;
+    return { id, revision, approved_form: form, approved_assets: assets };
+  };
+}
+
+/** Returns the store of the listing. */
+async function requireAgreement(
+  service: Service,
+  { form, assets, revision }: Draft,
+  mode: ListingConfirmation['mode'],
+  warnings: string[] = [],
+): Promise<string> {
+  const { id, name } = await targetStore(service, form);
   const agreed = await service.confirm({
     mode,
     title: form.title ?? '',
-    store_ids: [store.id],
-    store_name: store.name,
+    store_ids: [id],
+    store_name: name,
     form,
     assets,
-    warnings: job.check?.warnings ?? [],
-    revision: shown.revision,
+    warnings,
+    revision,
   });
-  if (!agreed) throw refuse(mode === 'execute' ? '用户未确认执行' : '用户未确认身份绑定准备');
-  // The draft may have changed while the seller decided.
-  return { draft: await readChecked(service, job, known), store: store.id };
+  if (!agreed) throw refuse(REFUSALS[mode]);
+  return id;
 }
 
 /** Reads the draft. Fails when it or its images have changed since the check. */
@@ -53,7 +99,7 @@ async function readChecked(service: Service, job: ListingJob, known: KnownDigest
   return draft;
 }
 
-async function targetStore({ invoke }: Service, { form }: Draft): Promise<{ id: string; name: string }> {
+async function targetStore({ invoke }: Service, form: DraftForm): Promise<{ id: string; name: string }> {
   const [id, ...others] = targetStores(form);
   if (!id || others.length > 0) throw refuse('首版接口仅支持单店明确任务');
   const stores = (await invoke('stores.list')).filter(store => store.record_id === id);

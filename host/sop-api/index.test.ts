@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
-import type { CheckAnswer, JobView } from '../../contract/jobs.ts';
+import type { CheckAnswer } from '../../contract/jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import type { Filling } from '../collaborators.ts';
 import { deliver, openService, startService } from './test-service.ts';
@@ -355,22 +355,33 @@ test('a delivery with wrong data changes nothing', async t => {
   assert.equal((await route('PUT', `listing-jobs/${job.id}/materials`, good)).state, 'editing');
 });
 
-test('the list is read again only after a change, and it also shows a job whose draft was deleted', async t => {
-  const { route, invoke, imported, sent } = await openService(t);
-  const jobs = [await imported('first'), await imported('second')];
-  const list = () => route<JobView[]>('GET', 'listing-jobs');
-  assert.deepEqual(
-    (await list()).map(job => job.id),
-    jobs.map(job => job.id),
-  );
-  const read = sent('builder.get');
-  assert.equal((await list()).length, 2);
-  assert.equal(sent('builder.get'), read);
+test('a job keeps its state in the list when it cannot be read or its draft was deleted', async t => {
+  const { service, route, invoke, script, checked, settled } = await openService(t);
+  const [published, deleted, other] = [
+    await checked('sold'),
+    await checked('deleted'),
+    await checked('other'),
+  ];
+  await route('POST', `listing-jobs/${published.id}/execute`, { revision: published.revision });
+  await settled(published.id);
+  await invoke('builder.delete', { id: deleted.builder_id ?? '' });
+  const list = async () => {
+    const rows = await service.list();
+    return rows.map(row => [
+      row.id,
+      row.state,
+      row.record_read_error,
+      row.missing_builder_record,
+      row.form?.title,
+    ]);
+  };
+  const { title } = other.form ?? {};
+  const gone = [deleted.id, 'checked', undefined, true, undefined];
+  const last = [other.id, 'checked', undefined, undefined, title];
+  assert.deepEqual(await list(), [[published.id, 'finished', undefined, undefined, title], gone, last]);
 
-  await invoke('builder.delete', { id: jobs[0]?.builder_id ?? '' });
-  const [gone, kept] = await list();
-  assert.equal(gone?.missing_builder_record, true);
-  assert.equal(kept?.form?.title, jobs[1]?.form?.title);
+  script({ rules: [{ type: 'tasks.status', do: 'error', message: '连接超时' }] });
+  assert.deepEqual(await list(), [[published.id, 'finished', true, undefined, undefined], gone, last]);
 });
 
 test('unknown and wrong requests are refused with the right status', async t => {

@@ -8,6 +8,7 @@ import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
+import { approvePlans } from './approval.ts';
 import { checkJob } from './check.ts';
 import { createJob } from './creation.ts';
 import { readDraft } from './draft.ts';
@@ -23,7 +24,7 @@ import { checkPublish, type PublishStep, publishDraft } from './publish-check.ts
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
-import { createJobList, listRows, viewJob } from './views.ts';
+import { listJobs, listRows, readJobs, viewJob } from './views.ts';
 
 /** A delivery that takes longer goes on while the seller sees the job as it is. */
 const DELIVERY_WAIT_MS = 5000;
@@ -60,7 +61,7 @@ export async function createService(
   const joinRepeats = createRepeats();
 
   const operations = {
-    list: createJobList(service),
+    list: () => listJobs(service),
     rows: () => listRows(service),
     open: async (id: string) => openJob(service, id),
     check: (id: string, body: Payload) => checkJob(service, id, body),
@@ -75,7 +76,7 @@ export async function createService(
     'POST /api/v1/builder-publish-check': operations.checkPublish,
     [`POST ${PLAN_PATH}`]: body => preparation.handle('POST', PLAN_PATH, body),
     'GET /api/v1/info': () => describeService(service),
-    'GET /api/v1/listing-jobs': operations.list,
+    'GET /api/v1/listing-jobs': () => readJobs(service),
     'GET /api/v1/stores': () => invoke('stores.list'),
     'POST /api/v1/listing-jobs': body => createJob(service, body),
   };
@@ -87,6 +88,13 @@ export async function createService(
     'PUT materials': (id, body) => importMaterials(service, id, body),
     'POST check': operations.check,
   };
+
+  async function answerProgram(method: string, path: string, body: Payload = {}): Promise<unknown> {
+    if (method !== 'POST' || !path.startsWith(PREPARATION_PATH)) return route(method, path, body);
+    return joinRepeats(`${path} ${JSON.stringify(body)}`, () =>
+      preparation.handle(method, path, body, approvePlans(service)),
+    );
+  }
 
   async function route(method: string, path: string, body: Payload = {}): Promise<unknown> {
     if (path.startsWith(PREPARATION_PATH)) return answerForProduct(service, method, path, body);
@@ -113,6 +121,7 @@ export async function createService(
     },
     invoke,
     route,
+    answerProgram,
     attach: preparation.attach,
     startPlan: preparation.startPlan,
     copySku: skuCopy.copySku,

@@ -119,6 +119,9 @@ export async function startService(
     },
     invoke,
     route,
+    /** The same request from another program. */
+    routeProgram: <T = JobView>(method: string, path: string, body = {}) =>
+      service.answerProgram(method, `/api/v1/${path}`, body) as Promise<T>,
     attach: (id: string, body: Payload, files: string[]) => service.attach(id, body, files),
     publish: (step: PublishStep, draft: string) => service.publishDraft(step, draft),
     questions,

@@ -3,39 +3,40 @@ import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/job
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { frozen } from '../../platform/frozen.ts';
-import { fingerprint } from './fingerprint.ts';
 import { giveUpOverdueRun, settleInterrupted } from './jobs.ts';
 import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
+import { Unanswered } from './time-limit.ts';
 
 /** A job with its current draft and the state of its tasks. */
 export async function viewJob(service: Service, id: string): Promise<JobView> {
   return readView(service, id, () => taskStatuses(service));
 }
 
-/** Answers a list again as long as neither the drafts nor the jobs have changed and nothing is under way. */
-export function createJobList(service: Service): () => Promise<readonly JobView[]> {
-  let kept: { fingerprint: string; jobs: readonly ListingJob[]; rows: readonly JobView[] } | undefined;
-
-  return async () => {
-    const jobs = service.jobs.all();
-    const before = await fingerprint(service.root);
-    if (kept && kept.fingerprint === before && kept.jobs === jobs) return kept.rows;
-
-    let asked: Promise<TaskExecutionStatus[]> | undefined;
-    const statuses = () => {
-      asked ??= taskStatuses(service);
-      return asked;
-    };
-    const rows = await Promise.all(jobs.map(job => readRow(service, job, statuses)));
-    const current = rows.every(row => !row.record_read_error && !isLive(row));
-    kept = undefined;
-    if (before && current && (await fingerprint(service.root)) === before && service.jobs.all() === jobs) {
-      kept = { fingerprint: before, jobs, rows: frozen(rows) };
-    }
-    return rows;
+/** Reads one job after the other. A list of whole products would fill the memory, and keep everybody else waiting. */
+export async function* readJobs(service: Service): AsyncGenerator<JobView> {
+  const { jobs } = service;
+  let asked: Promise<TaskExecutionStatus[]> | undefined;
+  const statuses = () => {
+    asked ??= taskStatuses(service);
+    return asked;
   };
+  let silence: unknown;
+  for (const { id } of jobs.all()) {
+    const view = silence ? Promise.reject(silence) : readView(service, id, statuses);
+    yield await view.catch(error => {
+      // Each of the other jobs would wait as long for its answer.
+      if (error instanceof Unanswered) silence = error;
+      return unreadRow(jobs.get(id), error);
+    });
+  }
+}
+
+/** The same all at once. */
+export async function listJobs(service: Service): Promise<JobView[]> {
+  const views: JobView[] = [];
+  for await (const view of readJobs(service)) views.push(view);
+  return views;
 }
 
 /** What a list shows of the jobs. It doesn't grow with what is known about their products. */
@@ -107,24 +108,18 @@ function draftOf(draft: Draft | null | undefined): Pick<JobView, 'form' | 'revis
   return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
 }
 
-/** When a job can't be read, its row says so. The other rows don't change. */
-async function readRow(service: Service, job: ListingJob, statuses: Statuses): Promise<JobView> {
-  try {
-    return await readView(service, job.id, statuses);
-  } catch (error) {
-    const row = { ...job, form: null, assets: [], state: 'failed' as const };
-    if (messageOf(error) === DRAFT_GONE) {
-      return {
-        ...row,
-        preparation: undefined,
-        error: `填写记录 ${job.builder_id} 已不存在`,
-        missing_builder_record: true,
-      };
-    }
-    return { ...row, error: '任务资料暂时无法读取，请刷新重试', record_read_error: true };
-  }
-}
-
-function isLive({ state, runtime = [] }: JobView): boolean {
-  return state === 'executing' || runtime.some(({ is_live, queued, paused }) => is_live || queued || paused);
+/**
+ * The row of a job that can't be read. It keeps the job's state: a client that took a published listing for a failed one
+ * would publish it again.
+ */
+function unreadRow({ packed_parts: _, ...job }: ListingJob, error: unknown): JobView {
+  const row = { ...job, form: null, assets: [] };
+  if (messageOf(error) !== DRAFT_GONE)
+    return { ...row, error: '任务资料暂时无法读取，请稍后重试', record_read_error: true };
+  return {
+    ...row,
+    preparation: undefined,
+    error: `填写记录 ${job.builder_id} 已不存在`,
+    missing_builder_record: true,
+  };
 }

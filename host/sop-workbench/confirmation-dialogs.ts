@@ -19,6 +19,14 @@ const LISTING_TEXTS = {
     purpose: '确认后只创建商品记录，供绑定商品身份，不会上架。',
     agree: '资料已核对，创建记录',
   },
+  plan_record: {
+    purpose: '本机的其他程序要继续这个商品的方案。确认后创建商品记录，不会上架。',
+    agree: '资料已核对，创建记录',
+  },
+  plan_tasks: {
+    purpose: '本机的其他程序要继续这个商品的方案。确认后生成上架任务，不会马上发布。',
+    agree: '资料已核对，生成任务',
+  },
 };
 
 const PENDING_ACTIONS: Record<string, string> = {

@@ -15,7 +15,7 @@ import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { logged } from './sop-product-intake/log.ts';
 import { viewProduct } from './view.ts';
-import { readDraft, type Services, type Surroundings, takeTurn } from './work.ts';
+import { type Approve, readDraft, type Services, type Surroundings, takeTurn } from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 /** Creates a product together with its plan. */
@@ -46,8 +46,11 @@ export function create(surroundings: Surroundings) {
     /** For all who need the products' plans and orders, too. */
     jobs,
 
-    /** Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. */
-    async handle(method: string, path: string, body: Payload): Promise<unknown> {
+    /**
+     * Answers requests to /api/v1/product-plans, to /api/v1/preparation-jobs and to the actions below it. Those of other
+     * programs come with `approve`.
+     */
+    async handle(method: string, path: string, body: Payload, approve?: Approve): Promise<unknown> {
       if (method === 'POST' && path === PRODUCTS) return createProduct(services, body);
       if (method === 'POST' && path === INTAKE) return intake.recognize(body);
       if (method === 'POST' && path === PLANS) {
@@ -59,7 +62,7 @@ export function create(surroundings: Surroundings) {
       const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name];
       if (!id || !action) throw refuse('准备接口不存在', 404);
       if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
-      return action(services, id, body);
+      return action({ ...services, approve }, id, body);
     },
 
     /** Creates a product. Only the program's own modules can name the files for it. */

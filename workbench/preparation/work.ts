@@ -1,4 +1,5 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
+import type { ApprovedDraft } from '../../contract/drafts.ts';
 import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
 import { copyRecord } from '../../platform/copy.ts';
@@ -33,6 +34,15 @@ export interface Surroundings {
   materialsDigest(materials: { path: string; sha256: string }[]): string;
 }
 
+/**
+ * Asks the seller before a product's listing leaves the computer, and returns the draft exactly as it was shown. Fails when
+ * the seller doesn't agree.
+ */
+export type Approve = (
+  job: ProductJob,
+  listing: { creates_tasks: boolean; warnings: string[] },
+) => Promise<ApprovedDraft>;
+
 /** The same, with what is remembered until the program ends. */
 export interface Services extends Surroundings {
   /** The digests of all attachments that were read since the program's start. */
@@ -46,6 +56,8 @@ export interface Services extends Surroundings {
   titlesInWork: Map<string, Promise<Pick<ProposedTitles, 'titles' | 'model'>>>;
   /** Lets a repeated request wait for the first one. */
   joinRepeats: ReturnType<typeof createRepeats>;
+  /** Only for requests of other programs. What the seller does in the window, they have decided. */
+  approve?: Approve;
 }
 
 /** Waits until the changes are safely on disk. */

@@ -50,12 +50,18 @@ export async function createRecord(work: Work, services: Services): Promise<bool
     const status = requires_confirmation ? 'manual_confirmation_required' : 'check_blocked';
     return note({ status, errors, warnings });
   }
+  const creates_tasks = adopted.execution_policy?.auto_task_generation === true;
+  const approved = await services.approve?.(job, { creates_tasks, warnings });
   if (!isAdopted(await readDraft(services, job)))
     return note({ status: 'snapshot_drift', reason: 'Builder预检后商品事实与采用版本不一致' });
 
   job.commit_started = true;
   await note({ status: 'commit_requested', checked_at });
-  const { draft: committed, failure } = await sendOnce(services, job, 'builder.commit');
+  const { draft: committed, failure } = await sendOnce(services, job, () =>
+    approved
+      ? services.invoke('builder.sop_commit', approved)
+      : services.invoke('builder.commit', { id: draft.id }),
+  );
   if (committed && hasRecord(committed)) return noteRecord(committed);
   const reason = failure ? messageOf(failure) : '提交后没有读到商品记录，请在商品填写页核对';
   await note({ status: 'commit_uncertain', checked_at, reason });

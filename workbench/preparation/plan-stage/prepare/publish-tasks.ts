@@ -26,9 +26,12 @@ export async function createTasks(work: Work, services: Services): Promise<void>
   const { state, form } = await readDraft(services, job);
   if (state !== 'ready') {
     if (job.authorize_started) return note({ status: 'authorize_uncertain', reason: UNKNOWN });
+    await services.approve?.(job, { creates_tasks: true, warnings: [] });
     job.authorize_started = true;
     await note({ status: 'authorize_requested' });
-    const { draft, failure } = await sendOnce(services, job, 'builder.authorize');
+    const { draft, failure } = await sendOnce(services, job, () =>
+      services.invoke('builder.authorize', { id: job.builder_id }),
+    );
     if (draft?.state !== 'ready') {
       if (!failure)
         return note({ status: 'authorize_uncertain', reason: '授权后商品仍未就绪，请在商品填写页核对' });

@@ -1,3 +1,4 @@
+import type { Draft } from '../../../../contract/drafts.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { readDraft, type Services } from '../../work.ts';
 
@@ -8,9 +9,9 @@ import { readDraft, type Services } from '../../work.ts';
 export async function sendOnce(
   services: Services,
   job: ProductJob,
-  type: 'builder.commit' | 'builder.authorize',
+  send: () => Promise<Draft>,
 ): Promise<{ draft?: ProductDraft; failure?: unknown }> {
-  const failure = await services.invoke(type, { id: job.builder_id }).then(
+  const failure = await send().then(
     () => undefined,
     error => error,
   );
