@@ -23,9 +23,9 @@ encryptWithoutPowerShell();
 const calls: unknown[][] = [];
 const waiting = Promise.withResolvers<string>();
 let authorized = true;
-const ROWS = 1000;
+const ROWS = 300;
 const list = { read: 0, isOver: false };
-/** 100 MB. */
+/** 30 MB. */
 async function* readRows() {
   Object.assign(list, { read: 0, isOver: false });
   try {

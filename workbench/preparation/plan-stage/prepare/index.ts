@@ -22,6 +22,7 @@ import { createTasks } from './publish-tasks.ts';
 export const prepareModules: Step<JobView> = async (work, services) => {
   const { job, draft, persist } = work;
   const { plan } = planToFollow(job, draft);
+  // Otherwise another program lets a listing go on that the seller hasn't adopted like this.
   const isAgreed = !services.approve || plan.agreed_listing === listingDigest(draft);
   try {
     // A listing with a product record can't be changed any more.
