@@ -1,10 +1,11 @@
 import type { DraftForm } from './drafts.ts';
 import type { PreparationRecord } from './preparation.ts';
 import type { OriginalValues, SkuValues } from './sku-copy.ts';
+import { hasOwnPrices } from './sku-matrix.ts';
 import { values } from './sop-sku-limits.ts';
 
 /** What is known about the texts of a product's SKUs beside its draft. */
-type CopiedTexts = Pick<PreparationRecord<unknown>, 'sku_copy' | 'matrix'>;
+type CopiedTexts = Pick<PreparationRecord<unknown>, 'sku_copy' | 'matrix' | 'pricing'>;
 
 /** The texts of a draft's SKUs without the words that were added to them. */
 export function originalValues(preparation: CopiedTexts, form: DraftForm): OriginalValues {
@@ -22,8 +23,13 @@ export function firstValues(preparation: CopiedTexts, form: DraftForm): Original
   return Object.fromEntries(originals.map(row => [row.id, { ...row, ...entryOf(replaced, row.id) }]));
 }
 
-/** The texts that a source table has for SKUs of the draft, by the SKU's id. */
-export function tableValues({ matrix }: CopiedTexts, form: DraftForm): Map<string, SkuValues> {
+/**
+ * The texts that a source table has for SKUs of the draft, by the SKU's id. With the seller's own prices, nothing depends on
+ * them, so the SKU's text is what the seller has typed.
+ */
+export function tableValues(preparation: CopiedTexts, form: DraftForm): Map<string, SkuValues> {
+  if (hasOwnPrices(preparation)) return new Map();
+  const { matrix } = preparation;
   const rows = new Map(matrix?.applied_rows?.map(row => [row.source_sku_code, row]));
   const found = (form.skus ?? []).flatMap(({ id, source_sku_code: code }) => {
     const row = code ? rows.get(code) : undefined;
@@ -35,6 +41,12 @@ export function tableValues({ matrix }: CopiedTexts, form: DraftForm): Map<strin
 /** The texts that the seller sees. Some may be set for display only. */
 export function displayValues({ sku_copy }: CopiedTexts, form: DraftForm): SkuValues[] {
   return values(form).map(row => ({ ...row, ...entryOf(sku_copy?.display, row.id) }));
+}
+
+/** Whether texts are those of exactly the draft's SKUs. */
+export function areOfSkus(texts: readonly Pick<SkuValues, 'id'>[], { skus = [] }: DraftForm): boolean {
+  const ids = new Set(texts.map(({ id }) => id));
+  return texts.length === skus.length && skus.every(({ id }) => ids.has(id));
 }
 
 export function skuValues({ id, value1, value2 }: SkuValues): SkuValues {

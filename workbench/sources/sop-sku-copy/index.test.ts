@@ -378,6 +378,20 @@ test('a typed text is shown, and becomes an original unless a source table has a
   assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '601ml']);
 });
 
+test('with typed prices, a text that was typed over one of a source table stays under the next words', async () => {
+  const row = { id: 'a', source_sku_code: 'S1', value1: '500ml', value2: '' };
+  const matrix = { applied_rows: [row] } as never;
+  const { preview, apply, state, texts } = product([['a', '500ml']], { matrix, pricing: { mode: 'direct' } });
+  const [sku] = state.draft.form.skus ?? [];
+  Object.assign(sku ?? {}, { source_sku_code: 'S1', value1: '550ml' });
+  await apply(preview({ rules: [RULE] }).token);
+  assert.deepEqual(texts(), ['精选550ml']);
+  for (const sku of state.draft.form.skus ?? []) sku.value1 = '精选600ml';
+  await apply(preview({ rules: [{ ...RULE, prefix: '热卖' }] }).token);
+  assert.deepEqual(texts(), ['热卖600ml']);
+  assert.deepEqual(valuesOf(preview({ restore: true })), ['600ml']);
+});
+
 test('without a source, a replacement is saved, stays under the next words, and is undone by a restore', async () => {
   const cases = [
     ['红', '酒红', '精选酒红色款', '酒红色'],
