@@ -147,6 +147,18 @@ test('each thing that a plan relies on is named while it is open', () => {
   }
 });
 
+test('SKUs without the names of their specs lack nothing else', () => {
+  const { product, plan } = plannedImages();
+  const names = { spec1: '', spec2: '' };
+  const form = { ...product.form, ...names };
+  const sku_plan = build({ form, images: plan.images, item_code: product.item_code });
+  const { blocking_items } = check({ form: names, plan: { sku_plan } });
+  assert.deepEqual(
+    blocking_items.map(({ reason }) => reason),
+    ['还没有选择规格名称'],
+  );
+});
+
 test('an important attribute without a value is only a hint', () => {
   const attribute = { name: '适用空间', required: false, important: true };
   const { execution_ready, warnings } = check({ attribute });

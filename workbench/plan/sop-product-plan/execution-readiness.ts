@@ -113,17 +113,27 @@ function titlePoint({ title = '', title_decision }: ProductPlan): Point {
 function skuPoints(plan: ProductPlan, product: PlannedProduct): Point[] {
   const { sku_plan } = plan;
   if (!sku_plan) return [['sku_plan_missing', 'sku_plan', '缺少完整SKU方案', '重新生成SKU方案']];
-  const { combinations = [] } = sku_plan;
-  // The seller has images of their own. They are looked for in the draft before it is published.
-  const needsImages = plan.execution_policy?.ai_image_generation !== false;
-  const incomplete = combinations.find(sku => missingIn(sku, needsImages).length > 0);
+  const { dimensions = [], combinations = [] } = sku_plan;
+  const needed: Needed = {
+    // Without the names of the specs, the plan has no texts of the SKUs, whatever they say.
+    specs: dimensions.length > 0,
+    // The seller has images of their own. They are looked for in the draft before it is published.
+    images: plan.execution_policy?.ai_image_generation !== false,
+  };
+  const incomplete = combinations.find(sku => missingIn(sku, needed).length > 0);
   return [
     skuPlanPoint(refusalOf(() => verifySkus(plan, product, { requireRule: true }))),
+    [
+      'spec_names_missing',
+      'dimensions',
+      !needed.specs && !product.form.spec1 && '还没有选择规格名称',
+      '选择规格名称，再刷新SKU方案',
+    ],
     [
       'sku_fields_incomplete',
       'combinations',
       incomplete
-        ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needsImages).join('、')}`
+        ? `SKU“${incomplete.sale_content || incomplete.sku_code}”缺少${missingIn(incomplete, needed).join('、')}`
         : combinations.length === 0 && '方案里还没有SKU',
       '补齐这些SKU的资料，再刷新SKU方案',
     ],
@@ -140,15 +150,21 @@ export function skuPlanPoint(refusal: string | undefined): Point {
   ];
 }
 
-function missingIn(sku: SkuCombination, needsImages: boolean): string[] {
+/** What each SKU of a plan must have, beside its code, price and stock. */
+interface Needed {
+  specs: boolean;
+  images: boolean;
+}
+
+function missingIn(sku: SkuCombination, needed: Needed): string[] {
   const { sku_code, spec_values, sale_content, image_plan_ids, price, inventory_policy } = sku;
   const parts: [name: string, isThere: boolean][] = [
     ['编码', Boolean(sku_code)],
-    ['规格', spec_values?.length > 0 && spec_values.every(Boolean)],
-    ['销售内容', Boolean(sale_content)],
+    ['规格', !needed.specs || (spec_values?.length > 0 && spec_values.every(Boolean))],
+    ['销售内容', !needed.specs || Boolean(sale_content)],
     ['售价', Number.isFinite(Number(price)) && Number(price) > 0],
     ['库存', ['store_default', 'sku_stock'].includes(inventory_policy?.source)],
-    ['图片规划', !needsImages || image_plan_ids?.length > 0],
+    ['图片规划', !needed.images || image_plan_ids?.length > 0],
   ];
   return parts.filter(([, isThere]) => !isThere).map(([name]) => name);
 }
