@@ -108,14 +108,16 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
     if (!value?.trim() || value === before[skill]) continue;
     noteAdopted(preparation, [{ skill, value, source: 'manual' }], undefined);
   }
-  if (same(values(before), values(after))) return;
-  // Without SKUs, nothing is decided yet about the texts of those that will come.
-  if (after.skus?.length) adoptSkuTexts(preparation, values(before), after);
-  else delete preparation.copy_skills?.sku_copy;
+  if (!same(values(before), values(after))) adoptSkuTexts(preparation, values(before), after);
 }
 
 /** Adopts the SKU texts that have changed. Others may have been chosen for the next adoption, and aren't in the draft yet. */
 export function adoptSkuTexts(preparation: Preparation, before: SkuValues[], after: DraftForm): void {
+  // Without SKUs, nothing is decided yet about the texts of those that will come.
+  if (!after.skus?.length) {
+    delete preparation.copy_skills?.sku_copy;
+    return;
+  }
   const earlier = preparation.copy_skills?.sku_copy?.adopted;
   adoptShownTexts(preparation, after, canonicalDigest);
   const adopted = preparation.copy_skills?.sku_copy?.adopted;

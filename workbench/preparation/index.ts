@@ -8,6 +8,7 @@ import { createProduct } from './creation.ts';
 import { attachFiles } from './files/attach.ts';
 import { requirePublishable } from './gate.ts';
 import { createLastViews } from './last-views.ts';
+import { withListing } from './listed-texts.ts';
 import { withWholeProducts } from './packed-parts.ts';
 import { startPlan } from './plan-stage/start/index.ts';
 import { finishDelivery } from './production/receipts/index.ts';
@@ -89,7 +90,9 @@ export function create(surroundings: Surroundings) {
       if (given === null) return job;
       requireProduct(job);
       const draft = given ? normalizedDraft(given) : await readDraft(services, job);
-      return lastView(stored, draft, () => viewProduct(services, job, draft));
+      return lastView(stored, draft, async () =>
+        viewProduct(services, await withListing(services, job, draft), draft),
+      );
     },
   };
 }

@@ -161,7 +161,7 @@ async function open(
   requireProduct(job);
   const draft = await readDraft(services, job);
   recordLostSave(job, draft);
-  followListing(job.preparation, draft.form);
+  await followListing(services, { job, draft });
   const work: Work = {
     job,
     draft,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 
@@ -64,10 +64,31 @@ test('a listing whose texts were typed anew can go on as soon as they are adopte
   ];
   for (const change of changes) {
     await type(change);
-    assert.equal((await read()).preparation.listing_handoff?.ready, false);
+    const { listing_handoff, copy_info } = (await read()).preparation;
+    assert.deepEqual([listing_handoff?.ready, copy_info?.blocking_items], [false, []]);
     const { preparation } = await adopt({}, 'listing_prepare');
     assert.equal(preparation.listing_handoff?.ready, true);
   }
+});
+
+test('SKUs that are added or removed in the listing builder need no new texts for the next adoption', async t => {
+  const { type, adopt, read, choose } = await openListing(t);
+  await adopt({}, 'listing_prepare');
+  await choose({ sku_copy: LONGER_TEXTS });
+  await type(({ skus = [] }) => ({
+    skus: [...skus.slice(1), { ...skus[0], id: 's3', code: 'A1-03', value1: '红色' } as DraftSku],
+  }));
+  const { copy_info, listing_handoff } = (await read()).preparation;
+  assert.deepEqual(copy_info?.blocking_items, []);
+  assert.equal(listing_handoff?.ready, false, 'images are planned for the earlier SKUs');
+  const { form, preparation } = await adopt({}, 'listing_prepare');
+  assert.deepEqual(skuTexts(form), ['蓝色 塑料', '红色']);
+  assert.equal(preparation.listing_handoff?.ready, true);
+
+  const execution_policy = { ai_image_generation: false };
+  await adopt({ execution_policy }, 'listing_prepare');
+  await type(({ skus = [] }) => ({ skus: skus.slice(1) }));
+  assert.equal((await read()).preparation.listing_handoff?.ready, true, 'the seller has images of their own');
 });
 
 test('saving a form leaves chosen SKU texts and paid proposals', async t => {

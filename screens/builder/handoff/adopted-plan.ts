@@ -1,6 +1,8 @@
-import { type Draft, type DraftForm, skuLabel } from '../../../contract/drafts.ts';
+import { type Draft, type DraftForm, type DraftSku, isPrice, skuLabel } from '../../../contract/drafts.ts';
+import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
+import { isMadeByHand, skusWithoutPhoto } from '../../plan/photos/product-photos.ts';
 
 /** The marketplace for which plans are made. */
 const PLATFORM = '拼多多';
@@ -38,10 +40,22 @@ export function obstacleOf(
   if (!job.builder_id || version.builder_id !== job.builder_id)
     return { way: 'plan', text: '商品方案与上架资料绑定不一致，已拒绝开始上架' };
   if (state !== '已采用方案') return { way: 'plan', text: '商品有新的方案还没有采用，请先在商品方案里采用' };
-  if (handoff?.ready) return null;
+  if (handoff?.ready || hasUnfinishedSku(job)) return null;
   const isChanged = differencesOf(job, form).length > 0;
   const reason = isChanged ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案' : handoff?.reason;
   return { way: 'plan', text: reason || '商品方案尚未准备好上架' };
+}
+
+/** What a new SKU lacks is a step of the page. Once it has everything, the plan is adopted with it. */
+function hasUnfinishedSku(job: PlannedJob): boolean {
+  const { form, preparation } = job;
+  const planned = new Set(preparation.operation_plan?.adopted?.sku_copy?.map(({ id }) => id));
+  const withoutPhoto = skusWithoutPhoto(job);
+  const isFinished = (sku: DraftSku) =>
+    (sku.value1.trim() || sku.value2.trim()) &&
+    (isPrice(sku.price) || !hasOwnPrices(preparation)) &&
+    !withoutPhoto.includes(sku);
+  return form.skus?.some(sku => !planned.has(sku.id) && !isFinished(sku)) ?? false;
 }
 
 /** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
@@ -53,12 +67,15 @@ export interface Difference {
 
 export const TITLE = '商品标题';
 
-/** The texts that were changed in the draft since the plan was adopted. */
-export function differencesOf(
-  { preparation }: PlannedJob,
-  { title = '', skus = [] }: DraftForm,
-): Difference[] {
-  const { title: planned = '', sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
+/**
+ * The texts that were changed in the draft since the plan was adopted. A listing with the seller's own images can also have
+ * other SKUs than its plan.
+ */
+export function differencesOf(job: PlannedJob, { title = '', skus = [] }: DraftForm): Difference[] {
+  const { preparation } = job;
+  const { adopted: plan, adopted_version: version } = preparation.operation_plan ?? {};
+  const { title: planned = '', sku_copy = [] } = plan ?? {};
+  const canHaveOthers = version?.product_plan_only && isMadeByHand(job);
   const display = preparation.sku_copy?.display ?? {};
   const adopted = new Map(sku_copy.map(row => [row.id, row]));
   const own = new Map(skus.map(sku => [sku.id, { ...sku, ...display[sku.id] }]));
@@ -72,6 +89,7 @@ export function differencesOf(
     ...(title === planned ? [] : [{ name: TITLE, adopted: planned, draft: title }]),
     ...rows
       .filter(({ adopted, draft, shown }) => adopted !== draft && adopted !== shown)
+      .filter(({ adopted, draft }) => !canHaveOthers || (adopted !== undefined && draft !== undefined))
       .map(({ shown: _, ...difference }) => difference),
   ];
 }

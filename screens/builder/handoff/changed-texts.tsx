@@ -17,6 +17,7 @@ interface Props {
 /** The adopted plan says one thing and the draft another. The seller decides which of them counts. */
 export function ChangedTexts({ differences, job, editable, apply, navigate }: Props) {
   const canTakeBack = differences.every(({ adopted, draft }) => adopted !== undefined && draft !== undefined);
+  const order = imageOrder(job);
   const isAboutSkus = differences.some(({ name }) => name !== TITLE);
   return (
     <Card
@@ -35,8 +36,11 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
         </>
       }
     >
-      {isAboutSkus && imageOrder(job) && !hasOwnImages(job) && (
-        <p className="listing-remade">图片是按原来的SKU安排的。重新采用后，全部图片要重新制作。</p>
+      {isAboutSkus && order && !hasOwnImages(job) && (
+        <p className="listing-remade">
+          图片是按原来的SKU安排的。重新采用后，全部图片要重新制作
+          {order.state === 'completed' && '，或者改用已经做好的图片'}。
+        </p>
       )}
       <table className="listing-table">
         <thead>

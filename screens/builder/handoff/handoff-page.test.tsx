@@ -3,7 +3,13 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import type { Draft, DraftCheck, DraftState } from '../../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftCheck,
+  type DraftSku,
+  type DraftState,
+  emptySku,
+} from '../../../contract/drafts.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
 import { typeInto } from '../../kit/test-typing.ts';
@@ -150,6 +156,23 @@ test('a SKU gets its image from the computer when the seller uses their own', as
   await open();
   await press('上传图片');
   assert.ok(sent.includes('pick_images'));
+});
+
+test('a new SKU gets what it lacks before its plan has to be adopted again', async () => {
+  const listing_handoff = { ready: false, reason: '请补充SKU文案' } as never;
+  const added = { ...emptySku('new'), code: 'N', value1: '小号', price: 9.9 };
+  const addSku = (sku: DraftSku) => {
+    draft = testListing({ skus: [...(testListing().form.skus ?? []), sku] });
+    job = testPlannedJob({ listing_handoff }, {}, draft);
+  };
+  addSku({ ...added, value1: '' });
+  await open();
+  assert.match(standing() ?? '', /现在要处理：店铺与规格/);
+  assert.equal(button('保存为待上架任务')?.disabled, true);
+  addSku(added);
+  await act(async () => mock.timers.tick(5500));
+  await settle();
+  assert.match(standing() ?? '', /重新采用方案/);
 });
 
 test('a commit without an answer is never repeated by itself, and only when the seller has looked for its record', async () => {

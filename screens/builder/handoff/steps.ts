@@ -241,7 +241,10 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
   const count = layers?.plan.count ?? 0;
   const order = imageOrder(job);
   if (isOpen(order)) return { ...step, ...orderProgress(order, count) };
-  if (isWaiting) return { ...step, state: 'later', text: `准备内容时安排制作 ${count} 张图片` };
+  if (isWaiting) {
+    const orKeep = made.length > 0 ? `；也可以改用现有的 ${made.length} 张` : '';
+    return { ...step, state: 'later', text: `准备内容时安排制作 ${count} 张图片${orKeep}` };
+  }
   const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作 ${count} 张图片`;
   return { ...step, state: 'open', text, ways: ['prepare'] };
 }

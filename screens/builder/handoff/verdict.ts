@@ -51,10 +51,12 @@ export function verdictOf(situation: Situation): Verdict {
   // Until the product was read after the last edit, nobody knows whether all steps are still done.
   const isKnown = situation.checkCurrent && job.revision === draft.revision;
   const canPublish = isComplete && isKnown && check?.errors.length === 0;
+  // A listing can't be kept with a SKU that has no text yet.
+  const canKeep = job.preparation.listing_handoff?.ready === true;
   const saying = sayingOf(situation, isComplete);
   return verdict(situation.inDoubt ? doubt(draft) : ending(message, saying), {
     canPublish,
-    canKeep: targetStores(draft.form).length > 0 && (!isComplete || canPublish),
+    canKeep: canKeep && targetStores(draft.form).length > 0 && (!isComplete || canPublish),
   });
 }
 
@@ -120,7 +122,8 @@ function sayingOf(
   const open = steps.filter(step => !isDone(step));
   if (open.length === 1 && open[0]?.key === 'images')
     return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
-  if (!isComplete) return ['待补齐', 'warning', `还不能发布，现在要处理：${open[0]?.name}`];
+  const next = open.find(({ state }) => state === 'open') ?? open[0];
+  if (!isComplete) return ['待补齐', 'warning', `还不能发布，现在要处理：${next?.name}`];
   if (checkFailure) return ['待检查', 'warning', checkFailure];
   if (!checkCurrent || !check || job.revision !== draft.revision)
     return ['检查中', 'info', '正在按所选店铺审核资料…'];

@@ -10,6 +10,7 @@ import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { RuleHit } from '../../../contract/rule-hits.ts';
+import { areOfSkus } from '../../../contract/sku-texts.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
@@ -55,14 +56,13 @@ const FAULTS: { [Skill in CopySkill]: (adopted: Adopted<Skill>, product: Product
     value.some(({ status }) => status !== 'hypothesis') ? '目标人群必须保留 hypothesis 推断标记' : '',
 };
 
-function skuTextFault({ value }: Adopted<'sku_copy'>, { form: { skus = [] } }: Product): string {
+function skuTextFault({ value }: Adopted<'sku_copy'>, { form }: Product): string {
   const ids = new Set(value.map(({ id }) => id));
-  const added = skus.filter(({ id }) => !ids.has(id));
+  const added = values(form).filter(({ id }) => !ids.has(id));
   // No model knows what a new SKU is.
   if ([...value, ...added].some(({ value1, value2 }) => !value1.trim() && !value2.trim()))
     return '有SKU还没有规格文字，请在SKU表格里填写，或移除这个SKU';
-  const isComplete = value.length === skus.length && added.length === 0;
-  return isComplete ? '' : 'SKU文案与当前SKU不一致，请重新生成或采用';
+  return areOfSkus(value, form) ? '' : 'SKU文案与当前SKU不一致，请重新生成或采用';
 }
 
 /** Which texts of a listing are complete, and what has to be done about the others. */

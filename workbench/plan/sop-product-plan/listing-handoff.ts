@@ -42,17 +42,25 @@ function notReady(reason: string): ListingHandoff {
   return { ready: false, reason };
 }
 
-/** Whether the draft has the SKU texts of a plan. A plan may have the texts that are only displayed, while the draft keeps its own. */
-export function hasPlannedTexts(product: PlannedProduct, { sku_copy = [] }: ProductPlan): boolean {
+/**
+ * Whether the draft has the SKU texts of a plan. A plan may have the texts that are only displayed, while the draft keeps its
+ * own. Images are made for the SKUs of the plan; a listing with the seller's own images can get others, as it gets other prices.
+ */
+export function hasPlannedTexts(
+  product: PlannedProduct,
+  { sku_copy = [], execution_policy }: ProductPlan,
+): boolean {
   const { preparation, form } = product;
   const planned = new Map(sku_copy.map(row => [row.id, row]));
   const shown = displayValues(preparation, form);
   const own = values(form);
+  const canHaveOthers = execution_policy?.ai_image_generation === false;
   return (
-    own.length === sku_copy.length &&
+    (canHaveOthers || own.length === sku_copy.length) &&
     own.every((sku, index) => {
       const row = planned.get(sku.id);
-      return row && DIMENSIONS.every(key => row[key] === sku[key] || row[key] === shown[index]?.[key]);
+      if (!row) return canHaveOthers;
+      return DIMENSIONS.every(key => row[key] === sku[key] || row[key] === shown[index]?.[key]);
     })
   );
 }
