@@ -5,7 +5,6 @@ import type { DraftSku } from './drafts.ts';
 import type { NamedImagePlan } from './image-plans.ts';
 import type { FactStructure } from './image-suite.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
-import type { PlanProposal } from './plan-proposal.ts';
 import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type { ImagePlanStart } from './product-entry.ts';
@@ -115,8 +114,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** What the seller has last confirmed. Every change of the product clears it. */
   confirmed?: Confirmed | null;
   operation_plan?: ProductPlanRecord;
-  /** What a model has proposed for the plan, with the digest of the request. Only until it is used or refused. */
-  unused_proposal?: { request_digest: string; answer: PlanProposal };
+  /** What models have answered, by what it is for, with the digest of the question. Only until it is used or refused. */
+  unused_answers?: Record<string, { digest: string; answer: object }>;
   /** The versions of the image plan that the seller has saved. */
   image_plans?: Plan[];
   /** The version that the seller works on. */

@@ -61,7 +61,7 @@ export const ACTIONS: Record<string, Action> = {
   sku_copy_preview: change(previewSkuCopy),
   sku_copy_replace: change(replaceSkuTexts),
   sku_copy_apply: change(applySkuCopy),
-  sku_copy_candidates: ask(proposeSkuCopy, async (_work, _services, candidates) => candidates, 'editable'),
+  sku_copy_candidates: look(proposeSkuCopy),
   category_rules: ask(readCategoryRules, keepCategoryRules),
   // Each suggestion is compared with the product as it is when the answer comes.
   attribute_ai_fill: ask(proposeAttributes, fillAttributes, 'editable'),

@@ -138,7 +138,8 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
   async function findCandidates(builder_id: string, payload: Payload): Promise<SkuCopyCandidates> {
     const { record, draft } = await openForChange(builder_id, payload);
     const proposed = await proposeWords(invoke, record, draft, payload);
-    const { form } = await invoke('builder.get', { id: builder_id });
+    // The words are paid for. They aren't lost because the draft can't be read at this moment.
+    const { form } = await invoke('builder.get', { id: builder_id }).catch(() => draft);
     if (!isDeepStrictEqual(values(form), values(draft.form)))
       throw refuse('生成文案时规格文字已变化，请重新生成');
     return proposed;

@@ -6,12 +6,13 @@ import type { ProductFact } from '../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
+import type { Between } from '../test-service.ts';
 
 const PLAN: ProductPlan = { title: '旧标题', description: '可以折叠', selling_points: [], images: [] };
 
 /** A product with a plan that the seller looks at. */
-async function openPlanned(t: TestContext, changes: ProductPlan = {}) {
-  const product = await openFilledOrders(t);
+async function openPlanned(t: TestContext, changes: ProductPlan = {}, between?: Between) {
+  const product = await openFilledOrders(t, between);
   const { act, store, read } = product;
   await store({ operation_plan: { state: '待审核方案', revision: 1, proposed: { ...PLAN, ...changes } } });
   return {
@@ -111,6 +112,35 @@ test('texts that were paid for are offered, also when something else has changed
   const { form, preparation } = await read();
   const { candidate, adopted } = preparation.copy_skills?.selling_points ?? {};
   assert.deepEqual([form?.brand, Boolean(candidate), adopted], ['暖屿', true, undefined]);
+});
+
+test('an answer is paid for once when the sidecar ends right after it, and the next question gets another one', async t => {
+  let paid = '';
+  let hasEnded = false;
+  const { act, copy, sent } = await openPlanned(t, {}, invoke => async (type, payload) => {
+    if (hasEnded) throw new Error('助手服务退出');
+    const answer = await invoke(type, payload as never);
+    hasEnded = type === paid;
+    return answer;
+  });
+  await act('category_rules');
+  const questions: [type: string, ask: () => Promise<unknown>][] = [
+    ['builder.sop_titles', () => copy('title')],
+    ['builder.sop_plan', () => copy('selling_points')],
+    ['builder.sop_plan', () => copy('sku_copy', 'rerun')],
+    ['builder.sop_attribute_fill', () => act('attribute_ai_fill')],
+    ['builder.product_classification', () => act('product_classification_recommend')],
+  ];
+  for (const [type, ask] of questions) {
+    const before = sent(type);
+    paid = type;
+    await assert.rejects(ask(), /助手服务退出/);
+    [paid, hasEnded] = ['', false];
+    await ask();
+    assert.equal(sent(type), before + 1, type);
+    await ask();
+    assert.equal(sent(type), before + 2, type);
+  }
 });
 
 test('each place in the list of titles can be written anew twice', async t => {

@@ -160,7 +160,8 @@ test('a proposal that cannot be used is refused with the reason, and everything 
       propose(plan);
       await assert.rejects(generate({ content: '再来一次' }), message);
     }
-    assert.deepEqual(await read(), before);
+    const preparation = { ...before.preparation, unused_answers: {} };
+    assert.deepEqual(await read(), { ...before, preparation });
   }
 });
 
@@ -207,7 +208,7 @@ test('an answer that comes after the seller has given up is used by the next req
   await givenUp;
   t.mock.timers.reset();
   late.resolve();
-  while (!(await read()).preparation.unused_proposal) await pause(10);
+  while (!(await read()).preparation.unused_answers) await pause(10);
   assert.equal((await generate()).preparation.operation_plan?.revision, 1);
   assert.equal(sent('builder.sop_plan'), 1);
 });
@@ -224,9 +225,9 @@ test('a proposal that was cut off ends the same way when it is asked for again, 
   });
   const { form, preparation } = await read();
   const outcome = (view: ProductView) => {
-    const { operation_plan: plan, copy_skills = {}, unused_proposal } = view.preparation;
+    const { operation_plan: plan, copy_skills = {}, unused_answers = {} } = view.preparation;
     const texts = Object.entries(copy_skills).map(([skill, { adopted }]) => [skill, adopted?.source]);
-    const left = [unused_proposal, plan?.filled_draft];
+    const left = [Object.keys(unused_answers), plan?.filled_draft];
     return { form: view.form, title: plan?.proposed?.title_decision, texts, left };
   };
   calls = 0;

@@ -3,20 +3,26 @@ import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts
 import type { CategoryCandidate } from '../../../contract/product-basics.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { forgetAnswer, paidAnswer } from '../paid-answers.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { context, normalizeClassification, saveBenchmark } from './index.ts';
 
 const MOST_LEVELS = 8;
 const LONGEST_NAME = 100;
+/** What a model is paid for here. */
+const CATEGORIES = 'categories';
 
 /** Asks a model which kind of product this is. */
-export const proposeCategories: Step<object> = async ({ job, draft }, { invoke }) => {
+export const proposeCategories: Step<object> = async ({ job, draft }, services) => {
   const { attachments, benchmark_reference } = job.preparation;
   const { id, revision, form } = draft;
   const known = context({ job, form, attachments });
   const comparator = benchmark_reference?.categories ?? null;
-  const answer = await invoke('builder.product_classification', { id, revision, context: known, comparator });
+  const question = { context: known, comparator };
+  const answer = await paidAnswer(services, job, CATEGORIES, question, () =>
+    services.invoke('builder.product_classification', { id, revision, ...question }),
+  );
   return { ...(isRecord(answer) && answer), request_digest: canonicalDigest(known) };
 };
 
@@ -24,6 +30,7 @@ export async function keepCategories(work: Work, services: Services, answer: obj
   const { preparation } = work.job;
   const existing = preparation.product_classification;
   preparation.product_classification = normalizeClassification(answer, { existing });
+  forgetAnswer(work.job, CATEGORIES);
   return storeBasics(work, services);
 }
 

@@ -12,7 +12,8 @@ import { trimmed } from '../../../contract/readiness/draft-parts.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { changed, saveForm } from '../changes.ts';
+import { changed, markChanged, saveForm } from '../changes.ts';
+import { forgetAnswer, paidAnswer } from '../paid-answers.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
@@ -31,6 +32,9 @@ interface Filling {
   suggestions: AttributeSuggestion[];
   notice: string;
 }
+
+/** What a model is paid for here. */
+const ATTRIBUTES = 'attributes';
 
 /** Reads what the marketplace asks about the products of the draft's category. */
 export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, services) => {
@@ -66,16 +70,18 @@ export async function keepCategoryRules(
 }
 
 /** Asks a model which attributes the confirmed facts answer. */
-export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, { invoke }) => {
+export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, services) => {
   const { preparation } = job;
   if (isAdopted(preparation.operation_plan)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
   const { store_id, category, fields } = requireRules(preparation, draft);
-  return invoke('builder.sop_attribute_fill', {
-    id: draft.id,
-    revision: draft.revision,
+  const question = {
     ...(typeof body.model_id === 'string' && { model_id: body.model_id }),
     context: { store_id, category, fields, evidence: evidenceOf(preparation), refill: body.refill === true },
-  });
+  };
+  const { id, revision } = draft;
+  return paidAnswer(services, job, ATTRIBUTES, question, () =>
+    services.invoke('builder.sop_attribute_fill', { id, revision, ...question }),
+  );
 };
 
 /** Takes over what a confirmed fact really says. What the seller has entered stays. */
@@ -84,7 +90,7 @@ export async function fillAttributes(
   services: Services,
   { suggestions, notice }: Filling,
 ): Promise<JobView & { attribute_ai_result: { applied_count: number; notice: string } }> {
-  const { job, draft, body } = work;
+  const { job, draft, body, persist } = work;
   const { fields } = requireRules(job.preparation, draft);
   const evidence = evidenceOf(job.preparation);
   const attributes: FilledAttribute[] = [...draft.form.attributes];
@@ -105,8 +111,10 @@ export async function fillAttributes(
   let current = draft;
   if (applied_count > 0) {
     current = await saveForm(services, work, { ...draft.form, attributes });
-    await changed(work, current);
+    markChanged(job, current);
   }
+  forgetAnswer(job, ATTRIBUTES);
+  await persist();
   const view = await viewProduct(services, job, current);
   return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
 }

@@ -16,6 +16,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
+import { forgetAnswer, paidAnswer, unlessRefused } from '../../paid-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
@@ -63,8 +64,10 @@ export async function keepCandidates(
   const { preparation } = job;
   const skill = skillOf(body);
   const entry = preparation.copy_skills?.[skill];
-  const usable = proposed.map(option => usableCopy(preparation, skill, option));
-  const options = skill === 'sku_copy' ? skuOptions(work, services, usable[0] as SkuTexts, source) : usable;
+  const options = await unlessRefused(work, purposeOf(skill), () => {
+    const usable = proposed.map(option => usableCopy(preparation, skill, option));
+    return skill === 'sku_copy' ? skuOptions(work, services, usable[0] as SkuTexts, source) : usable;
+  });
   const [value] = options;
   const candidate = {
     ...newCandidate(skill, options, source),
@@ -74,6 +77,7 @@ export async function keepCandidates(
     ...preparation.copy_skills,
     [skill]: { ...entry, candidate, recommended: { value } },
   };
+  forgetAnswer(job, purposeOf(skill));
   // Who still sees the earlier list can't choose from this one.
   preparation.revision += 1;
   await persist();
@@ -97,13 +101,12 @@ function skuOptions(work: Work, services: Services, planned: SkuTexts, source: s
 }
 
 /** Each title of the list can be written anew a few times. The answer replaces all of them. */
-async function askForTitles({ job, draft, body }: Work, { invoke }: Services): Promise<Proposal> {
+async function askForTitles({ job, draft, body }: Work, services: Services): Promise<Proposal> {
   const { preparation, builder_id: id } = job;
+  const { revision, form } = draft;
   const reruns = isRerun(body) ? countRerun(preparation.copy_skills?.title?.candidate, body) : {};
   const product = plannedProduct(job, draft);
-  const { titles } = await invoke('builder.sop_titles', {
-    id,
-    revision: draft.revision,
+  const question = {
     source_title: preparation.name,
     context: {
       adopted_selling_points: adoptedSellingPoints(product)
@@ -111,8 +114,12 @@ async function askForTitles({ job, draft, body }: Work, { invoke }: Services): P
         .map(({ text }) => text),
       benchmark_keywords_reference_only: benchmarkKeywords(preparation),
     },
+  };
+  const { titles } = await paidAnswer(services, job, purposeOf('title'), { form, ...question }, async () => {
+    const answer = await services.invoke('builder.sop_titles', { id, revision, ...question });
+    if (answer.titles.length < TITLES) throw refuse('标题候选不足3条，请核对资料后重试');
+    return answer;
   });
-  if (titles.length < TITLES) throw refuse('标题候选不足3条，请核对资料后重试');
   return { options: titles.slice(0, TITLES), source: 'ai_title', reruns };
 }
 
@@ -157,7 +164,7 @@ function describe({ job, draft }: Work): string[] {
 
 async function askForCopy(
   { job, draft, body }: Work,
-  { invoke }: Services,
+  services: Services,
   skill: 'selling_points' | 'sku_copy' | 'audiences',
 ): Promise<Proposal> {
   const { preparation, builder_id: id } = job;
@@ -181,14 +188,15 @@ async function askForCopy(
     previous: candidate ?? adopted ?? null,
   };
   const content = trimmed(body.content) || direction.trim() || '生成本款文案';
-  const { plan } = await invoke('builder.sop_plan', {
-    id,
-    revision: draft.revision,
-    scope,
-    content,
-    context,
-  });
+  const { revision } = draft;
+  const { plan } = await paidAnswer(services, job, purposeOf(skill), { content, context }, () =>
+    services.invoke('builder.sop_plan', { id, revision, scope, content, context }),
+  );
   return { options: [plan?.[skill]], source: MODEL_SOURCE };
+}
+
+function purposeOf(skill: CopySkill): string {
+  return `copy.${skill}`;
 }
 
 /** The text that a request is about. */

@@ -7,13 +7,14 @@ import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { judgeTitle } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import { same } from '../../digests.ts';
+import { forgetAnswer, unlessRefused } from '../../paid-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
 import { ask, type Services, type Work } from '../../work.ts';
 import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
-import { type Answered, askForPlan, assertCurrent } from './answer.ts';
+import { type Answered, askForPlan, assertCurrent, purposeOf } from './answer.ts';
 import { completePlan, planTexts } from './complete.ts';
 import { replacedPart } from './parts.ts';
 import { concernsImages, type GenerationRequest, requestDigest } from './request.ts';
@@ -40,7 +41,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
 
   // Nothing changes for an answer that can't be used.
   const next = { ...work, draft, job: structuredClone(job) };
-  const { texts, complete } = await unlessRefused(work, () => {
+  const { texts, complete } = await unlessRefused(work, purposeOf(request), () => {
     const texts = planTexts(next, services, request, answer);
     return { texts, complete: completePlan(structuredClone(next.job), draft, texts.plan, request) };
   });
@@ -58,21 +59,10 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
   };
   const generated_by = asText(answer.model) || 'builder.sop_plan';
   revisePlan(job, changes, { source: 'product_plan.generate', generated_by });
-  delete preparation.unused_proposal;
+  forgetAnswer(job, purposeOf(request));
   if (isNew) markChanged(job, current);
   await persist();
   return viewProduct(services, job, current);
-}
-
-/** The same answer would be refused again, so the next request is for another one. */
-async function unlessRefused<T>({ job, persist }: Work, make: () => T): Promise<T> {
-  try {
-    return make();
-  } catch (error) {
-    delete job.preparation.unused_proposal;
-    await persist();
-    throw error;
-  }
 }
 
 /** A title that stores don't take can still be changed. */
