@@ -66,6 +66,31 @@ test('images are ordered once, and only when nothing is open that would make the
   );
 });
 
+test('without a main photo, the seller is told to choose one, not to pay for another plan', async t => {
+  const { root, act, adopt, adoptImages, finishImages, read, save } = await openProposal(t);
+  addChannel(root);
+  const execution_policy = {
+    ai_image_generation: true,
+    image_profile_id: 'channel-1',
+    image_types: ['main'],
+  };
+  const request = { product_plan_only: true, defer_production: true, execution_policy };
+  await finishImages();
+  await adoptImages(request);
+  await adopt(request);
+  const { form, preparation } = await read();
+  const images = preparation.attachments?.map(({ id, sku_ids = [] }) => {
+    return { attachment_id: id, role: sku_ids.length > 0 ? 'product_primary' : 'unused', sku_ids };
+  });
+  await act('source_images_reclassify', { images });
+  await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `新${sku.value1}` })) });
+  await act('confirm');
+  for (const action of ['plan_continue', 'image_prepare'])
+    await assert.rejects(act(action), {
+      message: '图片计划已过期，有图片不能自动更新：请先选择一张真实产品规划主图',
+    });
+});
+
 test('after the project folder was moved, images are made from the photos in their new place', async t => {
   const { root, id, adopt, end } = await openProposal(t, {
     execution_policy: { ai_image_generation: false },
