@@ -110,4 +110,11 @@ export type ImageStart =
 /** The execution is still running when this answer comes. */
 export type ExecutionAnswer = Pick<ListingJob, 'id' | 'state' | 'stage'>;
 
+/** What the check of a job's listing has come to, as the job stores it. */
+export interface ListingCheck extends Pick<ListingJob, 'state' | 'checked_digest' | 'error'> {
+  /** Of the draft. */
+  revision: number;
+  check: DraftCheck;
+}
+
 export type CheckAnswer = DraftCheck & { id: string; revision: number };

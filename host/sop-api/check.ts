@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftCheck } from '../../contract/drafts.ts';
-import type { CheckAnswer, ListingJob } from '../../contract/jobs.ts';
+import type { CheckAnswer, ListingCheck, ListingJob } from '../../contract/jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { draftDigest, readDraft, requireEditing } from './draft.ts';
@@ -20,21 +20,30 @@ const MOST_ATTEMPTS = 5;
 
 /** Checks a listing. Later, it can be published only if it is still exactly the same. */
 export async function checkJob(service: Service, id: string, body: Payload): Promise<CheckAnswer> {
-  const { jobs, preparation } = service;
+  const { jobs } = service;
   return jobs.inTurn(id, async save => {
-    const job = jobs.get(id);
-    requireEditable(job);
-    await preparation.gate(job);
-    const found = await readDraft(service, job);
-    requireEditing(found, body.revision);
-    await requireMaterials(service, job);
-
-    const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
-    const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
-    const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
-    await save({ check, ...(obstacles.length === 0 ? passed : refused) });
-    return { id, revision: draft.revision, ...check };
+    const { revision, ...changes } = await checkListing(service, jobs.get(id), body.revision);
+    await save(changes);
+    return { id, revision, ...changes.check };
   });
+}
+
+/** The same for a job whose turn the caller has. Returns the draft's revision, and what the job has to store. */
+export async function checkListing(
+  service: Service,
+  job: ListingJob,
+  revision: unknown,
+): Promise<ListingCheck> {
+  requireEditable(job);
+  await service.preparation.gate(job);
+  const found = await readDraft(service, job);
+  requireEditing(found, revision);
+  await requireMaterials(service, job);
+
+  const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
+  const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
+  const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
+  return { revision: draft.revision, check, ...(obstacles.length === 0 ? passed : refused) };
 }
 
 /** Somebody may change the draft during the check, and the check itself may fill in codes. Then it is checked again. */

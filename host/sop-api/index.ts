@@ -19,7 +19,7 @@ import { openJobStore } from './job-store.ts';
 import { changeJob, createJobs, type Jobs, settleInterrupted } from './jobs.ts';
 import { materialsRoot } from './materials-folder.ts';
 import { prepareBind } from './prepare-bind.ts';
-import { openPreparation } from './products.ts';
+import { withPreparation } from './products.ts';
 import { checkPublish, type PublishStep, publishDraft } from './publish-check.ts';
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
@@ -43,8 +43,7 @@ export async function createService(
   const jobs = createJobs(store);
   await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));
   const invoke = withTimeLimit(options.invoke);
-  const base = { ...options, root, jobs, invoke };
-  const service: Service = { ...base, preparation: openPreparation(base, options.invoke) };
+  const service = withPreparation({ ...options, root, jobs, invoke }, options.invoke);
   const { preparation, sources } = service;
   const skuCopy = createSkuCopy({
     root,

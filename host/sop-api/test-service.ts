@@ -122,6 +122,10 @@ export async function startService(
     /** The same request from another program. */
     routeProgram: <T = JobView>(method: string, path: string, body = {}) =>
       service.answerProgram(method, `/api/v1/${path}`, body) as Promise<T>,
+    /** Waits until nobody works on a job any more. */
+    async idle() {
+      while (service.openWork() > 0) await pause(20);
+    },
     attach: (id: string, body: Payload, files: string[]) => service.attach(id, body, files),
     publish: (step: PublishStep, draft: string) => service.publishDraft(step, draft),
     questions,

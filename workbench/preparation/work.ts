@@ -1,6 +1,6 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import type { ApprovedDraft } from '../../contract/drafts.ts';
-import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
 import { copyRecord } from '../../platform/copy.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
@@ -30,6 +30,8 @@ export interface Surroundings {
   channels: Pick<ImageChannels, 'list' | 'findUsable' | 'hasKey'>;
   /** Makes main images with one click. */
   oneclick: OneclickEngine;
+  /** Checks the listing of a job whose turn the caller has, and returns what the job has to store. */
+  checkListing(job: ListingJob, revision: number): Promise<ListingCheck>;
   /** The digest of a listing's materials. Its check computes the same from their folder. */
   materialsDigest(materials: { path: string; sha256: string }[]): string;
 }

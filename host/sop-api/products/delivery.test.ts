@@ -16,6 +16,7 @@ import { type AssetCategory, type DraftForm, LARGEST_IMAGE } from '../../../cont
 import type { ProductionRequest } from '../../../contract/production.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
+import type { ProductView } from '../test-product.ts';
 import { PIXEL, startService } from '../test-service.ts';
 
 type Product = Awaited<ReturnType<typeof openFilledOrders>>;
@@ -30,6 +31,13 @@ async function addCertificate(
   writeFileSync(file, certificate(name));
   const { id, revision } = await invoke('builder.get', { id: builder_id });
   await invoke('builder.add_images', { id, revision, paths: [file], category });
+}
+
+/** Opens the job, which finishes its delivery. On a busy machine, the first read doesn't wait for all of that. */
+async function reopen({ read, idle }: Pick<Product, 'read' | 'idle'>): Promise<ProductView> {
+  await read();
+  await idle();
+  return read();
 }
 
 function certificate(name: string): Buffer {
@@ -105,7 +113,8 @@ const INTERRUPTIONS: [type: CommandType, what: string, imports: number][] = [
 
 for (const [type, what, imports] of INTERRUPTIONS) {
   test(`opening the job finishes a delivery that ended with ${what} at ${type}`, async t => {
-    const { claim, hand, read, sent, script, restart } = await openFilledOrders(t);
+    const product = await openFilledOrders(t);
+    const { claim, hand, sent, script, restart } = product;
     const order = await claim('images');
     const assets = await drawImages(order);
     const before = sent(type);
@@ -117,9 +126,7 @@ for (const [type, what, imports] of INTERRUPTIONS) {
     } else await answer;
     script({});
 
-    // On a busy machine, a read doesn't wait for the whole delivery.
-    while ((await read()).state === 'importing') await pause(20);
-    const { state, error, preparation, form } = await read();
+    const { state, error, preparation, form } = await reopen(product);
     assert.deepEqual([state, error], ['editing', null]);
     assert.equal(preparation.requests?.[order.id]?.state, 'completed');
     assert.equal(preparation.pending_receipt, undefined);
@@ -148,7 +155,7 @@ const MEANWHILE: Record<string, (product: Product, order: ProductionRequest) => 
 for (const [what, change] of Object.entries(MEANWHILE)) {
   test(`opening the job finishes its delivery when ${what}`, async t => {
     const product = await openFilledOrders(t);
-    const { claim, hand, read, invoke, builder_id, script } = product;
+    const { claim, hand, invoke, builder_id, script } = product;
     const order = await claim('images');
     const assets = await drawImages(order);
     script({ rules: [{ type: 'builder.save', do: 'error', message: '连接中断' }] });
@@ -157,7 +164,7 @@ for (const [what, change] of Object.entries(MEANWHILE)) {
     await assert.rejects(hand(order, { assets, receipt_id: 'another' }), /任务已锁定/);
     await change(product, order);
     const { brand } = (await invoke('builder.get', { id: builder_id })).form;
-    const { state, form, preparation } = await read();
+    const { state, form, preparation } = await reopen(product);
     assert.deepEqual(
       [state, form?.brand, preparation.requests?.[order.id]?.state],
       ['editing', brand, 'completed'],
@@ -166,7 +173,8 @@ for (const [what, change] of Object.entries(MEANWHILE)) {
 }
 
 test('a delivery that cannot be finished any more leaves the product to the seller', async t => {
-  const { claim, hand, read, act, fill, script, sent, root, id } = await openFilledOrders(t);
+  const product = await openFilledOrders(t);
+  const { claim, hand, act, fill, script, sent, root, id } = product;
   const breakOff = async () => {
     const order = await claim('images');
     const assets = await drawImages(order);
@@ -177,7 +185,7 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   };
   const outdated = (await breakOff()).order;
   await fill({ category3: '收纳盒' });
-  const freed = await read();
+  const freed = await reopen(product);
   assert.deepEqual([freed.state, freed.preparation.requests?.[outdated.id]?.state], ['editing', 'stale']);
   assert.match(freed.error ?? '', /已过期/);
   assert.equal((await act('save', { data: { name: '新名称' } })).error, null);
@@ -185,7 +193,7 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   const { order, assets } = await breakOff();
   rmSync(join(order.output_directory, 'main-3.PNG'));
   rmSync(join(root, 'runtime/sop-api/jobs', id, `delivered/test-${order.id}/主图/003.png`));
-  const { state, error, preparation } = await read();
+  const { state, error, preparation } = await reopen(product);
   assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'claimed']);
   assert.match(error ?? '', /图片类型或哈希不匹配：“主图\/003.png”/);
   await drawImages(order);
@@ -193,21 +201,21 @@ test('a delivery that cannot be finished any more leaves the product to the sell
   const imported = sent('builder.import_folder');
   script({ rules: [{ type: 'builder.import_folder', do: 'error', times: 0, message: '图片已损坏' }] });
   await assert.rejects(hand(order, { assets }), /图片已损坏/);
-  const refused = await read();
+  const refused = await reopen(product);
   assert.deepEqual([refused.state, refused.error], ['editing', '图片已损坏']);
-  await read();
   assert.equal(sent('builder.import_folder'), imported + 2);
   script({});
   assert.equal((await hand(order, { assets })).error, null);
 });
 
 test('images that the draft has, but never accepts, leave the product to the seller, and can still be delivered', async t => {
-  const { claim, hand, read, script, sent } = await openFilledOrders(t);
+  const product = await openFilledOrders(t);
+  const { claim, hand, script, sent } = product;
   const order = await claim('images');
   const assets = await drawImages(order);
   script({ rules: [{ type: 'builder.save', do: 'error', times: 0, message: '保存被拒绝' }] });
   await assert.rejects(hand(order, { assets }), /保存被拒绝/);
-  const { state, error, preparation } = await read();
+  const { state, error, preparation } = await reopen(product);
   assert.deepEqual([state, error, preparation.pending_receipt], ['editing', '保存被拒绝', undefined]);
   script({});
   assert.equal((await hand(order, { assets })).preparation.requests?.[order.id]?.state, 'completed');
@@ -243,31 +251,37 @@ test('the seller’s certificates stay beside delivered ones, whatever their num
 });
 
 test('images that arrive with the second import are not given up when its answer is lost', async t => {
-  const { claim, hand, read, script, sent } = await openFilledOrders(t);
+  const product = await openFilledOrders(t);
+  const { claim, hand, read, idle, script, sent, service, id } = product;
   const order = await claim('images');
   const assets = await drawImages(order);
   script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
   await assert.rejects(hand(order, { assets }), /连接中断/);
   script({ rules: [{ type: 'builder.import_folder', do: 'exit_after' }] });
-  assert.equal((await read()).state, 'needs_reconcile');
+  await read();
+  await idle();
+  assert.equal(service.get(id).state, 'needs_reconcile');
   script({});
-  const { state, preparation } = await read();
+  const { state, preparation } = await reopen(product);
   assert.deepEqual([state, preparation.requests?.[order.id]?.state], ['editing', 'completed']);
   assert.equal(sent('builder.import_folder'), 2);
 });
 
 test('opening the job waits only a few seconds for its delivery', async t => {
-  const { claim, hand, read, script, restart } = await openFilledOrders(t);
+  const product = await openFilledOrders(t);
+  const { claim, hand, read, script, restart } = product;
   const order = await claim('images');
   const assets = await drawImages(order);
   script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '连接中断' }] });
   await assert.rejects(hand(order, { assets }), /连接中断/);
   script({ rules: [{ type: 'builder.import_folder', do: 'hang' }] });
+  // On a busy machine, the import begins later than that.
+  while ((await read()).state === 'needs_reconcile');
   const { state, error } = await read();
   assert.deepEqual([state, error], ['importing', null]);
   script({});
   await restart();
-  assert.equal((await read()).state, 'editing');
+  assert.equal((await reopen(product)).state, 'editing');
 });
 
 /** A product whose seller can do something right after the draft was read for a delivery. */

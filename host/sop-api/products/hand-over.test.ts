@@ -4,7 +4,9 @@ import { once } from 'node:events';
 import { rmSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
+import type { Rule } from '../../../sidecar/protocol/script.ts';
 import { BY_ITSELF, openHandOver, STEPS } from '../test-hand-over.ts';
 import { drawImages } from '../test-order.ts';
 import { addChannel } from '../test-plan.ts';
@@ -14,6 +16,13 @@ import { Unanswered } from '../time-limit.ts';
 
 /** Much shorter than the real one. */
 const LIMIT_MS = 1_500;
+/** The listing waits for its images. */
+const WITH_IMAGES: ExecutionPolicy = {
+  ...BY_ITSELF,
+  ai_image_generation: true,
+  image_profile_id: 'channel-1',
+  image_types: ['main'],
+};
 
 test('a whole plan gets to its publish tasks by itself', async t => {
   let publishByHand = async () => {};
@@ -184,12 +193,7 @@ test('a listing waits for its images, nothing is made twice, and only one side p
     const product = await openHandOver(t);
     const { root, id, route, act, adopt, read, claim, hand, progress, handOver, settled, sent } = product;
     addChannel(root);
-    const images = {
-      ai_image_generation: true,
-      image_profile_id: 'channel-1',
-      image_types: ['main' as const],
-    };
-    await adopt({ execution_policy: { ...BY_ITSELF, ...images } });
+    await adopt({ execution_policy: WITH_IMAGES });
     const orders = async () =>
       Object.values((await read()).preparation.requests ?? {}).map(
         ({ module, state }) => `${module} ${state}`,
@@ -208,6 +212,39 @@ test('a listing waits for its images, nothing is made twice, and only one side p
       assert.deepEqual([await progress(), sent], [[undefined, undefined], ['builder.authorize']]);
     } else assert.deepEqual([await handOver(), sent], [['committed', 'synced'], STEPS]);
     assert.deepEqual((await orders()).sort(), ['images completed', 'skus completed', 'title completed']);
+  }
+});
+
+test('the last result of an adopted plan has its listing checked, and stays whatever comes of that', async t => {
+  const ends: [rule: Partial<Rule>, state: string, status: string, told: RegExp][] = [
+    [{ do: 'late' }, 'checked', '预检通过', /^预检通过$/],
+    [
+      { do: 'merge', result: { ok: false, errors: ['类目已停用'] } },
+      'editing',
+      '预检需处理',
+      /：类目已停用$/,
+    ],
+    [{ do: 'error', message: '断开' }, 'editing', '预检未完成', /断开$/],
+  ];
+  for (const [rule, state, status, told] of ends) {
+    const { root, adopt, claim, hand, read, script, handOver } = await openHandOver(t);
+    addChannel(root);
+    await adopt({ execution_policy: WITH_IMAGES });
+    const order = await claim('images');
+    const receipt = { assets: await drawImages(order) };
+    const checks = () => sidecarRequests(root, 'builder.check').length;
+    const before = checks();
+    script({ rules: [{ type: 'builder.check', times: 0, ...rule } as Rule] });
+    await hand(order, receipt);
+    script({});
+    await hand(order, receipt);
+    const { state: after, preparation } = await read();
+    const { execution_status, error = '' } = preparation.operation_plan ?? {};
+    assert.deepEqual([after, preparation.status], [state, status]);
+    assert.match(`${execution_status}${error}`, told);
+    // A check asks twice, unless the first question has failed.
+    assert.equal(checks() - before, rule.do === 'error' ? 1 : 2);
+    assert.deepEqual(await handOver(), ['committed', 'synced']);
   }
 });
 

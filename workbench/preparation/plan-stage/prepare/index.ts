@@ -25,13 +25,16 @@ export const prepareModules: Step<JobView> = async (work, services) => {
   // Otherwise another program lets a listing go on that the seller hasn't adopted like this.
   const isAgreed = !services.approve || plan.agreed_listing === listingDigest(draft);
   try {
+    // How the last attempt has ended doesn't count any more.
+    delete plan.error;
+    delete plan.execution_status;
     // A listing with a product record can't be changed any more.
     if (draft.state === 'editing') await makeModules(work, services);
     const finished = await readDraft(services, job);
     if (isAgreed) plan.agreed_listing = listingDigest(finished);
     const hasImages = keepsImages(job.preparation) || isMade(job, finished, 'images');
-    plan.execution_status = hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
-    delete plan.error;
+    // The last of the results says more: the listing is checked then.
+    plan.execution_status ??= hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
     await persist();
     const { adopted_version: version } = plan;
     // Without stores, or without a version, the seller goes on by hand.

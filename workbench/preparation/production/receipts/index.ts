@@ -15,6 +15,7 @@ import { viewProduct } from '../../view.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../../work.ts';
 import { remainingInput } from '../input.ts';
 import { deliverImages } from './delivery.ts';
+import { checkComplete } from './listing-check.ts';
 import { requireCurrent, writeResult } from './result.ts';
 import { withPrices } from './skus.ts';
 import { withTitle } from './title.ts';
@@ -100,6 +101,7 @@ const takeResult: Step<JobView> = async (work, services) => {
   Object.assign(preparation, { status: '待确认', confirmed: null, pending_receipt: undefined });
   job.checked_digest = undefined;
   await work.persist();
+  await checkComplete(work, services, result.draft);
   return viewProduct(services, job, result.draft);
 };
 
