@@ -1,12 +1,8 @@
 import { isRecord } from '../../contract/payload.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { waitAtMost } from '../../platform/wait.ts';
 import { type ProductJob, requireProduct } from './record.ts';
 import type { Services, Work } from './work.ts';
-
-/** How long the seller waits for a model. */
-const ANSWER_LIMIT_MS = 10 * 60_000;
 
 /**
  * Asks a model about a product. Its answer is paid for, so the product notes it before anything is done with it, also when
@@ -30,9 +26,7 @@ export async function paidAnswer<Answer>(
     await noteAnswer(services, id, purpose, { digest, answer }).catch(() => {});
     return answer;
   };
-  const answer = await waitAtMost(ANSWER_LIMIT_MS, services.joinRepeats(`${id} ${digest}`, askAndNote));
-  if (!answer) throw refuse('模型一直没有答复，请稍后重新生成');
-  return answer;
+  return services.joinRepeats(`${id} ${digest}`, askAndNote);
 }
 
 /** The answer was used. The next question is for another one. */

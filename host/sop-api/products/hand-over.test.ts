@@ -222,7 +222,7 @@ test('the last result of an adopted plan has its listing checked, and stays what
       { do: 'merge', result: { ok: false, errors: ['类目已停用'] } },
       'editing',
       '预检需处理',
-      /：类目已停用$/,
+      /^预检需处理类目已停用$/,
     ],
     [{ do: 'error', message: '断开' }, 'editing', '预检未完成', /断开$/],
   ];

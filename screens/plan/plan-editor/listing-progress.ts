@@ -74,9 +74,18 @@ export function listingProgress(job: PlannedJob): ListingStep[] {
   const creates = plan.adopted?.execution_policy?.auto_task_generation === true;
   return [
     { name: '商品图片', ...imagesStep(job, plan) },
-    { name: '商品记录', ...(record ? RECORD[record.status](record) : WAITING) },
+    { name: '商品记录', ...(record ? RECORD[record.status](record) : checkStep(job, plan)) },
     ...(creates ? [{ name: '上架任务', ...(tasks ? TASKS[tasks.status](tasks) : WAITING) }] : []),
   ];
+}
+
+/** Before there is a record, the listing is checked as soon as it is complete. */
+function checkStep({ preparation: { status } }: PlannedJob, { error }: ProductPlanRecord): Step {
+  if (status === '预检需处理')
+    return { state: '需要处理', kind: 'warning', text: groupedErrorText(error), way: MEND };
+  if (status === '预检未完成')
+    return { state: '待检查', kind: 'warning', text: '预检没有完成，继续上架时会再检查' };
+  return WAITING;
 }
 
 function imagesStep(

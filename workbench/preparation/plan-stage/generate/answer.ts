@@ -1,5 +1,7 @@
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { waitAtMost } from '../../../../platform/wait.ts';
 import { assertAttachmentsUnchanged } from '../../files/index.ts';
 import { paidAnswer } from '../../paid-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
@@ -22,6 +24,9 @@ export interface Answered {
   answer?: PlanProposal;
 }
 
+/** How long the seller waits for a model. */
+const ANSWER_LIMIT_MS = 10 * 60_000;
+
 /** Gets an answer to the request. No model is asked for one that was paid for before. */
 export async function askForPlan(work: Work, services: Services): Promise<Answered> {
   const { job } = work;
@@ -39,10 +44,12 @@ export async function askForPlan(work: Work, services: Services): Promise<Answer
     const texts = { ...previous, sku_copy: settledRows(current, previous ?? {}) };
     return { ...answered, answer: designedProposal(plannedProduct(job, current.draft), texts, request) };
   }
-  const answer = await paidAnswer(services, job, purposeOf(request), digest, async () => {
+  const asked = paidAnswer(services, job, purposeOf(request), digest, async () => {
     checkProduct(current, services, request);
     return services.invoke('builder.sop_plan', await planOrder(current, services, request, previous));
   });
+  const answer = await waitAtMost(ANSWER_LIMIT_MS, asked);
+  if (!answer) throw refuse('模型一直没有答复，请稍后重新生成方案');
   return { ...answered, answer };
 }
 

@@ -15,11 +15,11 @@ export async function checkComplete(work: Work, services: Services, draft: Produ
   const { preparation } = job;
   const { operation_plan: plan } = preparation;
   if (!plan || !isAdopted(plan) || !hasAllResults(preparation)) return;
-  const note = (status: PreparationStatus, reasons: string[] = []) => {
+  const note = (status: PreparationStatus, reasons: string[]) => {
     preparation.status = status;
-    plan.execution_status = [status, [...new Set(reasons)].join('；')].filter(Boolean).join('：');
+    plan.execution_status = status;
+    plan.error = [...new Set(reasons)].join('；') || undefined;
   };
-  delete plan.error;
   try {
     const issues = readinessIssues(job, draft, true);
     if (issues.length > 0)
@@ -34,8 +34,7 @@ export async function checkComplete(work: Work, services: Services, draft: Produ
       note(ok ? '预检通过' : '预检需处理', [...errors, ...warnings]);
     }
   } catch (error) {
-    note('预检未完成');
-    plan.error = messageOf(error);
+    note('预检未完成', [messageOf(error)]);
   }
   // When this can't be stored, the seller still sees the results, and checks the listing by going on with it.
   await persist().catch(() => {});
