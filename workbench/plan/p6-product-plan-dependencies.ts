@@ -1,4 +1,4 @@
-import type { RefreshFailure } from '../../contract/image-plans.ts';
+import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
@@ -63,15 +63,8 @@ export function refresh(product: PlannedProduct): void {
   }
 }
 
-/**
- * Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. `failures` tell why
- * they weren't updated.
- */
-export function assertCurrent(
-  product: PlannedProduct,
-  plan?: ProductPlan,
-  failures: RefreshFailure[] = [],
-): void {
+/** Fails when images of the plan are outdated. Without a plan, the one that the product follows counts. */
+export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void {
   refresh(product);
   const { operation_plan: record } = product.preparation;
   const { images = [], execution_policy } = plan ?? currentPlan(product);
@@ -79,10 +72,11 @@ export function assertCurrent(
   if (execution_policy?.ai_image_generation === false) return;
   const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
-  if (isAdopted(record) && hasCurrentImages(product)) throw new Refusal(IMAGES_RENEWED, { code: OUTDATED });
+  const renewed = renewedImages(product);
+  const reasons = [...new Set(renewed?.refresh_failures?.map(({ reason }) => reason))];
+  if (isAdopted(record) && renewed?.images.length && reasons.length === 0)
+    throw new Refusal(IMAGES_RENEWED, { code: OUTDATED });
   const image_ids = [...new Set(outdated.map(({ id }) => id))];
-  const known = failures.filter(({ slot_id }) => image_ids.includes(slot_id));
-  const reasons = [...new Set(known.map(({ reason }) => reason))];
   const message =
     reasons.length > 0
       ? `图片计划已过期，有图片不能自动更新：${reasons.join('；')}`
@@ -90,12 +84,10 @@ export function assertCurrent(
   throw Object.assign(new Refusal(message, { code: OUTDATED }), { image_ids });
 }
 
-/** Whether the images on which the seller works can follow the product. */
-function hasCurrentImages(product: PlannedProduct): boolean {
+/** The images on which the seller works, as far as they can follow the product. Another plan wouldn't get any further. */
+function renewedImages(product: PlannedProduct): ImageDraft | undefined {
   const draft = product.preparation.operation_plan?.image_draft;
-  if (!draft || isFinished(draft)) return false;
-  const { images, stale_slot_ids = [] } = reconcileDraft(product, draft);
-  return images.length > 0 && stale_slot_ids.length === 0;
+  return draft && !isFinished(draft) ? reconcileDraft(product, draft) : undefined;
 }
 
 /** The digest of all that an image shows, by the image. What the images of a plan share is prepared once. */

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
-import type { ImageDraft, RefreshFailure } from '../../../../contract/image-plans.ts';
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
@@ -39,8 +39,6 @@ export interface Adoption {
   plan: ProductPlan;
   /** The forbidden words in it. */
   hits: RuleHit[];
-  /** Images on which the seller works, and why they can't follow the product. */
-  image_failures: RefreshFailure[];
 }
 
 /** What decides on the kind of an adoption. */
@@ -100,7 +98,7 @@ export function openAdoption(
   const images = fills_draft && !isAdopted(record) ? openImages(product) : undefined;
   const plan = withPolicy(fills_draft ? listingPlan(shown, record, product, images) : shown, body);
   const hits = ruleHits(plan, record.rule_words, { image_only: !fills_draft });
-  return { work, services, record, product, plan, hits, image_failures: images?.refresh_failures ?? [] };
+  return { work, services, record, product, plan, hits };
 }
 
 /** The photos as the images use them that are adopted: a new SKU may have got one since the images were stored. */

@@ -17,8 +17,8 @@ import { requireNone } from './readiness.ts';
 
 /** What an adoption refuses. */
 
-export function areImagesCurrent({ product, plan, image_failures }: Adoption): void {
-  assertCurrent(product, plan, image_failures);
+export function areImagesCurrent({ product, plan }: Adoption): void {
+  assertCurrent(product, plan);
 }
 
 /** The images must be those that the seller has just finished in the image workbench. */
