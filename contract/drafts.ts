@@ -317,11 +317,11 @@ export function storeOptions(form: DraftForm): string[] {
 }
 
 /**
- * The form as a new product begins with it. The stores of a listing with publish tasks have the product or get it from
- * them, so the seller chooses stores anew.
+ * The form as a new product begins with it. The stores of a listing with a product record have the product or will get it,
+ * so the seller chooses stores anew.
  */
 export function formForCopy({ state, form }: Pick<Draft, 'state' | 'form'>): DraftForm {
-  return state === 'ready' ? { ...form, store_id: '', store_ids: [], store_overrides: {} } : form;
+  return state === 'editing' ? form : { ...form, store_id: '', store_ids: [], store_overrides: {} };
 }
 
 /** The ids of the stores in which the draft will be listed. */

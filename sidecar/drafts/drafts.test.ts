@@ -48,10 +48,9 @@ test('a draft becomes exactly one product record, also after an interrupted comm
   );
   assert.deepEqual(await sidecar.invoke('builder.commit', { id }), created);
   const record_id = created.steps?.product?.id ?? '';
-  const copyProduct = async () =>
-    sidecar.invoke('builder.get', await sidecar.invoke('builder.copy_task', { record_id }));
-  const copy = await copyProduct();
-  assert.deepEqual([copy.form.title, targetStores(copy.form)], [form.title, STORES]);
+  const copy = await sidecar.invoke('builder.get', await sidecar.invoke('builder.copy_task', { record_id }));
+  // Its stores will get the product from the record. Another one there would be a duplicate.
+  assert.deepEqual([copy.form.title, targetStores(copy.form)], [form.title, []]);
   await assert.rejects(sidecar.invoke('builder.copy_task', { record_id: 'gone' }), /不能复制/);
 
   assert.equal((await sidecar.invoke('builder.authorize', { id })).state, 'ready');
@@ -60,8 +59,6 @@ test('a draft becomes exactly one product record, also after an interrupted comm
     tasks.map(({ task_key }) => task_key),
     STORES.map(store => `${created.steps?.product?.id}:${store}`),
   );
-  // These stores get the product from their tasks. Another one there would be a duplicate.
-  assert.deepEqual(targetStores((await copyProduct()).form), []);
 });
 
 test('a check names every fault in the words of the page, and only warnings can be approved', async t => {
