@@ -73,7 +73,7 @@ test('a folder that is a link or has one is refused', { skip: noLinks }, async t
   const { root, materials_directory, put, read } = folder(t);
   const image = put('主图/a.png');
   symlinkSync(image, join(dirname(image), 'b.png'));
-  await assert.rejects(read(), /不能包含链接：主图\/b\.png/);
+  await assert.rejects(read(), /不能包含链接：“主图\/b\.png”/);
 
   rmSync(join(dirname(image), 'b.png'));
   renameSync(materials_directory, join(root, 'elsewhere'));
