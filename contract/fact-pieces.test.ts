@@ -55,6 +55,7 @@ test('a list is taken apart only when each member says by itself what it says th
 test('the seller can choose a member that the program leaves in its list, unless it says something else alone', () => {
   const list = '轻便耐用、防水、可裁剪，适合瓷砖、玻璃';
   for (const text of ['防水', '可裁剪', '玻璃', list]) assert.ok(says(list, text), text);
+  assert.ok(says('断墨、漏墨、写不出来，30天内包换', '断墨'));
   const wrong = [
     ['不适用于墙纸、木板', '木板'],
     ['孕妇、儿童禁用', '孕妇'],
