@@ -195,12 +195,12 @@ test('the limits of the marketplace are saved in the draft', async t => {
 });
 
 test('a damaged file is kept, and only drafts without a job need it', async t => {
-  const { root, send, route } = await withDraft(t, ['红色']);
+  const { root, send, service } = await withDraft(t, ['红色']);
   mkdirSync(dirname(join(root, FILE)), { recursive: true });
   writeFileSync(join(root, FILE), '{"b1":');
   await assert.rejects(send('get'), /builder-sku-copy\.json/);
   assert.equal(readFileSync(join(root, FILE), 'utf8'), '{"b1":');
-  assert.deepEqual(await route('GET', 'listing-jobs'), []);
+  assert.deepEqual(await service.list(), []);
 });
 
 test('the draft of a job that is not being prepared has texts of its own', async t => {

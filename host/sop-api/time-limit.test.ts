@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { CommandType } from '../../contract/commands/index.ts';
-import type { JobState, JobView } from '../../contract/jobs.ts';
+import type { JobState } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import type { Filling } from '../collaborators.ts';
 import { type Between, deliver, openService } from './test-service.ts';
@@ -116,7 +116,7 @@ test('when the answer to a run is lost, the job waits for a person after its sto
 
 test('a manifest import without an answer can be repeated with a new draft', async t => {
   const { between, withhold } = slowSidecar();
-  const { service, route, questions } = await openService(t, between);
+  const { service, questions } = await openService(t, between);
   const filling: Filling = {
     collect: async materials => void deliver({ materials_directory: materials }),
     async fill({ materials_directory: folder = '' }, { id }) {
@@ -126,7 +126,7 @@ test('a manifest import without an answer can be repeated with a new draft', asy
   const importIt = () => service.prepare('manifest', filling);
   const { failure } = await runUnanswered(t, withhold('builder.import_folder'), importIt);
   assert.match(failure, /没有答复/);
-  const [first] = await route<JobView[]>('GET', 'listing-jobs');
+  const [first] = await service.list();
   assert.equal(first?.state, 'editing');
   const second = await importIt();
   assert.deepEqual([second.state, second.assets?.length, questions.length], ['editing', 4, 1]);
