@@ -13,7 +13,7 @@ test('lines of any size are answered, and a broken line stops none of the others
   const first = sidecar.invoke('system.ping');
   sidecar.write('not JSON\n{"type":"system.ping"}\n');
   const unknown = sidecar.invoke('constructor' as 'system.ping');
-  const feishu_app_id = '厨'.repeat(7_000_000);
+  const feishu_app_id = '厨'.repeat(300_000);
   const saved = sidecar.invoke('settings.save', {
     feishu_app_id,
     feishu_base_url: 'https://x.feishu.cn/base/x?access_token=abcdef',

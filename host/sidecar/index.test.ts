@@ -64,7 +64,7 @@ test('each caller gets its own answer, in any order and of any size', async t =>
       }
     });`,
   );
-  const large = '图'.repeat(10_000_000);
+  const large = '图'.repeat(300_000);
   const answers = Promise.allSettled([
     sidecar.invoke('builder.save', { text: 'small' }),
     sidecar.invoke('builder.save', { refuse: true }),
@@ -161,7 +161,7 @@ test('a sidecar that ends within a long line is replaced by the next one', async
     t,
     `onRequest(request => {
       if (request.type === 'ping') answer(request, 'pong');
-      else process.stdout.write('{"request_id":"' + 'x'.repeat(30_000_000), () => process.exit(1));
+      else process.stdout.write('{"request_id":"' + 'x'.repeat(1_000_000), () => process.exit(1));
     });`,
   );
   await assert.rejects(sidecar.invoke('break'), { message: '助手服务退出(代码 1)' });

@@ -11,8 +11,7 @@ import { openJobStore } from './job-store.ts';
 import { deliver, sidecarRequests, startService } from './test-service.ts';
 
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
-/** The test ends after this number of changes. */
-const CHANGES = 120;
+const RUNS = 12;
 /** The exit code of a program that ends in the middle of its work. */
 const INTERRUPTED = 7;
 
@@ -23,9 +22,8 @@ test('a program that is killed at any moment loses no state that it has reported
   const root = testRoot();
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
   const told = new Map<string, string>();
-  let changes = 0;
 
-  for (let run = 1; changes < CHANGES; run += 1) {
+  for (let run = 1; run <= RUNS; run += 1) {
     const client = spawn(process.execPath, [CLIENT, root, `run${run}`], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
@@ -33,14 +31,14 @@ test('a program that is killed at any moment loses no state that it has reported
     client.stdout.setEncoding('utf8').on('data', text => {
       printed += text;
     });
-    await once(client.stdout, 'data');
-    await pause(Math.random() * 1_500);
+    // Each run gets further than the one before, however slow this machine is.
+    while (printed.split('\n').length <= 2 * run) await once(client.stdout, 'data');
+    await pause(Math.random() * 100);
     client.kill('SIGKILL');
     await once(client, 'close');
 
     const lines = printed.slice(0, printed.lastIndexOf('\n')).split('\n');
     for (const { id, state } of lines.map(line => JSON.parse(line))) told.set(id, state);
-    changes += lines.length;
     const store = await openJobStore(join(root, 'runtime/sop-api/jobs.json'));
     for (const [id, state] of told) {
       const stored = store.read(id)?.state ?? '';

@@ -1,5 +1,17 @@
 import { refuse } from '../../platform/refusal.ts';
 
+const MEGABYTE = 1024 * 1024;
+
+/** How many bytes the services may answer with. Tests mock smaller numbers, because a real service sends them slowly. */
+export const LARGEST = {
+  /** A picture in Base64, and a megabyte for the rest. */
+  answer: 29_010_603,
+  refusal: 2 * MEGABYTE,
+  picture: 20 * MEGABYTE,
+  taskReply: 4 * MEGABYTE,
+  reference: 15 * MEGABYTE,
+};
+
 /** The body of an answer. One with more than `limit` bytes is given up as soon as it has them. */
 export async function readBody({ body }: Response, limit: number): Promise<Buffer<ArrayBuffer>> {
   const chunks: Uint8Array[] = [];

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { closeSync, existsSync, mkdirSync, openSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { installMissing, onPath } from '../system-packages.ts';
 
 const CACHE = join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'vendara');
@@ -12,11 +13,20 @@ const RELEASE = 'trixie';
 const DEBIAN_KEYS = '/usr/share/keyrings/debian-archive-keyring.gpg';
 const PACKAGES = ['wine', 'wine64', 'locales', 'unzip'];
 
-/** Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder. */
+const PROJECT = fileURLToPath(new URL('../..', import.meta.url));
+
+/** Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder and this project in `/mnt`. */
 const ENTER = `
-  mount --bind "$2" "$1/root" && mount -t proc proc "$1/proc" && mount --rbind /dev "$1/dev" &&
+  mount --bind "$2" "$1/root" && mount --bind "$4" "$1/mnt" && mount -t proc proc "$1/proc" && mount --rbind /dev "$1/dev" &&
   exec chroot "$1" env -i HOME=/root XDG_RUNTIME_DIR=/tmp PATH=/usr/bin:/bin LANG=zh_CN.UTF-8 WINEDEBUG=-all \\
     bash -c "$3"`;
+
+/**
+ * Node asks for the volume with each look at a file. Wine's mount manager answers that in a process of its own, which takes
+ * longer than all the rest. Without it, there is one volume without a number.
+ */
+const NO_MOUNT_MANAGER =
+  "wine reg add 'HKLM\\System\\CurrentControlSet\\Services\\MountMgr' /v Start /t REG_DWORD /d 4 /f";
 
 /** The processes of a script see only each other, and end with it. */
 const ISOLATED = ['--mount', '--pid', '--fork', '--kill-child'];
@@ -39,7 +49,11 @@ export async function openWine(): Promise<Wine> {
   const home = join(CACHE, 'windows');
   rmSync(home, { recursive: true, force: true });
   mkdirSync(home, { recursive: true });
-  const { code, output } = await runIn(debian, home, 'wineboot --init && wineserver --wait');
+  const { code, output } = await runIn(
+    debian,
+    home,
+    `wineboot --init && ${NO_MOUNT_MANAGER} && wineserver --wait`,
+  );
   if (code !== 0) throw new Error(`Wine has not started:\n${output}`);
   return {
     drive: join(home, '.wine', 'drive_c'),
@@ -51,10 +65,11 @@ export async function openWine(): Promise<Wine> {
 async function runIn(debian: string, home: string, script: string): Promise<Result> {
   const path = join(home, `output-${Date.now()}.txt`);
   const file = openSync(path, 'w');
-  const command = [...ISOLATED, 'bash', '-c', ENTER, 'wine', debian, home, script];
+  const command = [...ISOLATED, 'bash', '-c', ENTER, 'wine', debian, home, script, PROJECT];
   const child = spawn('unshare', command, { stdio: ['ignore', file, file] });
   closeSync(file);
-  const kill = () => child.kill();
+  // It ignores other signals.
+  const kill = () => child.kill('SIGKILL');
   process.once('exit', kill);
   const [code] = await once(child, 'exit');
   process.off('exit', kill);

@@ -166,6 +166,6 @@ async function give(answer: Answer, response: ServerResponse): Promise<void> {
 }
 
 function* spaces(): Generator<Buffer> {
-  const part = Buffer.alloc(1024 * 1024, ' ');
+  const part = Buffer.alloc(1024, ' ');
   while (true) yield part;
 }

@@ -2,7 +2,7 @@ import { subscribe } from 'node:diagnostics_channel';
 import { isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/services.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
-import { readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../bounded-body.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 
@@ -21,9 +21,6 @@ export type ArkAnswer = { http_status: number; provider_request_id: string } & (
 );
 
 const TIME_LIMIT_MS = 300_000;
-/** An image of 20 MB in Base64, and a megabyte for the rest. */
-const LARGEST_ANSWER = 29_010_603;
-const LARGEST_REFUSAL = 2 * 1024 * 1024;
 
 /** Why connections couldn't be made. Only here, `fetch` tells that from a connection that broke after the request was sent. */
 const unconnected = new WeakSet<object>();
@@ -43,7 +40,7 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
     provider_request_id: response.headers.get('x-request-id') ?? '',
   };
   if (!response.ok) return { ...answer, refusal: await refusalOf(response, key) };
-  const received = parse(await readBody(response, LARGEST_ANSWER));
+  const received = parse(await readBody(response, LARGEST.answer));
   if (!received) throw refuse('图片服务返回的内容无法读取');
   return { ...answer, response: received };
 }
@@ -66,7 +63,7 @@ export function reasonOf(error: unknown): string {
 
 /** Some services repeat the key that they refuse. */
 async function refusalOf(response: Response, key: string): Promise<string> {
-  const body = await readBody(response, LARGEST_REFUSAL).then(parse, () => undefined);
+  const body = await readBody(response, LARGEST.refusal).then(parse, () => undefined);
   const { code } = isRecord(body?.error) ? body.error : {};
   const shown = String(code ?? '')
     .replaceAll(key, '')

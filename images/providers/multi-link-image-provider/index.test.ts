@@ -6,15 +6,22 @@ import { setGlobalProxyFromEnv } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
 import { ARK } from '../../../contract/services.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { encryptWithoutPowerShell, noLinks } from '../../../platform/test-system.ts';
-import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
+import {
+  type Answer,
+  type ImageService,
+  openImageService,
+  type Service,
+} from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
+import { LARGEST } from '../bounded-body.ts';
 import { ProviderError } from '../provider-error.ts';
 import { createProduction, type ProductionOptions } from './index.ts';
 import type { ImageRequest, Reference } from './request.ts';
@@ -69,6 +76,25 @@ async function setup(options: Partial<ProductionOptions> = {}) {
   return { root, state, channels, saved, photo, order, open, engine: open() };
 }
 
+/**
+ * Returns a function that sets the next answer of a service. When it never comes, or not whole, the time limit passes soon
+ * after the service has taken the request. Until then, this machine may be as slow as it likes.
+ */
+function planAnswers(t: TestContext): (name: Service, answer: Answer) => void {
+  let limit = new AbortController();
+  t.mock.method(AbortSignal, 'timeout', () => limit.signal);
+  return (name, answer) => {
+    const count = service.requests[name].length + 1;
+    service.next(name, answer);
+    if (answer !== 'hang' && answer !== 'hang-halfway') return;
+    void service.taken(name, count).then(async () => {
+      await pause(100);
+      limit.abort(new DOMException('', 'TimeoutError'));
+      limit = new AbortController();
+    });
+  };
+}
+
 /** How many requests the services get while this is done. */
 async function counted(work: () => Promise<unknown>): Promise<{ images: number; downloads: number }> {
   const { images, downloads } = service.requests;
@@ -121,11 +147,11 @@ test('each answer has one meaning: charged or not, and whether the request can b
     ['hang-halfway', unknown, /请求超时，结果未知/],
   ];
   const { order, open } = await setup();
-  const timeout = AbortSignal.timeout;
-  t.mock.method(AbortSignal, 'timeout', (ms: number) => timeout.call(AbortSignal, ms / 500));
+  const planned = planAnswers(t);
+  t.mock.property(LARGEST, 'answer', 1000);
   for (const [index, [answer, { code, state, again }, message]] of cases.entries()) {
     const request = { ...order, request_id: `answer-${index}` };
-    service.next('images', answer);
+    planned('images', answer);
     await assert.rejects(open().generate(request), { code, message });
     assert.equal((await open().outcome(request.request_id)).state, state, String(message));
     const repeated = await counted(() =>
@@ -375,8 +401,8 @@ test('each image gets its photos as small PNG pictures', async () => {
 
 test('a picture is fetched only from the hosts of its service, and again until it is there', async t => {
   const { order, open } = await setup();
-  const timeout = AbortSignal.timeout;
-  t.mock.method(AbortSignal, 'timeout', (ms: number) => timeout.call(AbortSignal, ms / 200));
+  const planned = planAnswers(t);
+  t.mock.property(LARGEST, 'picture', 1000);
   const usual = 'https://pictures.tos-cn-beijing.volces.com/one.png';
   const pending = 'PROVIDER_IMAGE_PENDING';
   const lost = 'PROVIDER_OUTCOME_UNKNOWN';
@@ -398,7 +424,7 @@ test('a picture is fetched only from the hosts of its service, and again until i
   for (const [index, [url, answer, code, message]] of cases.entries()) {
     const request = { ...order, request_id: `fetched-${index}` };
     service.next('images', { body: { data: [{ url }] } });
-    if (url === usual) service.next('storage', answer);
+    if (url === usual) planned('storage', answer);
     await assert.rejects(open().generate(request), { code, message });
     if (url !== usual) continue;
     service.next('storage', { body: picture });

@@ -5,7 +5,7 @@ import { readIfPresent, removeUnfinished, replaceFile } from '../../../platform/
 import { type ImageCodec, ImageError } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
-import { readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../bounded-body.ts';
 import { ProviderError, unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import { pictureAddress } from './picture-address.ts';
@@ -31,7 +31,6 @@ interface PictureOptions {
   request: ImageTransport;
 }
 
-const LARGEST_PICTURE = 20 * 1024 * 1024;
 const TIME_LIMIT_MS = 60_000;
 /** The service has no picture there. It keeps each only for a day, but a new one isn't always there at once. */
 const ABSENT = [403, 404, 410];
@@ -49,7 +48,7 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
     try {
       const signal = AbortSignal.timeout(TIME_LIMIT_MS);
       const response = await request(address, { method: 'GET', redirect: 'error', signal });
-      if (response.ok) return await readBody(response, LARGEST_PICTURE);
+      if (response.ok) return await readBody(response, LARGEST.picture);
       if (ABSENT.includes(response.status)) throw refuse('图片下载失败，图片服务没有这张图片');
       throw new Error(`HTTP ${response.status}`);
     } catch (cause) {
@@ -74,7 +73,7 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
         'data' in answered
           ? Buffer.from(answered.data, 'base64')
           : await fetchPicture(await pictureAddress(answered.url, record, channels));
-      if (bytes.length === 0 || bytes.length > LARGEST_PICTURE) throw failure('图片响应大小无效');
+      if (bytes.length === 0 || bytes.length > LARGEST.picture) throw failure('图片响应大小无效');
       const path = fileOf(record.request_id);
       const picture = await measure(path, bytes).catch(cause => {
         throw cause instanceof ImageError ? failure('图片响应无法解码', cause) : cause;

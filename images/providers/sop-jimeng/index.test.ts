@@ -10,6 +10,7 @@ import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { type Answer, type ImageService, openImageService } from '../../../tests/setup/image-service.ts';
 import { isWellSigned } from '../../../tests/setup/signed-request.ts';
+import { LARGEST } from '../bounded-body.ts';
 import {
   body,
   call,
@@ -113,7 +114,8 @@ test('photos become a picture, and are stored only once', async () => {
   assert(storage.every(request => isWellSigned(request, 'storage-secret')));
 });
 
-test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async () => {
+test('an answer that is lost, broken or too large leaves the outcome open, and never shows a key', async t => {
+  t.mock.property(LARGEST, 'taskReply', 1000);
   const answers: [Answer, RegExp][] = [
     ['break-off', /没有答复，结果未知.*不自动重发/],
     [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /没有答复，结果未知/],
@@ -176,7 +178,8 @@ test('photos that the service would refuse are refused before they are stored', 
     await assert.rejects(validateReferences(references, nativeImage), message);
 });
 
-test('an upload is settled by what the storage has', async () => {
+test('an upload is settled by what the storage has', async t => {
+  t.mock.property(LARGEST, 'reference', 1000);
   const reference = await photo('single.png', 20, 20);
   const stored = { body: readFileSync(reference.path) };
   const steps: [Answer[], RegExp | undefined][] = [

@@ -3,7 +3,7 @@ import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { bytesDigest, readUnchanged } from '../../../platform/digest.ts';
 import { type ImageCodec, ImageError } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../bounded-body.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
@@ -39,7 +39,6 @@ export interface UploadedReferences {
 }
 
 const MOST_REFERENCES = PROTOCOLS.jimeng46_cv.reference_input_limit;
-const LARGEST_REFERENCE = 15 * 1024 * 1024;
 const LONGEST_SIDE = 4096;
 
 const FOLDER = 'vendara-references';
@@ -57,7 +56,7 @@ export async function validateReferences(references: JimengReference[], decoder:
   for (const reference of references) {
     const { name } = reference;
     const bytes = await readReference(reference);
-    if (!TAKEN_FORMATS.includes(imageFormat(bytes)) || bytes.length > LARGEST_REFERENCE)
+    if (!TAKEN_FORMATS.includes(imageFormat(bytes)) || bytes.length > LARGEST.reference)
       throw refuse(`即梦参考图只支持JPEG/PNG且每张不超过15MB：${name}`);
     const { width, height } = await decoder.decode(bytes).catch(error => {
       throw error instanceof ImageError ? refuse(`${error.message}：“${name}”`) : error;
@@ -131,7 +130,7 @@ async function requireReadable(url: string, sha256: string, transport: ImageTran
   const response = await transport(url, { method: 'GET', redirect: 'error', signal }).catch(cause => {
     throw new Error('参考图已上传，但无法读回核对，请检查网络；未调用模型', { cause });
   });
-  const isSame = response.ok && bytesDigest(await readBody(response, LARGEST_REFERENCE)) === sha256;
+  const isSame = response.ok && bytesDigest(await readBody(response, LARGEST.reference)) === sha256;
   if (!isSame) throw new Error('存储桶里的参考图与本机不一致或无法读取，请检查桶权限；未调用模型');
 }
 

@@ -2,7 +2,7 @@ import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { JIMENG } from '../../../contract/services.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { readBody } from '../bounded-body.ts';
+import { LARGEST, readBody } from '../bounded-body.ts';
 import { PROTOCOLS } from '../sop-image-capabilities.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { JimengCredential } from './credential.ts';
@@ -39,7 +39,6 @@ const MEANINGS: Record<VisualAction, string> = {
 };
 const LONGEST_PROMPT = PROTOCOLS.jimeng46_cv.prompt_budget.hard_max_chars;
 const TIME_LIMIT_MS = 60_000;
-const LARGEST_REPLY = 4 * 1024 * 1024;
 
 /** What a task is submitted with. The prompt is never cut. */
 export function body(prompt: string, { kind }: { kind?: string }, links: string[] = []): TaskBody {
@@ -98,7 +97,7 @@ export async function call(
   });
   if (!response.ok) throw new Error(`即梦接口返回 HTTP ${response.status}，${MEANINGS[action]}`);
   try {
-    return JSON.parse(String(await readBody(response, LARGEST_REPLY)));
+    return JSON.parse(String(await readBody(response, LARGEST.taskReply)));
   } catch (cause) {
     throw new Error(`即梦返回的内容无法读取，${MEANINGS[action]}`, { cause });
   }
