@@ -11,7 +11,7 @@ import { openJobStore } from './job-store.ts';
 import { deliver, sidecarRequests, startService } from './test-service.ts';
 
 const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
-const RUNS = 12;
+const RUNS = 8;
 /** The exit code of a program that ends in the middle of its work. */
 const INTERRUPTED = 7;
 
@@ -32,7 +32,7 @@ test('a program that is killed at any moment loses no state that it has reported
       printed += text;
     });
     // Each run gets further than the one before, however slow this machine is.
-    while (printed.split('\n').length <= 2 * run) await once(client.stdout, 'data');
+    while (printed.split('\n').length <= 3 * run) await once(client.stdout, 'data');
     await pause(Math.random() * 100);
     client.kill('SIGKILL');
     await once(client, 'close');

@@ -58,7 +58,8 @@ async function runTests(): Promise<void> {
   symlinkSync('/mnt/node_modules', join(wine.drive, 'tests/node_modules'));
   const node = join(checkout, NODE);
   writeFileSync(node, inPages(readFileSync(node)));
-  const options = '--test --test-force-exit --test-timeout=120000';
+  // It only ends tests that hang.
+  const options = '--test --test-force-exit --test-timeout=600000';
   const { modules } = findTests();
   const half = Math.ceil(modules.length / 2);
   // Wine's server crashes when it has to serve all of them. Each run starts another one.

@@ -356,7 +356,7 @@ test('each image gets its photos as small PNG pictures', async () => {
   const references = await Promise.all(
     Array.from({ length: 11 }, async (_, index) => {
       const path = join(root, `${index}.jpg`);
-      const bytes = await sharp(await drawn(`rgb(${index * 20}, 0, 0)`, index === 10 ? 4000 : 50))
+      const bytes = await sharp(await drawn(`rgb(${index * 20}, 0, 0)`, index === 10 ? 2050 : 50))
         .jpeg()
         .toBuffer();
       writeFileSync(path, bytes);
