@@ -153,7 +153,7 @@ test('a changed photo stops the check, and the finished listing is published onc
   const file = join(program.root, 'runtime/sop-api/jobs', product, photo?.relative ?? '');
   const bytes = readFileSync(file);
   appendFileSync(file, 'x');
-  await assert.rejects(check(), new RegExp(`原始附件已变化：${photo?.name}`));
+  await assert.rejects(check(), new RegExp(`原始附件已变化：“${photo?.name}”`));
   writeFileSync(file, bytes);
 
   await page.evaluate(id => localStorage.setItem('builder.selected', id), builder_id);

@@ -79,7 +79,7 @@ test('a wrong manifest is refused, and the error names the wrong place', async t
     [{ assets: [{ ...main, path: join(folder, 'folder.png') }] }, '图片不存在或无法读取：“folder.png”'],
     [{ assets: [large] }, '单张图片超过20MB：“large.png”'],
     [{ assets: [text] }, '图片损坏或格式不支持：“text.png”'],
-    [{ assets: [{ ...main, sha256: detail.sha256 }] }, '图片已变化，请更新准备清单：正面.png'],
+    [{ assets: [{ ...main, sha256: detail.sha256 }] }, '图片已变化，请更新准备清单：“正面.png”'],
   ];
   for (const [changes, message] of cases) {
     await write(changes);
@@ -218,6 +218,6 @@ test('an image that changes during the import is never copied to the draft', asy
   const { folder, path, main, write } = await manifestFolder(t);
   await write();
   const { importIt, sent } = await workbench(folder, path, { meanwhile: () => writeFile(main.path, PNG) });
-  await assert.rejects(importIt(), { message: '图片已变化，请更新准备清单：正面.png' });
+  await assert.rejects(importIt(), { message: '图片已变化，请更新准备清单：“正面.png”' });
   assert.deepEqual(sent, []);
 });

@@ -87,7 +87,7 @@ export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer
   await nativeImage.size(bytes).catch(error => {
     throw refuse(`${messageOf(error)}：“${name}”`, 400);
   });
-  if (bytesDigest(bytes) !== sha256) throw refuse(`图片已变化，请更新准备清单：${name}`);
+  if (bytesDigest(bytes) !== sha256) throw refuse(`图片已变化，请更新准备清单：“${name}”`);
   return bytes;
 }
 

@@ -44,7 +44,7 @@ test('a listing is published only with the files that were added and accepted, b
   await assert.rejects(gate(), { message: '填写记录的图片已变化：“主图/a1.png”' });
   put(photo, 'Photo');
   job.preparation.direction = '';
-  await assert.rejects(gate(), { message: '原始附件已变化：正面.png' });
+  await assert.rejects(gate(), { message: '原始附件已变化：“正面.png”' });
   put(photo);
   await assert.rejects(gate(), { message: /^direction：.+；images：/ });
 });

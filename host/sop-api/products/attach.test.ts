@@ -90,7 +90,7 @@ test('a lost or changed photo stops every action until the seller adds it again'
   const photo = join(root, 'runtime/sop-api/jobs', id, preparation.attachments?.[0]?.relative ?? '');
   for (const damage of [() => rmSync(photo), () => writeFileSync(photo, 'x')]) {
     damage();
-    await assert.rejects(act('review'), { message: '原始附件已变化：a.png' });
+    await assert.rejects(act('review'), { message: '原始附件已变化：“a.png”' });
     await attachNew({ '另一个名称.png': PIXEL });
     await act('review');
   }

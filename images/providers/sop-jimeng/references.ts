@@ -57,12 +57,12 @@ export async function validateReferences(references: JimengReference[], decoder:
     const { name } = reference;
     const bytes = await readReference(reference);
     if (!TAKEN_FORMATS.includes(imageFormat(bytes)) || bytes.length > LARGEST.reference)
-      throw refuse(`即梦参考图只支持JPEG/PNG且每张不超过15MB：${name}`);
+      throw refuse(`即梦参考图只支持JPEG/PNG且每张不超过15MB：“${name}”`);
     const { width, height } = await decoder.decode(bytes).catch(error => {
       throw error instanceof ImageError ? refuse(`${error.message}：“${name}”`) : error;
     });
     if (Math.min(width, height) < 1 || Math.max(width, height) > LONGEST_SIDE)
-      throw refuse(`即梦参考图宽高需在1至4096像素内：${name}`);
+      throw refuse(`即梦参考图宽高需在1至4096像素内：“${name}”`);
   }
 }
 

@@ -78,7 +78,7 @@ test('an attachment that is not the file that was added is refused by its name',
     spoil(photo);
     await assert.rejects(
       assertAttachmentsUnchanged(root, job, known),
-      { message: '原始附件已变化：正面.png' },
+      { message: '原始附件已变化：“正面.png”' },
       name,
     );
   }
@@ -117,7 +117,7 @@ test('certificates are no photos of the product, and no file is read whose bytes
   assert.deepEqual(await readAttachment(root, job.id, front), PNG);
   for (const spoil of [() => writeFileSync(photo, 'x'), () => rmSync(photo)]) {
     spoil();
-    await assert.rejects(readAttachment(root, job.id, front), { message: '原始附件已变化：正面.png' });
+    await assert.rejects(readAttachment(root, job.id, front), { message: '原始附件已变化：“正面.png”' });
   }
 });
 

@@ -135,5 +135,5 @@ export async function assertDeliveryUnchanged(
 }
 
 function attachmentChanged({ name }: Attachment) {
-  return refuse(`原始附件已变化：${name}`);
+  return refuse(`原始附件已变化：“${name}”`);
 }
