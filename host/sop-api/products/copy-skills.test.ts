@@ -143,6 +143,16 @@ test('an answer is paid for once when the sidecar ends right after it, and the n
   }
 });
 
+test('an answer that nobody can use is not offered again', async t => {
+  const { act, script, sent } = await openPlanned(t);
+  await act('category_rules');
+  const result = { suggestions: null };
+  script({ rules: [{ type: 'builder.sop_attribute_fill', do: 'merge', result }] });
+  await assert.rejects(act('attribute_ai_fill'));
+  await act('attribute_ai_fill');
+  assert.equal(sent('builder.sop_attribute_fill'), 2);
+});
+
 test('each place in the list of titles can be written anew twice', async t => {
   const { copy, sent } = await openPlanned(t);
   await copy('title');

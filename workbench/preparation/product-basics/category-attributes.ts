@@ -13,7 +13,7 @@ import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
-import { forgetAnswer, paidAnswer } from '../paid-answers.ts';
+import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-answers.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
@@ -90,8 +90,28 @@ export async function fillAttributes(
   services: Services,
   { suggestions, notice }: Filling,
 ): Promise<JobView & { attribute_ai_result: { applied_count: number; notice: string } }> {
-  const { job, draft, body, persist } = work;
+  const { job, draft, persist } = work;
   const { fields } = requireRules(job.preparation, draft);
+  const { attributes, applied_count } = await unlessRefused(work, ATTRIBUTES, () =>
+    withSuggestions(work, fields, suggestions),
+  );
+
+  let current = draft;
+  if (applied_count > 0) {
+    current = await saveForm(services, work, { ...draft.form, attributes });
+    markChanged(job, current);
+  }
+  forgetAnswer(job, ATTRIBUTES);
+  await persist();
+  const view = await viewProduct(services, job, current);
+  return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
+}
+
+function withSuggestions(
+  { job, draft, body }: Work,
+  fields: FrozenCategoryRules['fields'],
+  suggestions: AttributeSuggestion[],
+): { attributes: FilledAttribute[]; applied_count: number } {
   const evidence = evidenceOf(job.preparation);
   const attributes: FilledAttribute[] = [...draft.form.attributes];
   let applied_count = 0;
@@ -107,16 +127,7 @@ export async function fillAttributes(
     attributes[known ? index : attributes.length] = { ...known, name, value, source: 'ai', evidence_id };
     applied_count += 1;
   }
-
-  let current = draft;
-  if (applied_count > 0) {
-    current = await saveForm(services, work, { ...draft.form, attributes });
-    markChanged(job, current);
-  }
-  forgetAnswer(job, ATTRIBUTES);
-  await persist();
-  const view = await viewProduct(services, job, current);
-  return { ...view, attribute_ai_result: { applied_count, notice: notice ?? '' } };
+  return { attributes, applied_count };
 }
 
 /** Takes over the attributes as the seller has filled them in. */
