@@ -18,6 +18,10 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
   refresh(plannedProduct(job, draft));
   preparation.revision += 1;
+  const { operation_plan: plan, status } = preparation;
+  // The check of the listing has told the same in both places.
+  if (plan && plan.execution_status === status)
+    Object.assign(plan, { execution_status: undefined, error: undefined });
   Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
   Object.assign(job, { checked_digest: undefined, state: 'editing', error: null });
 
