@@ -20,6 +20,7 @@ const HISTORY = [
   'error',
   'builder_handoff',
   'task_handoff',
+  'agreed_listing',
 ] as const satisfies (keyof ProductPlanRecord)[];
 
 /** Closes a version for ever. Returns its images as they were ordered. */
