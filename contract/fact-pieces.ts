@@ -23,7 +23,7 @@ export function factRows(value: unknown, longest: number): string[] {
 
 /** What the seller has separated. Copied texts may have line breaks written as two characters. */
 export function factSentences(value: unknown): string[] {
-  return filled(withoutNumbers(factText(value, '\n')).split(/(?:[；;。！!？?→\r\n]|\\n)+/));
+  return filled(withoutNumbers(factText(value, '\n')).split(/(?:[；;。！!？?→①-⑳●•◆■★✅\r\n]|\\n)+/));
 }
 
 /** The members of a list when each can stand alone, else the text as it is. */
@@ -78,7 +78,7 @@ function membersOf(text: string): string[] {
 function isOneStatement(before: string, after: string): boolean {
   return (
     /^(?:如|若|只[要有]|除.*外)[^，,]*$|(?:(?<!小)时|[前后下]|的话)$/.test(before) ||
-    /^(?:但|不过|否则|只[限能可]|[才仅也就都还会]|除.*外)/.test(after) ||
+    /^(?:但|不过|否则|或|只[限能可]|[才仅也就都还会]|除.*外)/.test(after) ||
     /(?:^|[，,]).$/.test(before) ||
     after.length === 1
   );
@@ -112,7 +112,7 @@ function standsAlone(member: string, index: number, members: string[]): boolean 
   return member.length > 1 && (has(NOT)(member) || !isLimited);
 }
 
-function withoutBrackets(text: string): string {
+export function withoutBrackets(text: string): string {
   return text.replace(/[（(].*?[）)]/g, '');
 }
 
@@ -137,9 +137,9 @@ function filled(texts: string[]): string[] {
 
 /** The numbers in "1、擦净墙面 2、撕下背膜" are no part of the steps. */
 function withoutNumbers(text: string): string {
-  if (!/^\s*1[、.．)）](?!\d)/.test(text)) return text;
+  if (!/^\s*[（(]?1[、.．)）](?!\d)/.test(text)) return text;
   let next = 1;
-  return text.replace(/(\d+)[、.．)）](?!\d)/g, (mark, number) => {
+  return text.replace(/[（(]?(\d+)[、.．)）](?!\d)/g, (mark, number) => {
     if (Number(number) !== next) return mark;
     next += 1;
     return '\n';

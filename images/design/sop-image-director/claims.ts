@@ -91,9 +91,9 @@ function evidenceMode(role: ImageRole, text: string): EvidenceMode {
   if (role === 'package') return 'package/content';
   if (role === 'comparison' || STATE.test(text)) return 'comparison/state';
   if (role === 'usage') return 'use_relationship';
+  if (role === 'dimensions' || role === 'specification' || role === 'sku') return 'dimension/spec';
   if (role === 'steps' || actionIn(text)) return 'step_sequence';
   if (role === 'material') return 'material_macro';
-  if (role === 'dimensions' || role === 'specification' || role === 'sku') return 'dimension/spec';
   return 'product_detail';
 }
 

@@ -182,6 +182,7 @@ const CAMERAS: Record<string, string> = {
   flat_lay: '平铺俯拍',
   turned: '稍稍斜着拍',
   same_for_all: '各格相同',
+  near_for_all: '各格都拍近景',
 };
 const AXES: Record<string, string> = {
   center: '主体居中',
@@ -246,10 +247,11 @@ export function chooseFramework(
 }
 
 function frameworksFor(shows: Shows): Framework[] {
-  const { role, lines } = shows;
+  const { role, lines, near } = shows;
   const madeFor = (variants: Omit<Framework, 'roles'>[]) =>
     variants.map(variant => ({ ...variant, id: `custom_${role}_${variant.id}`, roles: [role] }));
-  if (lines > 1 && IN_GRID.includes(role)) return madeFor([GRID]);
+  if (lines > 1 && IN_GRID.includes(role))
+    return madeFor([near ? { ...GRID, camera: 'near_for_all' } : GRID]);
   const isFitting = ({ id }: Pick<Framework, 'id'>) => NEEDS[id]?.(shows) ?? true;
   const fitting = FRAMEWORKS.filter(framework => framework.roles.includes(role) && isFitting(framework));
   return fitting.length >= 3 || role === 'sku'

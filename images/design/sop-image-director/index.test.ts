@@ -156,6 +156,14 @@ test('each fact is on an image that suits it', () => {
     [[fact('f', '包装清单', '面饼4块', { structured: { asset_id: 'inside' } })], '面饼4块', ['package']],
     [[fact('f', '过敏原', '含小麦、花生')], '过敏原：含小麦、花生', ['notice']],
     [[fact('f', '特点', '立体裁剪')], '立体裁剪', ['marketing_hero', 'benefit']],
+    [[fact('f', '特点', '别装在屋檐下，晒不到太阳')], '别装在屋檐下，晒不到太阳', ['notice']],
+    [[fact('f', '成分', '粘胶（不是棉，别搞混）')], '粘胶（不是棉，别搞混）', ['marketing_hero', 'material']],
+    [[fact('f', '用法', '干用擦桌子、卸妆；湿用洗脸、敷水')], '湿用洗脸、敷水', ['usage']],
+    [[fact('f', '安装方式', '免打孔')], '安装方式：免打孔', ['specification']],
+    [[fact('f', '特点', '告别涂改液')], '告别涂改液', ['marketing_hero', 'benefit']],
+    [[fact('f', '帽檐', '透明，不挡视线')], '帽檐：透明，不挡视线', ['specification']],
+    [[fact('f', '断了怎么办', '拍照免费补')], '断了怎么办：拍照免费补', ['package']],
+    [[fact('f', 'Size', '78×42mm')], 'Size：78×42mm', ['dimensions']],
   ];
   for (const [facts, line, roles] of cases) {
     const sources = [photo('main', 'product_primary'), inBox];
@@ -180,7 +188,9 @@ test('what belongs together is shown whole or not at all', () => {
   const many = shown('尺码', sizes.join('；'), 'dimensions');
   assert.deepEqual(many.slice(0, 2), [[], sizes], 'too much for the small main image');
   assert.deepEqual(shown('使用步骤', '加水，煮开；关火', 'steps')[1], ['加水，煮开', '关火']);
-  const [, parts, reasons] = shown('包装清单', `主机1台、${'很'.repeat(35)}1个`, 'package');
+  const steps = ['花洒用法：拆下来', '泡1小时', '冲净'];
+  assert.deepEqual(shown('花洒用法', '拆下来，泡1小时，冲净', 'steps').slice(0, 2), [steps, steps]);
+  const [, parts, reasons] = shown('包装清单', `主机1台、${'很'.repeat(45)}1个`, 'package');
   assert.deepEqual(parts, []);
   assert.match(reasons, /“包装清单”“很+…”太长/);
 });
@@ -204,6 +214,9 @@ test("texts that would mislead or can't be read stay off the images", () => {
       /^$/,
     ],
     [fact('f', '规格', 5), /^$/, /只写了“5”/],
+    [fact('f', '一件代发', '代发价12.5/袋，满10袋发货'), /^$/, /^$/],
+    [fact('f', '特点', '结实；活动价到月底'), /^结实$/, /^$/],
+    [fact('f', '生产厂家', '某某陶瓷有限公司'), /^$/, /^$/],
     [fact('f', '材质', '棉'.repeat(2000)), /^$/, /太长/],
     [fact('f', '规格', '1,200毫升'), /^1,200毫升$/, /^$/],
     [fact('f', '使用步骤', '["擦净墙面","按压10秒"]'), /^擦净墙面$|^按压10秒$/, /^$/],
@@ -386,7 +399,7 @@ test('new texts on a designed image bring their own facts, task and directions',
   assert.ok(waiting.needs_input);
   assert.equal(withTexts(waiting, [], input), waiting);
   assert.equal(withTexts(waiting, ['长3米'], input)?.needs_input, undefined);
-  const long = fact('long', '材质', '棉'.repeat(35));
+  const long = fact('long', '材质', '棉'.repeat(45));
   const tooLong = withTexts(slot, [String(long.value)], { facts: [...input.facts, long] });
   assert.match(tooLong?.needs_processing ?? '', /太长/);
 });

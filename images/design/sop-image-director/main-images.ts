@@ -61,12 +61,18 @@ export function addMainImages(suite: Suite, messages: Messages, count: number): 
   };
   const own = rows.map(({ role }) => say(fresh(ownMessages(role, messages, said))));
   const others = otherMessages(messages);
+  // Few products are bought for a further table, but it tells more than an image that waits. A single row doesn't.
+  const tables = grouped(unsaid(messages.topics.specification), MOST_LINES).filter(
+    ({ lines }) => lines.length > 1,
+  );
 
   const shown = (planned: Row, fitting?: Message): Row & Pick<Brief, 'message' | 'waits'> => {
     if (planned.role === 'hero') return { ...planned, message: message('hero', [], []) };
     if (fitting) return { ...planned, message: fitting };
     const substitute =
-      planned.role === 'marketing_hero' ? undefined : say(fresh(others) ?? unsaid(others)[0]);
+      planned.role === 'marketing_hero'
+        ? undefined
+        : say(fresh(others) ?? unsaid(others)[0] ?? unsaid(tables)[0]);
     if (substitute) return { role: substitute.role, ...substituteTask(substitute), message: substitute };
     // What is known about its topic fits no other image, so another reason to buy has to fill this one.
     const row = messages.topics[planned.role as Topic]?.length > 0 ? FURTHER : planned;
@@ -107,8 +113,8 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
     case 'usage':
       return topics.usage;
     case 'steps':
-      // The last step shows the result, the first ones often not even the product.
-      return topics.steps.toReversed();
+      // When there are too many, the last one shows the result, and the first ones often not even the product.
+      return [...stepsByFact(topics.steps).flatMap(whole), ...topics.steps.toReversed()];
     default:
       return [];
   }
@@ -118,6 +124,10 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
 function otherMessages({ points, features, topics }: Messages): Message[] {
   const { usage, material, structure, compatibility, detail } = topics;
   return [points, features, usage, whole(material), structure, whole(compatibility), detail].flat();
+}
+
+function stepsByFact(steps: Message[]): Message[][] {
+  return [...Map.groupBy(steps, ({ facts: [fact] }) => fact).values()];
 }
 
 /** Nothing when it doesn't fit on one image: a buyer who sees half of the sizes takes them for all. */

@@ -2,7 +2,7 @@ import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { type IsRetold, keyOf, retelling } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
-import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable.ts';
+import { fitsImage, isForBuyers, isReadable, readableLines, whyUnreadable } from './readable.ts';
 import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPIC_ORDER, type Topic, topicOf } from './roles.ts';
 
 /** What an image says, and the facts that prove it. */
@@ -50,23 +50,26 @@ export function messagesOf(
 
   const name = facts.find(fact => isName([fact]) && factText(fact.value) !== '');
   const isRetold = retelling(factText(name?.value));
-  const adopted = sellingPoints.flatMap(point => {
+  const supported = sellingPoints.flatMap(point => {
     const text = factText(point.text);
-    if (!isSupported(point, facts)) return [];
-    if (isReadable('benefit', text)) return message('benefit', [text], factsBehind(point, facts), point);
-    unreadable.push({ role: 'benefit', reason: whyUnreadable('benefit', '卖点', text) });
+    if (!isSupported(point, facts) || !isForBuyers(text)) return [];
+    const role = roleOf('benefit', text);
+    if (isReadable(role, text)) return message(role, [text], factsBehind(point, facts), point);
+    unreadable.push({ role, reason: whyUnreadable(role, '卖点', text) });
     return [];
   });
+  const isLimit = ({ role }: Message) => role === 'notice';
+  const [warnings, adopted] = parted(supported, isLimit);
   const [limits, features] = parted(
     told('benefit', fact => isAbout(fact, FEATURE_WORDS)),
-    ({ role }) => role === 'notice',
+    isLimit,
   );
   const [actions, others] = parted(features, feature => isAction(feature) && !isRetold(feature, adopted));
   const points = [...adopted, ...actions];
 
   const topicBy = new Map(facts.map(fact => [fact, topicOf(fact)]));
   const topics = TOPIC_ORDER.flatMap(topic => told(topic, fact => topicBy.get(fact) === topic));
-  const stated = [...topics, ...limits];
+  const stated = [...topics, ...warnings, ...limits];
   // A photo of the package shows no part of the product.
   const showsPart = (fact: ImageFact, photo: string) =>
     photoOf(fact) === photo && topicBy.get(fact) !== 'package';

@@ -81,7 +81,10 @@ const NAME: Pictures = { main: ['商品完整入画，最好认的地方看得�
 
 /** Each text has a picture of its own. */
 const SERIES: Partial<Record<ImageRole, Pictures>> = {
-  steps: { main: ['一格拍一步，按先后排，只画这一步用到的东西'] },
+  steps: {
+    main: ['一格拍一步，按先后排，只画这一步用到的东西'],
+    detail: ['近景，一格拍一步，按先后排，只画这一步用到的东西'],
+  },
   compatibility: {
     main: ['每格照自己的那句话画，商品都正在使用，整件看得见'],
     detail: ['近景，每格照自己的那句话画，商品都正在使用'],

@@ -37,9 +37,22 @@ export function plannedLines(fact: ImageFact): string[] {
   return fact.structured ? [...lines, ...factLines('detail', fact)] : lines;
 }
 
+/** Prices change, and buyers have no use for the terms of a wholesale offer. */
+const TERMS =
+  /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|涨\d|(?:代发|批发|拿货|出厂|成本|活动|[特进底原涨降])价|拿货|代发|起[批订]|混批|库存|外箱|便宜|优惠|打[\d.]+折/;
+
+export function isForBuyers(line: string): boolean {
+  return !TERMS.test(line);
+}
+
 function factLines(role: ImageRole, fact: ImageFact): string[] {
-  const texts =
-    TOLD_WHOLE.includes(role) && role !== 'steps' ? tableRows(role, fact) : factPieces(fact.value);
+  return allLines(role, fact).filter(isForBuyers);
+}
+
+function allLines(role: ImageRole, fact: ImageFact): string[] {
+  if (role === 'steps')
+    return factPieces(fact.value).map((step, index) => (index === 0 ? labelled(fact, step) : step));
+  const texts = TOLD_WHOLE.includes(role) ? tableRows(role, fact) : factPieces(fact.value);
   if (!SHOWN_SINGLY.includes(role)) return texts;
   const members = texts.flatMap(listMembers);
   return role === 'usage' ? members : members.map(text => labelled(fact, text));

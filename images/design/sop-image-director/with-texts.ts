@@ -76,7 +76,7 @@ function originOf(text: string, facts: ImageFact[], points: SellingPoint[]): Ori
 function roleFor(role: ImageRole, text = '', origin?: Origin): ImageRole {
   const fact = origin?.facts[0];
   if (!fact || role === 'hero' || role === 'marketing_hero') return role;
-  if (origin.point || isAbout(fact, FEATURE_WORDS)) return 'benefit';
+  if (origin.point || isAbout(fact, FEATURE_WORDS)) return roleOf('benefit', text);
   return roleOf(topicOf(fact) ?? 'detail', text);
 }
 
