@@ -121,11 +121,6 @@ export interface ProductPlanRecord {
   error?: string;
   builder_handoff?: BuilderHandoff;
   task_handoff?: TaskHandoff;
-  /**
-   * The digest of the listing with which the seller has adopted the plan or let it go on in the window. As long as the draft
-   * is the same, other programs can let it go on without asking the seller.
-   */
-  agreed_listing?: string;
   /** The seller has said something else about the photos since the plan was adopted. */
   image_anchor_reclassification?: boolean;
   /** When the plan took over the photos as they are now. */

@@ -3,10 +3,9 @@ import { type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
 import { storeField } from '../../contract/stores.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { listingDigest } from '../../workbench/preparation/digests.ts';
 import type { Approve } from '../../workbench/preparation/work.ts';
 import type { ListingConfirmation } from '../collaborators.ts';
-import { requireMaterials } from './check.ts';
+import { isSameListing, requireMaterials } from './check.ts';
 import { draftDigest, readDraft, requireEditing, requireUncommitted, verifyAssets } from './draft.ts';
 import type { Service } from './service.ts';
 
@@ -51,14 +50,14 @@ export function approvePlans(service: Service): Approve {
     await verifyAssets(service.root, draft, known);
     return draft;
   };
-  let agreed: string | undefined;
+  let agreed: Draft | undefined;
   return async (job, { creates_tasks, warnings }) => {
     let draft = await read(job);
-    const shown = listingDigest(draft);
-    if (shown !== agreed) {
-      await requireAgreement(service, draft, creates_tasks ? 'plan_tasks' : 'plan_record', warnings);
+    if (!agreed || !isSameListing(draft, agreed)) {
+      const shown = draft;
+      await requireAgreement(service, shown, creates_tasks ? 'plan_tasks' : 'plan_record', warnings);
       draft = await read(job);
-      if (listingDigest(draft) !== shown) throw refuse('商品在确认时有改动，请核对后再继续上架');
+      if (!isSameListing(draft, shown)) throw refuse('商品在确认时有改动，请核对后再继续上架');
       agreed = shown;
     }
     const { id, revision, form, assets } = draft;

@@ -62,7 +62,7 @@ async function checkUnchangedDraft(service: Service, job: ListingJob, found: Dra
 }
 
 /** Doesn't compare the revisions, because each check may increase the revision. */
-function isSameListing(one: Draft, other: Draft): boolean {
+export function isSameListing(one: Draft, other: Draft): boolean {
   return isDeepStrictEqual([one.form, one.assets], [other.form, other.assets]);
 }
 

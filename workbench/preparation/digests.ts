@@ -49,11 +49,6 @@ export function formDigest(draft: Pick<Draft, 'code' | 'form'>): string {
   return canonicalDigest({ ...form, skus: withOwnCodes(draft, form.skus ?? []) });
 }
 
-/** All that stores get of a draft. */
-export function listingDigest({ form, assets }: Pick<Draft, 'form' | 'assets'>): string {
-  return canonicalDigest({ form, assets });
-}
-
 /** Whether the seller has confirmed the product as it is now. */
 export function isConfirmed({ confirmed, revision }: PreparationRecord, draft: ProductDraft): boolean {
   return confirmed?.revision === revision && confirmed?.builder_digest === formDigest(draft);

@@ -63,12 +63,13 @@ test('a listing that changes while the seller decides stays here, and the seller
   assert.deepEqual([await handOver(), questions.length], [['committed', 'synced'], 1]);
 });
 
-test('what the seller has adopted in the window goes on without a question, but nothing else', async t => {
-  for (const changes of [undefined, { description: '其他程序写的描述' }]) {
-    const { adoptLater, actAsProgram, questions, progress, read } = await openToPrograms(t);
-    await adoptLater();
-    if (changes) await actAsProgram('save', { form: { ...(await read()).form, ...changes } });
-    await actAsProgram('plan_continue');
-    assert.deepEqual([await progress(), questions.length], [['committed', 'synced'], changes ? 1 : 0]);
-  }
+test('another program asks also when the seller has adopted the plan, but not let it go on', async t => {
+  const { adoptLater, actAsProgram, questions, seller, left, progress } = await openToPrograms(t);
+  await adoptLater();
+  seller.answer = async () => false;
+  await assert.rejects(actAsProgram('plan_continue'), /没有得到确认/);
+  assert.deepEqual(left(), []);
+  seller.answer = async () => true;
+  await actAsProgram('plan_continue');
+  assert.deepEqual([await progress(), questions.length], [['committed', 'synced'], 2]);
 });

@@ -20,7 +20,6 @@ const HISTORY = [
   'error',
   'builder_handoff',
   'task_handoff',
-  'agreed_listing',
 ] as const satisfies (keyof ProductPlanRecord)[];
 
 /** Closes a version for ever. Returns its images as they were ordered. */

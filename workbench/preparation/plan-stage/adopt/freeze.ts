@@ -19,7 +19,6 @@ import {
 } from '../../../plan/sop-product-plan/index.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { titleDecision } from '../../adopted-copy.ts';
-import { listingDigest } from '../../digests.ts';
 import { followPhotos, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
@@ -56,7 +55,7 @@ export function freezePlan(
   kind: VersionKind,
   image_profile?: AdoptedImageProfile,
 ): void {
-  const { work, services, record, plan, hits } = adoption;
+  const { work, record, plan, hits } = adoption;
   const { preparation } = work.job;
   const adopted_at = new Date().toISOString();
   const adopted = kind === 'image_only' ? imagesAlone(adoption, draft) : wholeListing(adoption, draft);
@@ -67,7 +66,6 @@ export function freezePlan(
     product_plan_only: _marked,
     execution_status: _progress,
     error: _failure,
-    agreed_listing: _agreed,
     image_anchor_reclassification,
     ...kept
   } = preparation.operation_plan ?? record;
@@ -80,7 +78,6 @@ export function freezePlan(
     adopted,
     adopted_at,
     adopted_rule_hits: hits.map(hit => ({ ...hit, confirmed_at: adopted_at })),
-    ...(!services.approve && { agreed_listing: listingDigest(draft) }),
     ...(kind !== 'none' && versionOf(adoption, { adopted, adopted_at, draft, kind, image_profile })),
     ...(isAdopted(record) && image_anchor_reclassification && { image_anchor_reclassification }),
   };

@@ -5,7 +5,6 @@ import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
-import { listingDigest } from '../../digests.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { keepsImages } from '../../readiness.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -22,8 +21,6 @@ import { createTasks } from './publish-tasks.ts';
 export const prepareModules: Step<JobView> = async (work, services) => {
   const { job, draft, persist } = work;
   const { plan } = planToFollow(job, draft);
-  // Otherwise another program lets a listing go on that the seller hasn't adopted like this.
-  const isAgreed = !services.approve || plan.agreed_listing === listingDigest(draft);
   try {
     // How the last attempt has ended doesn't count any more.
     delete plan.error;
@@ -31,7 +28,6 @@ export const prepareModules: Step<JobView> = async (work, services) => {
     // A listing with a product record can't be changed any more.
     if (draft.state === 'editing') await makeModules(work, services);
     const finished = await readDraft(services, job);
-    if (isAgreed) plan.agreed_listing = listingDigest(finished);
     const hasImages = keepsImages(job.preparation) || isMade(job, finished, 'images');
     // The last of the results says more: the listing is checked then.
     plan.execution_status ??= hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
@@ -39,8 +35,7 @@ export const prepareModules: Step<JobView> = async (work, services) => {
     const { adopted_version: version } = plan;
     // Without stores, or without a version, the seller goes on by hand.
     const goesOn = hasImages && version && !version.product_plan_only;
-    const handingOver = isAgreed ? { ...services, approve: undefined } : services;
-    if (goesOn && (await createRecord(work, handingOver))) await createTasks(work, handingOver);
+    if (goesOn && (await createRecord(work, services))) await createTasks(work, services);
   } catch (error) {
     Object.assign(plan, { error: messageOf(error), execution_status: '保留当前成果，待补齐依赖' });
     await persist().catch(() => {});
