@@ -5,6 +5,7 @@ import { Agent, type IncomingMessage, type RequestOptions, request } from 'node:
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -23,17 +24,18 @@ encryptWithoutPowerShell();
 const calls: unknown[][] = [];
 const waiting = Promise.withResolvers<string>();
 let authorized = true;
-const ROWS = 300;
 const list = { read: 0, isOver: false };
-/** 30 MB. */
-async function* readRows() {
+/** Each has 100 KB. */
+async function* readRows(count: number) {
   Object.assign(list, { read: 0, isOver: false });
   try {
-    for (; list.read < ROWS; list.read += 1) yield { id: list.read, text: 'x'.repeat(100_000) };
+    for (; list.read < count; list.read += 1) yield { id: list.read, text: 'x'.repeat(100_000) };
   } finally {
     list.isOver = true;
   }
 }
+/** Far more than the system takes for a client that doesn't read. */
+const LONG = 3000;
 const options = {
   root,
   authorized: () => authorized,
@@ -43,7 +45,9 @@ const options = {
     if (path === '/blocked')
       throw Object.assign(refuse('资料未齐', 409), { blocking_items: [{ code: 'a' }] });
     if (path === '/unwritable') return { count: 1n };
-    if (path === '/list') return readRows();
+    if (path === '/list') return readRows(30);
+    if (path === '/long-list') return readRows(LONG);
+    if (path === '/broken-list') return Readable.from([{ id: 1 }, { id: 2n }]);
     if (path === '/odd') throw Object.assign(new Error('失败 token=abc123'), { status: 200 });
     return { id: 'j1' };
   },
@@ -163,19 +167,21 @@ test('an error is answered with its status and its blocking items, and without s
 
 test('a list is read as fast as its client receives it, and no further when the client goes away', async () => {
   const { ok, data } = await send('/list');
-  assert.deepEqual([ok, data.length, data.at(-1).id], [true, ROWS, ROWS - 1]);
+  assert.deepEqual([ok, data.length, data.at(-1).id], [true, 30, 29]);
 
-  const slow = request({ host: '127.0.0.1', port: api.port, path: '/list', headers });
+  const slow = request({ host: '127.0.0.1', port: api.port, path: '/long-list', headers });
   slow.on('error', () => {});
   slow.end();
   const [response] = (await once(slow, 'response')) as [IncomingMessage];
   response.on('error', () => {});
   await once(response, 'readable');
   for (let before = -1; list.read > before; await pause(300)) before = list.read;
-  assert.ok(list.read < ROWS / 2, `${list.read} rows`);
+  assert.ok(list.read < LONG / 2, `${list.read} rows`);
   slow.destroy();
   while (!list.isOver) await pause(10);
-  assert.ok(list.read < ROWS / 2);
+  assert.ok(list.read < LONG / 2);
+
+  await assert.rejects(send('/broken-list'), { message: 'aborted' }, 'half a list is no list');
 });
 
 test('image plans are read, replaced and accepted through the connector', async () => {
