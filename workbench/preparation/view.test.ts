@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { join, resolve } from 'node:path';
 import { test } from 'node:test';
 import type { Attachment } from '../../contract/attachments.ts';
+import { emptySku } from '../../contract/drafts.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
@@ -34,6 +35,18 @@ test('accepted images count as long as the product is the one that they were mad
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'accepted', count: 2 });
   preparation.direction = '便携';
   assert.deepEqual((await view('/', product)).image_layers?.output, { state: 'pending', count: 0 });
+});
+
+test('an order that nobody has finished is out of date when the seller changes the SKUs in the listing builder', async () => {
+  const product = readyProduct();
+  const order = product.job.preparation.requests['order-images'];
+  assert.ok(order);
+  order.state = 'pending';
+  const state = async () => (await view('/', product)).requests?.['order-images']?.state;
+  assert.equal(await state(), 'pending');
+  product.draft.form.skus.push({ ...emptySku('new'), value1: '小号' });
+  assert.equal(await state(), 'stale');
+  assert.equal(order.state, 'pending');
 });
 
 test('a plan without ordered images is as far as the images in the draft', async () => {

@@ -31,11 +31,12 @@ export async function viewProduct(
   const { operation_plan: plan } = preparation;
   const digestOf = inputDigests(job, current);
   const images = imageOrder(preparation, digestOf);
-  const requests = Object.entries(preparation.requests).map(
-    ([id, request]) => [id, presentRequest(services.root, request)] as const,
+  const entries = Object.entries(preparation.requests).map(
+    ([id, request]) => [id, presentRequest(services.root, asOfNow(request, digestOf))] as const,
   );
+  const requests = Object.fromEntries(entries);
   const operation_plan = plan?.adopted && { ...plan, image_request_id: images?.id ?? plan.image_request_id };
-  const linked = operation_plan ? { ...job, preparation: { ...preparation, operation_plan } } : job;
+  const shown = { ...preparation, requests, ...(operation_plan && { operation_plan }) };
   const image_layers =
     (await oneclickLayers(services, job, current)) ??
     (usesOwnImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));
@@ -46,15 +47,22 @@ export async function viewProduct(
     assets,
     preparation: {
       ...preparation,
-      requests: Object.fromEntries(requests),
+      requests,
       options: checkedOptions(preparation.options, form),
       confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
       image_plans: list(preparation),
       image_layers,
-      ...planView(linked, current, image_layers),
+      ...planView({ ...job, preparation: shown }, current, image_layers),
       issues: readinessIssues(job, current, true, digestOf),
     },
   };
+}
+
+/** Nobody makes what was ordered for another listing. Only an action stores that. */
+function asOfNow(request: ProductionRequest, digestOf: InputDigests): ProductionRequest {
+  const isOpen = request.state === 'pending' || request.state === 'claimed';
+  const isOutdated = isOpen && effectiveDigest(request) !== digestOf(request.module);
+  return isOutdated ? { ...request, state: 'stale' } : request;
 }
 
 /** The seller sees how far their own images are as soon as the plan under review says so. */

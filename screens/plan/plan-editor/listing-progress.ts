@@ -101,7 +101,7 @@ function imagesStep(
     return { state: '待补齐', kind: 'warning', text, way: { label: '添加图片', page: 'builder' } };
   }
   const order = requests[image_request_id];
-  if (!order) return WAITING;
+  if (!order || order.state === 'stale') return WAITING;
   const isTaken = order.state === 'claimed';
   return {
     way: { label: '查看图片', page: 'plan-images' },
