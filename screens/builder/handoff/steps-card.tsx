@@ -81,7 +81,7 @@ function StepButtons({ step, isNext, state, actions, navigate, showField }: Step
   if (hint)
     return (
       <ActionButton size="small" icon={null} uiRole={role(0)} onClick={() => showField(hint)}>
-        {hint.target === 'materials' ? '去添加' : '去填写'}
+        {step.key === 'images' ? '去添加' : '去填写'}
       </ActionButton>
     );
   return step.ways?.map((way, index) => {

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftCheck, DraftForm } from '../../../contract/drafts.ts';
+import { type DraftCheck, type DraftForm, emptySku } from '../../../contract/drafts.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
@@ -114,9 +114,13 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
     ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images'],
     ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images own'],
     [
-      'own images',
-      { issues: ['main', 'detail'], plan: { adopted: { execution_policy: { ai_image_generation: false } } } },
-      'images open materials materials',
+      'own images, and a SKU that was added later',
+      {
+        form: { skus: [{ ...emptySku('new'), value1: '小号', price: 9.9 }] },
+        issues: ['skus.0.image'],
+        plan: { adopted: { execution_policy: { ai_image_generation: false } } },
+      },
+      'images open sku',
     ],
   ];
   for (const [name, product, expected] of cases) {

@@ -8,6 +8,7 @@ import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { photoStep } from '../../plan/photos/product-photos.ts';
+import { missingImages } from '../../plan/plan-editor/listing-progress.ts';
 import { isAdoptionOutdated } from '../../plan/plan-editor/plan-facts.ts';
 import { type EditorState, everyWarning } from '../draft-editor/index.ts';
 import type { StepAction } from './listing-actions.ts';
@@ -223,7 +224,7 @@ function contentStep({ job, draft, issues }: Found, isWaiting: boolean): Listing
   return { ...step, state: 'open', text: '确认现在的售价，并按方案准备标题、SKU和图片', ways: ['prepare'] };
 }
 
-function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
+function imageStep({ job, draft, hints, issues }: Found, isWaiting: boolean): ListingStep {
   const step = IMAGES;
   const { preparation } = job;
   const { image_layers: layers, listing_handoff: handoff } = preparation;
@@ -232,9 +233,13 @@ function imageStep({ job, draft, issues }: Found, isWaiting: boolean): ListingSt
     return { ...step, state: 'open', text: handoff.reason, ways: ['plan-images'] };
   if (issues.length === 0) return { ...step, state: 'done', text: `${made.length} 张图片已就绪` };
   if (hasOwnImages(job)) {
-    const hints = issues.map(({ message }): CheckIssue => ({ kind: '缺失', target: 'materials', message }));
-    const once = [...Map.groupBy(hints, ({ message }) => message).values()].flatMap(([hint]) => hint ?? []);
-    return { ...step, state: 'open', text: '按方案使用你自己的图片，请在下面添加', hints: once };
+    const text = `按方案使用你自己的图片，还缺：${missingImages(issues)}`;
+    return {
+      ...step,
+      state: 'open',
+      text,
+      hints: hints.filter(hint => isFault(hint) && isAboutImages(hint)),
+    };
   }
   if (layers?.plan.count === 0)
     return { ...step, state: 'open', text: '方案里没有规划图片，请使用自己的图片' };
