@@ -12,8 +12,9 @@ import { BlockingRow, StoreRow } from './rows.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {
-  const { adopted_version: version, execution_status } = editor.facts.record;
+  const { adopted_version: version, execution_status, error } = editor.facts.record;
   const isSent = Boolean(editor.job.runtime?.length);
+  const progress = [execution_status, version?.product_plan_only && error && groupedErrorText(error)];
   const storeName = useStoreNames();
   const { store_ids = [], publish_date } = version?.builder_snapshot ?? {};
   const target = [...store_ids.map(storeName), publish_date && `${publish_date} 发布`].filter(Boolean);
@@ -32,7 +33,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
       {version && (
         <p className="hint">
           已采用第 {version.revision} 版方案
-          {execution_status && !isSent && ` · ${execution_status}`}
+          {execution_status && !isSent && ` · ${progress.filter(Boolean).join('：')}`}
           {version.image_profile && ` · 图片渠道：${version.image_profile.name}`}
         </p>
       )}
