@@ -12,6 +12,7 @@ import {
   addPhotos,
   hasMainPhoto,
   PHOTOS_PLACE,
+  photoStep,
   photosOf,
   skusWithoutPhoto,
 } from '../photos/product-photos.ts';
@@ -41,6 +42,8 @@ function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) 
   const isClosed = closedReason(state) !== '';
   const waiting = isClosed ? 0 : images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
   const lacking = isClosed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
+  // With the first photo of a SKU, there is a main photo, too.
+  const needsMainPhoto = !isClosed && lacking.length === 0 && photoStep(job) !== undefined;
   const hasImages = images.length > 0;
   return (
     <>
@@ -67,6 +70,11 @@ function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) 
                   onClick={() => choose(lacking)}
                 >
                   选择照片
+                </ActionButton>
+              )}
+              {needsMainPhoto && (
+                <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-basic')}>
+                  去选主照片
                 </ActionButton>
               )}
               {waiting > 0 && (
