@@ -308,7 +308,8 @@ const EDITS: [moment: string, reads: number, edit: DraftForm, refusal?: RegExp][
 
 for (const [moment, reads, edit, refusal] of EDITS) {
   test(`what the seller changes ${moment} stays`, async t => {
-    const { claim, hand, read, invoke, builder_id, afterRead } = await openWithSeller(t);
+    const product = await openWithSeller(t);
+    const { claim, hand, invoke, builder_id, afterRead } = product;
     const order = await claim('images');
     const assets = await drawImages(order);
     afterRead(reads, async () => {
@@ -317,7 +318,7 @@ for (const [moment, reads, edit, refusal] of EDITS) {
     });
     const answer = hand(order, { assets });
     await (refusal ? assert.rejects(answer, refusal) : answer);
-    const { form, state, preparation } = await read();
+    const { form, state, preparation } = await reopen(product);
     assert.deepEqual({ ...form, ...edit }, form);
     const left = preparation.requests?.[order.id]?.state;
     assert.deepEqual([state, left], ['editing', refusal ? 'stale' : 'completed']);
@@ -344,7 +345,7 @@ test('the certificates that the seller has added to the draft stay when images a
   const answer = hand(order, { assets: [...images, delivered] });
   await assert.rejects(answer, /资料版本冲突，请重新打开当前任务/);
 
-  const { form, assets = [], state } = await read();
+  const { form, assets = [], state } = await reopen(product);
   const certificates = assets.filter(({ category }) => category === 'qualification');
   assert.deepEqual([state, certificates.length, assets.length], ['editing', 3, images.length + 3]);
   const linked = certificates.find(({ id }) => id === form?.qualifications?.[0]?.image);
