@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -25,15 +26,16 @@ const find = <E extends HTMLElement>(selector: string) => document.querySelector
 const mainButton = () => find<HTMLButtonElement>('.intake-footer [data-ui-role=primary]');
 const shown = () => find('.intake').textContent ?? '';
 
-async function upload(content: object): Promise<void> {
+/** Resolves once the dialog says what has come of the template. */
+async function upload(content: object, outcome: RegExp): Promise<void> {
   template = { token: 't', name: '', warnings: [], source: { name: '保鲜盒.xlsx' }, ...content };
   const input = find<HTMLInputElement>('[aria-label=已填写模板]');
   const files = [new window.File(['x'], '保鲜盒.xlsx')];
   await act(async () => {
     Object.defineProperty(input, 'files', { configurable: true, value: files });
     input.dispatchEvent(new window.Event('change', { bubbles: true }));
-    await new Promise(resolve => setTimeout(resolve, 50));
   });
+  while (!outcome.test(shown())) await act(() => pause(10));
 }
 
 test('the dialog opens also when it was wanted too early, and always says what is missing', async t => {
@@ -52,12 +54,14 @@ test('the dialog opens also when it was wanted too early, and always says what i
 
   await typeInto(find('.intake input[placeholder]'), '保鲜盒');
   const error = { field: 'SKU 第4行', level: 'error', message: '售价“九块九”有误' };
-  await upload({ valid: false, skus: [], issues: [error, pending(5), pending(6)] });
-  assert.match(shown(), /有 1 处要改.*SKU 第4行：售价“九块九”有误.*SKU 第5行等 2 处：还没有售价/);
+  await upload(
+    { valid: false, skus: [], issues: [error, pending(5), pending(6)] },
+    /有 1 处要改.*SKU 第4行：售价“九块九”有误.*SKU 第5行等 2 处：还没有售价/,
+  );
   assert.match(shown(), /还差：改好的资料模板/);
 
   const sku = (row: number, price: number | null) => ({ ...ROW, row, specification: '640', price });
-  await upload({ valid: true, skus: [sku(4, 9.9), sku(5, null)], issues: [] });
+  await upload({ valid: true, skus: [sku(4, 9.9), sku(5, null)], issues: [] }, /9\.90/);
   const prices = [...document.querySelectorAll('.intake-table .ant-table-row td:nth-child(7)')];
   assert.deepEqual(
     prices.map(({ textContent }) => textContent),
