@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { closeSync, existsSync, mkdirSync, openSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -15,9 +16,13 @@ const PACKAGES = ['wine', 'wine64', 'locales', 'unzip'];
 
 const PROJECT = fileURLToPath(new URL('../..', import.meta.url));
 
-/** Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder and this project in `/mnt`. */
+/**
+ * Runs the script `$3` in the Debian in `$1`, with `$2` as the user's folder and this project in `/mnt`. Wine keeps the
+ * connection to its server in `/tmp`, so each script has its own.
+ */
 const ENTER = `
-  mount --bind "$2" "$1/root" && mount --bind "$4" "$1/mnt" && mount -t proc proc "$1/proc" && mount --rbind /dev "$1/dev" &&
+  mount --bind "$2" "$1/root" && mount --bind "$4" "$1/mnt" && mount -t tmpfs tmpfs "$1/tmp" &&
+  mount -t proc proc "$1/proc" && mount --rbind /dev "$1/dev" &&
   exec chroot "$1" env -i HOME=/root XDG_RUNTIME_DIR=/tmp PATH=/usr/bin:/bin LANG=zh_CN.UTF-8 WINEDEBUG=-all \\
     bash -c "$3"`;
 
@@ -34,7 +39,7 @@ const ISOLATED = ['--mount', '--pid', '--fork', '--kill-child'];
 export interface Wine {
   /** The folder that Windows programs see as `C:`. */
   drive: string;
-  /** Runs a shell script in this folder. */
+  /** Runs a shell script in this folder. Several can run at the same time. */
   run(script: string): Promise<Result>;
 }
 
@@ -63,7 +68,7 @@ export async function openWine(): Promise<Wine> {
 
 /** Node can't write to a pipe in Wine. So its output goes to a file. */
 async function runIn(debian: string, home: string, script: string): Promise<Result> {
-  const path = join(home, `output-${Date.now()}.txt`);
+  const path = join(home, `output-${randomUUID()}.txt`);
   const file = openSync(path, 'w');
   const command = [...ISOLATED, 'bash', '-c', ENTER, 'wine', debian, home, script, PROJECT];
   const child = spawn('unshare', command, { stdio: ['ignore', file, file] });
