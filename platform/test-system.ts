@@ -1,9 +1,11 @@
 import childProcess from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { PassThrough, Readable } from 'node:stream';
 import { mock, type TestContext } from 'node:test';
 
 // What tests need to run on Windows, and to show on other systems what happens there.
@@ -20,21 +22,28 @@ export function runProgramsAsScripts(): void {
   syncBuiltinESMExports();
 }
 
-/** This program returns what it gets, and the mark of the end. */
-const ECHO = `
-process.stdin.on('end', () => process.stdout.write('.'));
-process.stdin.pipe(process.stdout, { end: false });`;
-
 /** Windows encrypts with PowerShell, and Wine has none. From now on, encrypted values are the same as plain ones there. */
 export function encryptWithoutPowerShell(): void {
   if (process.platform !== 'win32') return;
   const { spawn } = childProcess;
   mock.method(childProcess, 'spawn', (program: string, parameters: string[], options: object) =>
-    program.endsWith('powershell.exe')
-      ? spawn(process.execPath, ['-e', ECHO], options)
-      : spawn(program, parameters, options),
+    program.endsWith('powershell.exe') ? openEcho() : spawn(program, parameters, options),
   );
   syncBuiltinESMExports();
+}
+
+/** Stands in for a program that returns what it gets, and the mark of the end. Real ones would take most of a test's time. */
+function openEcho() {
+  const stdin = new PassThrough();
+  const stdout = Readable.from(echo(stdin));
+  const program = Object.assign(new EventEmitter(), { stdin, stdout });
+  stdout.once('close', () => program.emit('close', 0));
+  return program;
+}
+
+async function* echo(sent: Readable): AsyncGenerator<unknown> {
+  yield* sent;
+  yield '.';
 }
 
 /** As long as `blocked` returns true, files with this name can't be read. Other programs block files in this way. */
