@@ -147,8 +147,10 @@ test('a program that keeps the streams of an ended sidecar open makes no request
   const { sidecar, posted } = startSidecar(
     t,
     `import { spawn } from 'node:child_process';
+    // On Windows, a program that isn't detached ends with the sidecar.
+    const options = { stdio: 'inherit', detached: true };
     onRequest(() => {
-      const { pid } = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'], { stdio: 'inherit' });
+      const { pid } = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'], options);
       process.stdout.write(JSON.stringify({ type: 'started', pid }) + '\\n', () => process.exit(4));
     });`,
   );

@@ -36,6 +36,9 @@ const NO_MOUNT_MANAGER =
 /** The processes of a script see only each other, and end with it. */
 const ISOLATED = ['--mount', '--pid', '--fork', '--kill-child'];
 
+/** The exit code of a script whose server of Wine has crashed. Now and then, it does. */
+export const SERVER_CRASHED = 99;
+
 export interface Wine {
   /** The folder that Windows programs see as `C:`. */
   drive: string;
@@ -43,7 +46,7 @@ export interface Wine {
   run(script: string): Promise<Result>;
 }
 
-interface Result {
+export interface Result {
   code: number;
   output: string;
 }
@@ -62,8 +65,16 @@ export async function openWine(): Promise<Wine> {
   if (code !== 0) throw new Error(`Wine has not started:\n${output}`);
   return {
     drive: join(home, '.wine', 'drive_c'),
-    run: script => runIn(debian, home, `cd ~/.wine/drive_c && ${script}`),
+    run: script => runIn(debian, home, guarded(`cd ~/.wine/drive_c && ${script}`)),
   };
+}
+
+/** Without their server, programs would wait for ever. So the script ends with it. */
+function guarded(script: string): string {
+  return `wineserver --persistent
+    (wineserver --wait; exit ${SERVER_CRASHED}) &
+    (${script}) &
+    wait -n`;
 }
 
 /** Node can't write to a pipe in Wine. So its output goes to a file. */
