@@ -17,7 +17,7 @@ import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
-import { continueElsewhere } from './setup/second-process.ts';
+import { openSeparately } from './setup/second-process.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
 const WISH = '突出密封耐热';
@@ -282,15 +282,17 @@ async function goOn(id: string) {
  */
 async function killHostDuring(type: string, ends: [id: string, end: string][]): Promise<void> {
   const products = await Promise.all(ends.map(([id]) => read(id)));
-  const { send, kill } = await continueElsewhere(program);
+  program.close();
+  await program.ended;
+  const { invoke, kill } = await openSeparately(program.root, {});
   const rules = products.map(({ builder_id }, index) => {
     return { type, match: { id: builder_id }, do: ends[index]?.[1] ?? '', delay_ms: 60_000 };
   });
   program.script({ step_ms: 20, rules });
   const isSent = () => products.every(({ builder_id }) => timesSent(type, builder_id) === 1);
-  const answers = products.map(({ id, revision, preparation }) => {
-    const shown = { revision, preparation_revision: preparation?.revision };
-    return send('POST', `preparation-jobs/${id}/plan_continue`, shown).catch(() => {});
+  const answers = products.map(({ id, revision = 0, preparation }) => {
+    const shown = { id, revision, preparation_revision: preparation?.revision ?? 0 };
+    return invoke('sop.preparation_plan_continue', shown).catch(() => {});
   });
   while (!isSent()) await pause(20);
   await Promise.all([...answers, kill()]);
