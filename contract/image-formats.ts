@@ -9,7 +9,7 @@ export interface ImageFormat {
 /** The formats that the program can read. A place that takes fewer of them picks its own from here. */
 export const IMAGE_FORMATS = {
   png: { mime: 'image/png', extensions: ['png'], start: '\x89PNG\r\n\x1a\n' },
-  jpeg: { mime: 'image/jpeg', extensions: ['jpg', 'jpeg'], start: '\xff\xd8\xff' },
+  jpeg: { mime: 'image/jpeg', extensions: ['jpg', 'jpeg', 'jfif'], start: '\xff\xd8\xff' },
   webp: { mime: 'image/webp', extensions: ['webp'], start: 'RIFF????WEBP' },
   bmp: { mime: 'image/bmp', extensions: ['bmp'], start: 'BM' },
 } satisfies Record<string, ImageFormat>;
@@ -18,13 +18,32 @@ const FORMATS: readonly ImageFormat[] = Object.values(IMAGE_FORMATS);
 
 export const IMAGE_EXTENSIONS = FORMATS.flatMap(({ extensions }) => extensions);
 
+/** Pictures that sellers also have, but that can't be read here, by how their files begin. */
+const OTHER_PICTURES: readonly [name: string, start: string][] = [
+  ['AVIF', '????ftypavi'],
+  ...['hei', 'hev', 'mif', 'msf'].map((kind): [string, string] => ['HEIC', `????ftyp${kind}`]),
+  ['GIF', 'GIF8'],
+  ['TIFF', 'II*\0'],
+  ['TIFF', 'MM\0*'],
+  ['PSD', '8BPS'],
+];
+
 /** No image is shorter. */
 const FEWEST_BYTES = 12;
 
 /** The format of a file by what it holds, whatever its name says. */
 export function imageFormat(bytes: Uint8Array): ImageFormat | undefined {
   if (bytes.length < FEWEST_BYTES) return undefined;
-  return FORMATS.find(({ start }) =>
-    [...start].every((character, index) => character === '?' || character.charCodeAt(0) === bytes[index]),
+  return FORMATS.find(({ start }) => beginsWith(bytes, start));
+}
+
+/** The name of another picture format, such as "HEIC". */
+export function otherPicture(bytes: Uint8Array): string | undefined {
+  return OTHER_PICTURES.find(([, start]) => beginsWith(bytes, start))?.[0];
+}
+
+function beginsWith(bytes: Uint8Array, start: string): boolean {
+  return [...start].every(
+    (character, index) => character === '?' || character.charCodeAt(0) === bytes[index],
   );
 }

@@ -110,4 +110,6 @@ test('a picture that is too large is measured but not decoded', async () => {
     .toBuffer();
   assert.deepEqual(await nativeImage.size(huge), { width: 10_000, height: 5_001 });
   await assert.rejects(nativeImage.decode(huge), { reason: 'too-large', message: '图片尺寸超出处理范围' });
+  const small = await nativeImage.decode(huge, { width: 400, height: 400 });
+  assert.deepEqual([small.width, small.height], [400, 200]);
 });

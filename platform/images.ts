@@ -8,8 +8,11 @@ import { refuse } from './refusal.ts';
 export interface ImageCodec {
   /** Reads only the header. It works for any size, but the rest of the file may be damaged. */
   size(source: ImageSource): Promise<ImageSize>;
-  /** Decodes all pixels, and refuses an incomplete picture. */
-  decode(source: ImageSource): Promise<Picture>;
+  /**
+   * Decodes all pixels, and refuses an incomplete picture. One that is wanted within a size gets smaller while it is
+   * decoded. That needs little memory, so the photos of all phones can be read.
+   */
+  decode(source: ImageSource, within?: Partial<ImageSize>): Promise<Picture>;
 }
 
 /** A file's path, or its bytes. */
@@ -48,7 +51,7 @@ export class ImageError extends Error {
   }
 }
 
-const MOST_PIXELS = 50_000_000;
+const MOST_PIXELS = { whole: 50_000_000, smaller: 200_000_000 };
 const MOST_BYTES = 256 * 1024 * 1024;
 
 const SWAP_RED_AND_BLUE: Matrix3x3 = [
@@ -64,12 +67,12 @@ export const nativeImage: ImageCodec = {
     return orDamaged(() => measure(sharp, bytes));
   },
 
-  async decode(source) {
+  async decode(source, within) {
     const bytes = await readImage(source);
     const sharp = await loadSharp();
     const { width, height } = await orDamaged(() => measure(sharp, bytes));
-    if (width * height > MOST_PIXELS) throw new ImageError('too-large');
-    return picture(sharp, await orDamaged(() => decodePixels(sharp, bytes)));
+    if (width * height > MOST_PIXELS[within ? 'smaller' : 'whole']) throw new ImageError('too-large');
+    return picture(sharp, await orDamaged(() => decodePixels(sharp, bytes, within)));
   },
 };
 
@@ -113,10 +116,17 @@ async function measure(sharp: SharpLibrary, bytes: Buffer): Promise<ImageSize> {
   return (await sharp(bytes, { limitInputPixels: false }).metadata()).autoOrient;
 }
 
-async function decodePixels(sharp: SharpLibrary, bytes: Buffer): Promise<RawPicture> {
-  if (isBitmap(bytes)) return decodeBitmap(bytes);
+async function decodePixels(
+  sharp: SharpLibrary,
+  bytes: Buffer,
+  within?: Partial<ImageSize>,
+): Promise<RawPicture> {
   // Many cameras write JPEGs that cause a warning, but are complete. So only errors count.
-  return rawPicture(sharp(bytes, { failOn: 'error', autoOrient: true }));
+  const options = { failOn: 'error', autoOrient: true, limitInputPixels: MOST_PIXELS.smaller } as const;
+  const bitmap = isBitmap(bytes) ? decodeBitmap(bytes) : undefined;
+  if (bitmap && !within) return bitmap;
+  const image = bitmap ? sharp(bitmap.data, { raw: bitmap }) : sharp(bytes, options);
+  return rawPicture(within ? image.resize({ ...within, fit: 'inside', withoutEnlargement: true }) : image);
 }
 
 function isBitmap(bytes: Buffer): boolean {

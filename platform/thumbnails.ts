@@ -29,7 +29,6 @@ export function cachedThumbnail(file: string, sha256: string): Promise<string> {
 async function draw(file: string, sha256: string): Promise<string> {
   const bytes = await readUnchanged(file, sha256);
   if (!bytes) throw new Error('图片指纹已变化');
-  const picture = await nativeImage.decode(bytes);
-  const smaller = await picture.resize({ width: Math.min(WIDTH, picture.width) });
-  return `data:image/jpeg;base64,${(await smaller.jpeg(QUALITY)).toString('base64')}`;
+  const picture = await nativeImage.decode(bytes, { width: WIDTH });
+  return `data:image/jpeg;base64,${(await picture.jpeg(QUALITY)).toString('base64')}`;
 }

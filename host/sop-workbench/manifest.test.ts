@@ -78,7 +78,7 @@ test('a wrong manifest is refused, and the error names the wrong place', async t
     [{ assets: [{ ...main, path: join(folder, 'gone.png') }] }, '图片不存在或无法读取：“gone.png”'],
     [{ assets: [{ ...main, path: join(folder, 'folder.png') }] }, '图片不存在或无法读取：“folder.png”'],
     [{ assets: [large] }, '单张图片超过20MB：“large.png”'],
-    [{ assets: [text] }, '图片损坏或格式不支持：“text.png”'],
+    [{ assets: [text] }, '“text.png”不是图片，或者已损坏，请换一张'],
     [{ assets: [{ ...main, sha256: detail.sha256 }] }, '图片已变化，请更新准备清单：“正面.png”'],
   ];
   for (const [changes, message] of cases) {

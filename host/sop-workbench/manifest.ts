@@ -13,7 +13,7 @@ import { isFilled, isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
+import { readPhoto } from '../../platform/photo.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** A product that was prepared elsewhere: its title, its SKUs and where its images lie. */
@@ -84,9 +84,7 @@ export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer
   if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过20MB：“${name}”`, 400);
   const bytes = found?.isFile() && (await readLimited(path, LARGEST_IMAGE).catch(() => null));
   if (!bytes) throw refuse(`图片不存在或无法读取：“${name}”`, 400);
-  await nativeImage.size(bytes).catch(error => {
-    throw refuse(`${messageOf(error)}：“${name}”`, 400);
-  });
+  await readPhoto(bytes, `“${name}”`);
   if (bytesDigest(bytes) !== sha256) throw refuse(`图片已变化，请更新准备清单：“${name}”`);
   return bytes;
 }

@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { rm, stat } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { type DraftAsset, LARGEST_IMAGE, MOST_IMAGES } from '../../contract/drafts.ts';
+import { type DraftAsset, MOST_IMAGES } from '../../contract/drafts.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
-import { readLimited, replaceFile } from '../../platform/files.ts';
-import { ImageError, nativeImage, type Picture } from '../../platform/images.ts';
+import { replaceFile } from '../../platform/files.ts';
+import { type Photo, readPhotoFile } from '../../platform/photo.ts';
 import { refuse } from '../refusal.ts';
 import { readStoredImage } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
@@ -15,12 +15,8 @@ import { previewFile, writePreview } from './previews.ts';
 /** An image in a draft's folder. No other image ever gets the same file name. */
 export type ImageCopy = Pick<DraftAsset, 'name' | 'file' | 'sha256'>;
 
-interface FoundImage {
-  bytes: Buffer;
-  picture?: Picture;
-}
-
-const MEGABYTE = 1024 * 1024;
+/** An image that belongs to a draft already has its preview. */
+type FoundImage = Photo | Pick<Photo, 'bytes'>;
 
 /** Copies the seller's images into a draft's folder. `save` then adds them to the draft: all of them, or none. */
 export function importImages<R>(
@@ -30,7 +26,7 @@ export function importImages<R>(
 ): Promise<R> {
   if (paths.length > MOST_IMAGES)
     throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`, 'too_many_images');
-  return copyFiles(paths, path => readCheckedImage(path, paths.length), folder, save);
+  return copyFiles(paths, readPhotoFile, folder, save);
 }
 
 /** The same for images that already belong to a draft. */
@@ -50,12 +46,13 @@ async function copyFiles<R>(
   const copy = async (path: string): Promise<ImageCopy | undefined> => {
     if (refused) return undefined;
     try {
-      const { bytes, picture } = await read(path);
+      const image = await read(path);
+      const { bytes } = image;
       const file = `${randomUUID()}.${imageFormat(bytes)?.extensions[0]}`;
       const target = join(folder, file);
       written.push(target);
       await replaceFile(target, bytes).catch(unwritable);
-      if (picture) await writePreview(target, picture).catch(unwritable);
+      if ('small' in image) await writePreview(target, image).catch(unwritable);
       return { name: basename(path), file, sha256: bytesDigest(bytes) };
     } catch (error) {
       refused = true;
@@ -78,28 +75,4 @@ async function copyFiles<R>(
 function unwritable(error: unknown): never {
   if (isDiskFull(error)) throw error;
   throw refuse('磁盘不能写入，图片没有添加', 'unwritable');
-}
-
-/** Refuses damaged images. Only decoding shows whether an image is complete. */
-async function readCheckedImage(path: string, count: number): Promise<FoundImage> {
-  const refuseImage = (reason: string, code: string) => {
-    const others = count > 1 ? `。这次的 ${count} 张图片都没有添加` : '';
-    return refuse(`图片“${basename(path)}”${reason}${others}`, code);
-  };
-  const unreadable = () => {
-    throw refuseImage('无法读取，请确认文件仍在原处', 'unreadable_image');
-  };
-  const { size } = await stat(path).catch(unreadable);
-  if (size > LARGEST_IMAGE) {
-    const megabytes = Math.ceil((size / MEGABYTE) * 10) / 10;
-    const most = LARGEST_IMAGE / MEGABYTE;
-    throw refuseImage(`超过${most}MB（${megabytes}MB），请压缩后再添加`, 'large_image');
-  }
-  const bytes = await readLimited(path, LARGEST_IMAGE).catch(unreadable);
-  const picture = await nativeImage.decode(bytes).catch(error => {
-    if (!(error instanceof ImageError)) throw error;
-    if (error.reason === 'too-large') throw refuseImage('的尺寸过大，请缩小后再添加', 'large_image');
-    throw refuseImage('已损坏，或不是图片，请换一张', 'damaged_image');
-  });
-  return { bytes, picture };
 }

@@ -122,27 +122,23 @@ test('a bad image among many is refused by name, and the draft keeps what it had
   const folder = writeFiles(join(root, '很多'), many);
 
   const cases: [name: string, write: (file: string) => void, message: string][] = [
-    [
-      '60-大.jpg',
-      file => truncateSync(file, 40 * 1024 * 1024),
-      '图片“60-大.jpg”超过20MB（40MB），请压缩后再添加',
-    ],
+    ['60-大.jpg', file => truncateSync(file, 40 * 1024 * 1024), '“60-大.jpg”超过 20 MB，请压缩后再添加'],
     [
       '60-半.jpg',
       file => writeFileSync(file, photo.subarray(0, photo.length / 2)),
-      '图片“60-半.jpg”已损坏，或不是图片，请换一张',
+      '“60-半.jpg”不完整或已损坏，请重新保存后再添加',
     ],
     [
       '60-假.png',
       file => writeFileSync(file, '%PDF-1.7 and no picture at all'),
-      '图片“60-假.png”已损坏，或不是图片，请换一张',
+      '“60-假.png”不是图片，或者已损坏，请换一张',
     ],
   ];
   for (const [name, write, message] of cases) {
     writeFileSync(join(folder, name), photo);
     write(join(folder, name));
     await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), {
-      message: `${message}。这次的 121 张图片都没有添加`,
+      message,
     });
     assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
     assert.deepEqual(readdirSync(kept), files);

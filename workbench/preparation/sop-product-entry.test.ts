@@ -134,7 +134,7 @@ test('a photo that was handed over in parts needs only its digest afterwards', a
   await assert.rejects(start({ request_id: 'q2', attachments: [image] }), /图片已不在软件里/);
 
   const faulty = [Buffer.from('%PDF-1.7 '.repeat(9)), Buffer.from(photo.data, 'base64').subarray(0, 200)];
-  for (const bytes of faulty) await assert.rejects(hand('p2', bytes.toString('base64')), /请换一张/);
+  for (const bytes of faulty) await assert.rejects(hand('p2', bytes.toString('base64')), /不是图片|不完整/);
   await assert.rejects(hand('../p2', photo.data), /没有传完整/);
   assert.deepEqual(readdirSync(dirname(handed?.path ?? '')), [`${sha256}.png`]);
 });
@@ -185,10 +185,9 @@ test('a faulty start is refused before anything is stored', async t => {
     [{ attachments: [{ ...photo, sku_ids: null }] }, /关联的SKU无效/],
     [{ attachments: [{ ...photo, sku_ids: [' '] }] }, /关联的SKU无效/],
     [{ attachments: [{ ...photo, depicted_quantity: 2 }] }, /一起填写/],
-    [{ attachments: [photo, { ...photo, name: '2.bmp' }] }, /第2张图片无法使用/],
-    [{ attachments: [photo, { ...photo, data: '' }] }, /第2张图片无法使用/],
-    [{ attachments: [photo, { ...photo, data: 'AAAA' }] }, /第2张图片无法使用/],
-    [{ attachments: [photo, large] }, /参考图片超过大小范围/],
+    [{ attachments: [photo, { ...photo, data: '' }] }, /第2张图片是空文件/],
+    [{ attachments: [photo, { ...photo, data: 'AAAA' }] }, /第2张图片不是图片/],
+    [{ attachments: [photo, large] }, /第2张图片超过 20 MB/],
     [{ attachments: Array(6).fill({ ...large, data: 'A'.repeat(24_000_000) }) }, /参考图片超过大小范围/],
   ];
   for (const [request, message] of cases) await assert.rejects(start(request), message);

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { LARGEST_IMAGE } from '../../contract/drafts.ts';
+import { imageFormat } from '../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/intake.ts';
 import type { JobView } from '../../contract/jobs.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
@@ -19,13 +19,13 @@ import type { ProductTemplate, UploadedFile } from '../../contract/product-templ
 import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
-import { ImageError, nativeImage } from '../../platform/images.ts';
+import { readPhoto } from '../../platform/photo.ts';
 import { keepPreview } from '../../platform/previews.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { isPhotoRole } from '../sources/photo-roles.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
-import { photoExtension, uploadedBytes } from './files/uploaded-photos.ts';
+import { uploadedBytes } from './files/uploaded-photos.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
 
 interface Surroundings {
@@ -51,7 +51,6 @@ interface Preview {
 interface UploadedPhoto {
   bytes: Buffer;
   sha256: string;
-  extension: string;
   /** Where it is already, when it was handed over before. */
   path?: string;
 }
@@ -181,30 +180,26 @@ async function readPhotos(
   attachments: EntryPhoto[],
   find: (photo: EntryPhoto) => Promise<string>,
 ): Promise<UploadedPhoto[]> {
-  const unusable = (index: number) => refuse(`第${index + 1}张图片无法使用，请换成PNG、JPG或WebP图片`, 400);
   const photos: UploadedPhoto[] = [];
   for (const [index, photo] of attachments.entries()) {
     const path = photo.data === undefined && photo.sha256 ? await find(photo) : undefined;
     const bytes = path ? await readFile(path) : uploadedBytes(photo.data);
-    const extension = photoExtension(path ?? asText(photo.name));
-    if (!extension || !bytes?.length) throw unusable(index);
-    photos.push({ bytes, sha256: bytesDigest(bytes), extension, path });
+    if (!bytes) throw refuse(`第${index + 1}张图片没有传完整，请重新添加`, 400);
+    photos.push({ bytes, sha256: bytesDigest(bytes), path });
   }
-  const sizes = photos.map(({ bytes }) => bytes.length);
-  if (Math.max(...sizes) > LARGEST_IMAGE || sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
+  if (photos.reduce((sum, { bytes }) => sum + bytes.length, 0) > LARGEST_PHOTOS)
     throw refuse('参考图片超过大小范围', 400);
-  for (const [index, { bytes }] of photos.entries())
-    await nativeImage.size(bytes).catch(error => {
-      throw error instanceof ImageError ? unusable(index) : error;
-    });
+  // Those that were handed over before were judged then.
+  for (const [index, { bytes, path }] of photos.entries())
+    if (!path) await readPhoto(bytes, `第${index + 1}张图片`);
   return photos;
 }
 
 /** Returns the path of each photo. The same photo twice is one file. */
 async function storePhotos(folder: string, photos: UploadedPhoto[]): Promise<string[]> {
   const paths: string[] = [];
-  for (const { bytes, sha256, extension, path } of photos) {
-    const place = path ?? insideFolder(folder, `${sha256}.${extension}`);
+  for (const { bytes, sha256, path } of photos) {
+    const place = path ?? insideFolder(folder, `${sha256}.${imageFormat(bytes)?.extensions[0]}`);
     if (!path) await replaceFile(place, bytes);
     paths.push(place);
   }

@@ -195,22 +195,16 @@ test('a SKU with unusual values keeps no photo from being recognised', async t =
   assert.equal(preparation.options?.image_intake?.sku_candidates[1]?.id, odd.id);
 });
 
-test('a photo that the model could not use is refused before anything is paid for, unless the seller leaves it out', async t => {
-  const { act, recognize, attachNew, calls, read } = await openPhotographed(t);
+test('photos of every format are recognised, whatever their names say, but not those that the seller leaves out', async t => {
+  const { act, recognize, attachNew } = await openPhotographed(t);
   const bmp = Buffer.from(
     'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA==',
     'base64',
   );
   const { preparation } = await attachNew({ '背面.bmp': bmp });
-  assert.ok(preparation.attachments?.[2]?.dimensions);
-  await assert.rejects(recognize(), /第3张图片格式无效/);
-  assert.deepEqual((await read()).preparation, preparation);
-  assert.equal(calls(), 0);
-
-  // Only the content of a file says what it is.
   const { data } = await testPhoto('侧面.webp', { shade: 3 });
   await attachNew({ '侧面.jpg': Buffer.from(data, 'base64') });
-  const unused = { attachment_id: preparation.attachments?.[2]?.id, role: 'unused', sku_ids: [] };
+  const unused = { attachment_id: preparation.attachments?.[1]?.id, role: 'unused', sku_ids: [] };
   await act('source_images_reclassify', { images: [unused] });
   const { images, job } = await recognize();
   const used = job.preparation?.attachments?.filter(({ role }) => role !== 'unused');

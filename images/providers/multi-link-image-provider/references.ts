@@ -23,7 +23,7 @@ export interface SelectedReferences {
 const SHA256 = /^[\da-f]{64}$/i;
 
 /** The model makes no larger images. */
-const LONGEST_SIDE = 2048;
+const LARGEST = { width: 2048, height: 2048 };
 /** The service takes 10 MB a photo, a third more as a text. A fine texture, such as that of a knitted fabric, needs more. */
 const LONGEST_URL = 13_300_000;
 
@@ -64,26 +64,19 @@ export async function readPhotos(
   { root, imageDecoder }: { root: string; imageDecoder: ImageCodec },
 ): Promise<string[]> {
   const photos: string[] = [];
-  // One after the other: decoded, ten photos of a phone need more than a gigabyte.
+  // One after the other, because decoding needs much memory.
   for (const { asset_id, path, sha256 } of selected) {
     const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
     if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
-    photos.push(await photoUrl(await imageDecoder.decode(bytes)));
+    photos.push(await photoUrl(await imageDecoder.decode(bytes, LARGEST)));
   }
   return photos;
 }
 
-async function photoUrl(photo: Picture, longest = LONGEST_SIDE): Promise<string> {
-  const url = await (await atMost(longest, photo)).dataUrl();
-  return url.length > LONGEST_URL ? photoUrl(photo, longest * 0.75) : url;
-}
-
-async function atMost(longest: number, photo: Picture): Promise<Picture> {
-  const { width, height } = photo;
-  const factor = longest / Math.max(width, height);
-  if (factor >= 1) return photo;
-  const scaled = (side: number) => Math.max(1, Math.round(side * factor));
-  return photo.resize({ width: scaled(width), height: scaled(height) });
+async function photoUrl(photo: Picture): Promise<string> {
+  const url = await photo.dataUrl();
+  if (url.length <= LONGEST_URL) return url;
+  return photoUrl(await photo.resize({ width: Math.round(photo.width * 0.75) }));
 }
 
 /** Only files of the project are sent, and never what a link leads to. */

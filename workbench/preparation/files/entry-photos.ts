@@ -1,7 +1,6 @@
 import { open, readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { imageFormat } from '../../../contract/image-formats.ts';
 import type { HandedPhoto, PhotoPart } from '../../../contract/product-entry.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import {
@@ -12,10 +11,10 @@ import {
   replaceFile,
   whenFree,
 } from '../../../platform/files.ts';
-import { nativeImage } from '../../../platform/images.ts';
+import { readPhoto } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
-import { photoExtension, uploadedBytes } from './uploaded-photos.ts';
+import { uploadedBytes } from './uploaded-photos.ts';
 
 /** Below the project root. Each new product has a folder in it, named by the request that starts it. */
 const ENTRIES = 'runtime/sop-api/entries';
@@ -54,21 +53,12 @@ async function addTo(path: string, bytes: Buffer, offset: number): Promise<void>
 }
 
 async function keep(unfinished: string, folder: string): Promise<HandedPhoto> {
-  const bytes = await readFile(unfinished);
-  // Photos from the web are often named like another format. What they hold counts.
-  const extension = photoExtension(`.${imageFormat(bytes)?.extensions[0]}`);
-  if (!extension) throw refuse('不是PNG、JPG或WebP图片，请换一张', 400);
-  const unusable = () => refuse('图片打不开，请换一张', 400);
-  const dimensions = await nativeImage.size(bytes).catch(() => {
-    throw unusable();
-  });
+  const { bytes, format, dimensions } = await readPhoto(await readFile(unfinished));
   const sha256 = bytesDigest(bytes);
-  const path = insideFolder(folder, `${sha256}.${extension}`);
+  // Photos from the web are often named like another format. What they hold counts.
+  const path = insideFolder(folder, `${sha256}.${format.extensions[0]}`);
   await renameSafely(unfinished, path);
-  const preview = await cachedThumbnail(path, sha256);
-  if (preview) return { sha256, dimensions, preview, path };
-  await removeIfPresent(path);
-  throw unusable();
+  return { sha256, dimensions, preview: await cachedThumbnail(path, sha256), path };
 }
 
 /** Where a photo is that was handed over before. */

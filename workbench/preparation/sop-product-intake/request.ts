@@ -1,5 +1,5 @@
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
+import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
@@ -96,7 +96,6 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   if (!bytes) throw refusal('编码无效');
   if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal('超过20MB');
   const format = imageFormat(bytes);
-  if (isStored && !photoExtension(`.${format?.extensions[0]}`)) throw refusal('格式无效');
   if (!format || (!isStored && !fits(name, format))) throw refusal('内容与扩展名不匹配');
   const sha256 = bytesDigest(bytes);
   const expected = asText(image.sha256).trim().toLowerCase();
@@ -104,19 +103,26 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   const dimensions = await nativeImage.size(bytes).catch(error => {
     throw error instanceof ImageError ? refusal('尺寸无法读取，请换一张') : error;
   });
+  const isBitmap = format === IMAGE_FORMATS.bmp;
   return {
     ref_key: asText(image.ref_key) || `image-${index + 1}`,
     name,
-    read,
+    read: isBitmap ? async () => asPng(await read()) : read,
     size: bytes.length,
     sha256,
-    mime: format.mime,
+    mime: isBitmap ? IMAGE_FORMATS.png.mime : format.mime,
     dimensions,
     role: isPhotoRole(image.role) ? image.role : 'unused',
     sku_ids: [...new Set(asList(image.sku_ids).filter(isFilled))],
     manual_override: image.manual_override === true,
     sku_manual_override: image.sku_manual_override === true,
   };
+}
+
+/** Models take no bitmaps. */
+async function asPng(bitmap: string): Promise<string> {
+  const picture = await nativeImage.decode(Buffer.from(bitmap, 'base64'));
+  return (await picture.png()).toString('base64');
 }
 
 function fits(name: string, { extensions }: ImageFormat): boolean {

@@ -1,6 +1,6 @@
-import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
-import { IMAGE_FORMATS, imageFormat } from '../../../../contract/image-formats.ts';
+import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/intake.ts';
+import { photoFault } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { readBase64 } from '../../shared.ts';
@@ -17,11 +17,8 @@ export interface ChosenImage {
 /** In bytes. Base64 has four characters for three of them. Larger parts would hold up what the seller does meanwhile. */
 const PART = 3 * 150_000;
 
-const { png, jpeg, webp } = IMAGE_FORMATS;
 /** For the file picker. */
-export const ACCEPTED = [png, jpeg, webp]
-  .flatMap(({ extensions }) => extensions.map(name => `.${name}`))
-  .join();
+export const ACCEPTED = IMAGE_EXTENSIONS.map(name => `.${name}`).join();
 const MEGABYTE = 1024 * 1024;
 const NOT_ADDED = '刚才选的没有添加';
 
@@ -38,15 +35,12 @@ export function fromText(name: string, data: string): ChosenImage {
 
 /** Why a file can't be taken, for the seller. Empty when it can. */
 export async function refusalOf({ name, size, read }: ChosenImage): Promise<string> {
-  const extension = /.\.([^.]+)$/.exec(name)?.[1]?.toLowerCase();
-  if (!ACCEPTED.split(',').includes(`.${extension}`)) return `“${name}”不能用，请换成 PNG、JPG 或 WebP 图片`;
-  if (size > LARGEST_IMAGE) return `“${name}”超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加`;
   const start = await read(0, 12)
     .then(atob)
     .catch(() => '');
-  const format = imageFormat(Uint8Array.from(start, character => character.charCodeAt(0)));
-  const isImage = format === png || format === jpeg || format === webp;
-  return isImage ? '' : `“${name}”不是图片，或者已损坏`;
+  const bytes = Uint8Array.from(start, character => character.charCodeAt(0));
+  const fault = photoFault(size, bytes);
+  return fault && `“${name}”${fault}`;
 }
 
 /** Why the photos can't all be taken. Empty when they can. */

@@ -176,7 +176,7 @@ test('a file that cannot be used is named with its reason, and the others are ta
   await photos.add([
     photo('a.jpg'),
     photo('说明书.jpg', '%PDF-1.7 more'),
-    photo('b.gif'),
+    photo('b.jpg', 'GIF89a with many pictures'),
     large,
     photo('空.png', ''),
   ]);

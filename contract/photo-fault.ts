@@ -1,0 +1,21 @@
+import { LARGEST_IMAGE } from './drafts.ts';
+import { imageFormat, otherPicture } from './image-formats.ts';
+
+const MEGABYTE = 1024 * 1024;
+
+/**
+ * Why a file can't be used as a photo, as it follows the file's name in a sentence. Empty when its first bytes are those of
+ * a photo. Whether the rest is whole, only decoding shows.
+ */
+export function photoFault(size: number, start: Uint8Array): string {
+  const fault = sizeFault(size);
+  if (fault || imageFormat(start)) return fault;
+  const other = otherPicture(start);
+  return other ? `是 ${other} 图片，请另存为 JPG 后再添加` : '不是图片，或者已损坏，请换一张';
+}
+
+/** The same for the size alone, in bytes. */
+export function sizeFault(size: number): string {
+  if (size === 0) return '是空文件，请重新保存后再添加';
+  return size > LARGEST_IMAGE ? `超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加` : '';
+}
