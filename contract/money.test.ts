@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { money, price } from './money.ts';
+import { money, price, typedNumber, typedPrice } from './money.ts';
 
 test('an amount is exact, or it is refused', () => {
   const amounts = [12.5, '1.05', '007', 0, '9999999.99'];
@@ -16,4 +16,50 @@ test('a price is exact to the cent, or it is refused', () => {
   for (const multiplier of ['1.3333', '1.00000', '-1', ''])
     assert.throws(() => price('12.30', 2, 3, multiplier), multiplier);
   assert.throws(() => price(1, 1.5, 0), /整数/);
+});
+
+test('a price is read as sellers type and copy it, and one with two meanings is refused', () => {
+  const prices: [price: number, texts: string[]][] = [
+    [
+      19.9,
+      [
+        '19.9',
+        ' 19.90 ',
+        '１９．９',
+        '19。9',
+        '19.9元',
+        '¥19.9',
+        '￥ 19.90',
+        '19.9 块',
+        '19.9rmb',
+        'CNY 19.90',
+      ],
+    ],
+    [1299, ['1,299', '1，299', '￥1,299.00 ', '¥ 1,299.00元', '\u202d1,299\u202c']],
+    [1_234_567.5, ['1,234,567.50', '1234567.5']],
+  ];
+  for (const [price, texts] of prices) for (const text of texts) assert.equal(typedPrice(text), price, text);
+  const unclear = [
+    '1,29',
+    '1.299',
+    '12,34,567',
+    '0,299',
+    '1 299',
+    '1.299,00',
+    '29.9-39.9',
+    '约30',
+    '30元/件',
+    '3块5',
+  ];
+  const noPrices = ['', '元', '0', '-5', '5²', '½', '1e3', '1.2万元', '$35', '35美元', '5.', '99999999'];
+  for (const text of [...unclear, ...noPrices]) assert.throws(() => typedPrice(text), /金额|价格/, text);
+});
+
+test('a count may have groups of digits, a factor may not', () => {
+  const pieces = ['１００', '1,000', '100件', '100 个', '100箱', '100元'].map(text =>
+    typedNumber(text, 'pieces'),
+  );
+  assert.deepEqual(pieces, ['100', '1000', '100', '100', undefined, undefined]);
+  const factors = ['１．５', '1。25', '1,299', '1.5元'].map(text => typedNumber(text));
+  assert.deepEqual(factors, ['1.5', '1.25', undefined, undefined]);
 });

@@ -4,6 +4,15 @@ const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
 const MULTIPLIER = /^(\d+)(?:\.(\d{1,4}))?$/;
 export const MOST_CENTS = 999_999_999;
 
+/** What sellers write beside a number of something, and spreadsheets show there. */
+const UNITS = {
+  yuan: /^(?:¥|RMB|CNY)|(?:元|块钱?|¥|RMB|CNY)$/gi,
+  percent: /%$/,
+  pieces: /[件个份套]$/,
+};
+const PLAIN = /^\d+(?:\.\d+)?$/;
+const GROUPED = /^[1-9]\d{0,2}(?:,\d{3})+(?:\.\d+)?$/;
+
 const SHOWN = new Intl.NumberFormat('zh-CN', {
   useGrouping: false,
   minimumFractionDigits: 2,
@@ -50,21 +59,38 @@ export function yuanText(yuan: number): string {
   return `${amountText(yuan)} 元`;
 }
 
-/** A price as the seller types or pastes it, in yuan. */
+/**
+ * The plain digits of a number as the seller types it or copies it from a spreadsheet: “￥１，２９９。５” is 1299.5. Undefined
+ * when it could mean something else, such as “1,29” or “30元/件”. Without a unit, the number is a bare factor: nobody writes
+ * one in groups of digits, so its comma may be a wrong point.
+ */
+export function typedNumber(text: string, unit?: keyof typeof UNITS): string | undefined {
+  const written = inHalfWidth(text).trim();
+  const digits = unit ? written.replace(UNITS[unit], '').trim() : written;
+  if (PLAIN.test(digits)) return digits;
+  return unit && GROUPED.test(digits) ? digits.replaceAll(',', '') : undefined;
+}
+
+/** An amount as the seller types or pastes it, in cents. */
+export function typedAmount(text: string): number {
+  return typedHundredths(text, '金额', 'yuan');
+}
+
+/** The same for a price, in yuan. */
 export function typedPrice(text: string): number {
-  const cents = money(text.trim());
+  const cents = typedAmount(text);
   if (cents === 0) throw new Error('价格必须大于0');
   return yuan(cents);
 }
 
 /** An amount, in cents, that the seller wants to add to prices. With a minus it is subtracted. */
 export function typedDifference(text: string): number {
-  return signedHundredths(text.trim(), '金额');
+  return signedHundredths(text, '金额', 'yuan');
 }
 
 /** A percentage as the seller types it, in hundredths of a percent. It may be negative. */
 export function typedPercentage(text: string): number {
-  return signedHundredths(text.trim(), '百分比');
+  return signedHundredths(text, '百分比', 'percent');
 }
 
 /** A part of an amount in cents, rounded half up. The percentage is in hundredths of a percent. */
@@ -78,14 +104,32 @@ export function nearestCents(yuan: number): number {
   return Math.round(Number((yuan * 100).toPrecision(15)));
 }
 
-function signedHundredths(text: string, name: string): number {
-  return text.startsWith('-') ? -hundredths(text.slice(1), name) : hundredths(text, name);
+/** Input methods for Chinese type these signs and digits, and a full stop in place of the point. */
+function inHalfWidth(text: string): string {
+  return (
+    text
+      // Some programs copy invisible signs with a number.
+      .replace(/\p{Cf}/gu, '')
+      .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+      .replaceAll('。', '.')
+      .replaceAll('￥', '¥')
+  );
+}
+
+function typedHundredths(text: string, name: string, unit: keyof typeof UNITS): number {
+  return hundredths(typedNumber(text, unit) ?? text.trim(), name);
+}
+
+function signedHundredths(text: string, name: string, unit: keyof typeof UNITS): number {
+  const [, sign, amount = ''] = /^\s*([-－+＋]?)(.*)$/s.exec(text) ?? [];
+  const value = typedHundredths(amount, name, unit);
+  return sign === '-' || sign === '－' ? -value : value;
 }
 
 function hundredths(text: string, name: string): number {
   const [number, whole = '', fraction = ''] = DECIMAL.exec(text) ?? [];
   if (number === undefined)
-    throw new Error(text ? `${name}“${text}”有误，请用半角数字填写，最多两位小数` : `请填写${name}`);
+    throw new Error(text ? `${name}“${text}”有误，请写成 29.90 这样，最多两位小数` : `请填写${name}`);
   const value = Number(whole + fraction.padEnd(2, '0'));
   if (value > MOST_CENTS) throw new Error(`${name}超出范围`);
   return value;

@@ -92,6 +92,10 @@ test('photos and a pasted table become a listing, which is published once in eve
   await fill('[data-column=价格]', '1e3');
   await button('创建并开始上架').click();
   await says('金额“1e3”有误');
+  // Until the price is right, the button leads back to it.
+  await button('创建并开始上架').click();
+  await page.waitForSelector('[data-column=价格]:focus');
+  await fill('[data-column=价格]', '29.9元');
   await button('创建并开始上架').click();
   await says('低于3元');
   await says('SNX');

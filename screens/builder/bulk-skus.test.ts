@@ -4,13 +4,13 @@ import { emptySku } from '../../contract/drafts.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 
 test('a pasted table becomes SKUs with the same values', () => {
-  const text = '\n"红色"\tL\t19.90\r\n\t均码\t5\r\n蓝色\t\t100\r\n';
+  const text = '\n"红色"\tL\t 19.90 \r\n\t均码\t5元\r\n蓝色\t\t￥1,299.00 \r\n';
   assert.deepEqual(
     skusFromText(text).map(({ value1, value2, price }) => [value1, value2, price]),
     [
       ['"红色"', 'L', 19.9],
       ['', '均码', 5],
-      ['蓝色', '', 100],
+      ['蓝色', '', 1299],
     ],
   );
 });
@@ -22,7 +22,7 @@ const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
   ['no price', '红色\tL\t', /^第3行：.*金额/],
   ['a price of 0', '红色\tL\t0', /^第3行：价格必须大于0$/],
   ['a power of ten', '红色\tL\t1e3', /^第3行：.*1e3/],
-  ['full-width digits', '红色\tL\t１２.５', /^第3行：.*１２.５/],
+  ['a comma in the wrong place', '红色\tL\t1,29', /^第3行：.*1,29/],
   ['31 characters', `${'红'.repeat(31)}\tL\t10`, /^第3行：规格值最多 30 个字/],
   ['an emoji', '红色\tL🎁\t10', /^第3行：规格值不能包含表情符号$/],
 ];

@@ -6,7 +6,7 @@ import { createRoot } from 'react-dom/client';
 import { DateField } from './date-field.tsx';
 import { typeInto } from './test-typing.ts';
 
-test('the field shows the date that is stored, whatever was typed', async t => {
+test('a date is stored in one form, and a text that is no date stays to be corrected', async t => {
   const refusal = t.mock.method(message, 'error', () => {});
   const root = createRoot(document.getElementById('root') as HTMLElement);
   let stored = '';
@@ -38,7 +38,8 @@ test('the field shows the date that is stored, whatever was typed', async t => {
       await act(async () => field().focus());
       await typeInto(field(), typed);
       await act(async () => field().blur());
-      assert.deepEqual([stored, field().value], [kept, kept.replace('T', ' ')], typed);
+      const isRefused = field().getAttribute('aria-invalid') === 'true';
+      assert.deepEqual([stored, field().value], [kept, isRefused ? typed : kept.replace('T', ' ')], typed);
     }
   }
   assert.equal(refusal.mock.callCount(), 5);

@@ -1,6 +1,6 @@
 import { DatePicker, Input, type InputRef, Space } from 'antd';
 import dayjs from 'dayjs';
-import { type KeyboardEvent, useRef } from 'react';
+import { useRef } from 'react';
 import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import { useTypedText } from './typed-text.ts';
 import './styles/date-field.css';
@@ -42,12 +42,6 @@ export function DateField({
     },
   });
 
-  const typeKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    // Enter must not submit the form with a date that can't be read.
-    if (event.key === 'Enter' && readTyped(event.currentTarget.value, withTime) === null)
-      event.preventDefault();
-    typed.onKeyDown(event);
-  };
   const leaveCalendar = () => {
     const focused = document.activeElement;
     // When the seller has gone on to another field, the focus stays there.
@@ -56,15 +50,7 @@ export function DateField({
   };
   return (
     <Space.Compact className="date-field">
-      <Input
-        {...field}
-        {...typed}
-        ref={input}
-        aria-label={label}
-        autoComplete="off"
-        disabled={disabled}
-        onKeyDown={typeKey}
-      />
+      <Input {...field} {...typed} ref={input} aria-label={label} autoComplete="off" disabled={disabled} />
       <DatePicker
         aria-label="从日历选择"
         placeholder=""
@@ -81,7 +67,11 @@ export function DateField({
         minDate={earliest ? dayjs(earliest) : undefined}
         maxDate={latest ? dayjs(latest).endOf('day') : undefined}
         value={isValidPublishDate(value.slice(0, 10)) ? dayjs(value) : null}
-        onCalendarChange={(_, chosen) => change(String(chosen))}
+        onCalendarChange={(_, chosen) => {
+          // It also takes the place of a text that was refused.
+          typed.onChange({ target: { value: String(chosen) } });
+          typed.onBlur();
+        }}
         onOpenChange={open => open || leaveCalendar()}
       />
     </Space.Compact>

@@ -4,7 +4,7 @@ import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { typeInto } from './test-typing.ts';
-import { settleTyping, useTypedText } from './typed-text.ts';
+import { mayLeaveTyping, settleTyping, useTypedText } from './typed-text.ts';
 
 const warn = mock.method(message, 'warning', () => {});
 mock.method(message, 'error', () => {});
@@ -12,7 +12,7 @@ const root = createRoot(document.getElementById('root') as HTMLElement);
 let sent: string[];
 
 function send(text: string): void {
-  if (text === 'refused') throw new Error();
+  if (text === 'refused') throw new Error('no price');
   sent.push(text);
 }
 
@@ -20,7 +20,8 @@ interface Shown {
   disabled?: boolean;
   inert?: boolean;
   sentence?: boolean;
-  pause?: number;
+  pauseMs?: number;
+  value?: string;
 }
 
 function Price({ disabled = false, inert = false, ...options }: Shown) {
@@ -95,15 +96,48 @@ test('a press that becomes no click sends the text all the same', async () => {
   }
 });
 
-test('a text that is refused while the user is still typing stays to be put right', async t => {
+test('a refused text stays with its reason, until the user corrects it or takes it back', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  await show({ pause: 500 });
+  const key = (name: string) =>
+    act(async () => find('input').dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true })));
+  const state = () => [find('input').value, find('input').title];
+  await show({ pauseMs: 500 });
   await act(async () => find('input').focus());
   await typeInto(find('input'), 'refused');
   await act(async () => t.mock.timers.tick(500));
+  assert.deepEqual(state(), ['refused', 'no price']);
+  await act(async () => find('button').focus());
+  assert.deepEqual(state(), ['refused', 'no price']);
+  await type('57.22');
+  await key('Enter');
+  assert.deepEqual([sent, settleTyping()], [['57.22'], true]);
+
+  await type('refused');
+  await key('Enter');
+  assert.equal(settleTyping(), false);
+  await key('Escape');
+  assert.deepEqual([...state(), settleTyping()], ['62.90', '', true]);
+});
+
+test('a refused text gives way to a newer value, but not under the cursor', async () => {
+  await type('refused');
+  await show({ value: '70.00' });
   assert.equal(find('input').value, 'refused');
   await act(async () => find('button').focus());
+  await show({ value: '80.00' });
+  assert.equal(find('input').value, '80.00');
+});
+
+test('a page with a refused text is left only when the user agrees', async t => {
+  const ask = t.mock.fn(async () => false);
+  await type('refused');
+  assert.equal(await act(() => mayLeaveTyping(ask)), false);
+  assert.equal(find('input').value, 'refused');
+  ask.mock.mockImplementation(async () => true);
+  assert.equal(await act(() => mayLeaveTyping(ask)), true);
   assert.equal(find('input').value, '62.90');
+  assert.equal(await mayLeaveTyping(ask), true);
+  assert.equal(ask.mock.callCount(), 2);
 });
 
 test('a text that is cut off under the cursor is not taken for a finished one, and the user hears of it', async () => {

@@ -8,12 +8,14 @@ import {
   useRef,
   useState,
 } from 'react';
+import type { Ask } from './actions/ask.tsx';
+import { askAboutRefusals, dropRefusal, forgetRefusals, hasRefusals, noteRefusal } from './refusals.ts';
 import { failureText } from './ui-report.ts';
 
 interface Options {
   /** What the record holds. */
   value: string;
-  /** Takes over the typed text. When it throws, the message is shown, and the field gets the record's value again. */
+  /** Takes over the typed text. When it throws, the text stays in the field, marked, with the message beside it. */
   send(text: string): void;
   /**
    * Also sends the text after this pause without a key. Without it, the text is sent only with Enter and when the field
@@ -27,30 +29,43 @@ interface Options {
 }
 
 interface Typing {
-  /** The typed text that hasn't been sent yet. */
+  /** The typed text that the record hasn't taken over yet. */
   text: string | null;
+  /** Why the text was refused. Empty while nobody has refused it. */
+  refusal: string;
+  field: HTMLElement | null;
   /** The field in which an input method is putting a word together. */
   composing: HTMLElement | null;
   timer?: ReturnType<typeof setTimeout>;
 }
 
 /**
- * The field with a text that hasn't been sent yet. There is only one, because a field sends its text when it loses the
- * focus.
+ * The field in which the seller types. There is only one, because a field sends its text when it loses the focus. What is
+ * refused then stays in its field.
  */
 let openField = { settle() {}, forget() {} };
 
 /**
  * Sends the text that is still being typed. To be called before anything else is done with the record. It also ends an
- * unfinished word.
+ * unfinished word. Answers whether everything is taken over: a refused text still stands in its field.
  */
-export function settleTyping(): void {
+export function settleTyping(): boolean {
   openField.settle();
+  return !hasRefusals();
 }
 
-/** Drops the text that is still being typed. To be called when the seller cancels the whole form. */
-export function forgetTyping(): void {
+/** Asks the seller before refused texts are lost with their page. Answers whether they leave. */
+export async function mayLeaveTyping(ask: Ask): Promise<boolean> {
+  return settleTyping() || askAboutRefusals(ask);
+}
+
+/**
+ * Drops the text that is still being typed, and those that were refused around this element. To be called when the seller
+ * cancels the whole form.
+ */
+export function forgetTyping(around: Element | null = document.activeElement): void {
   openField.forget();
+  forgetRefusals(around);
 }
 
 const CUT_OFF = '刚才输入的内容没有保存，请核对';
@@ -88,11 +103,13 @@ function settleWithClick(settle: () => boolean): void {
   for (const end of ends) window.addEventListener(end, release, true);
 }
 
-/** The properties of a text field whose text stays in the field while it is being typed. */
+const NOTHING_TYPED = { text: null, refusal: '' };
+
+/** The properties of a text field whose text stays in the field while it is being typed, and after it was refused. */
 export function useTypedText(options: Options) {
   const { value, send, pauseMs, insteadOfCells = '请逐个粘贴', sentence = false } = options;
-  const [shown, show] = useState<string | null>(null);
-  const typing = useRef<Typing>({ text: null, composing: null }).current;
+  const [shown, show] = useState<Pick<Typing, 'text' | 'refusal'>>(NOTHING_TYPED);
+  const typing = useRef<Typing>({ ...NOTHING_TYPED, field: null, composing: null }).current;
   const latest = useRef({ value, send });
   useLayoutEffect(() => {
     latest.current = { value, send };
@@ -100,23 +117,33 @@ export function useTypedText(options: Options) {
 
   /** Ends the typing. Returns the text if it differs from the record's. */
   const takeText = useCallback(() => {
-    const { text, timer } = typing;
+    const { text, timer, field } = typing;
     clearTimeout(timer);
-    typing.text = null;
-    show(null);
+    Object.assign(typing, NOTHING_TYPED);
+    show(NOTHING_TYPED);
+    if (field) dropRefusal(field);
     return text === latest.current.value ? null : text;
   }, [typing]);
 
-  /** Returns false when the text was refused. */
+  /** Returns false when the text was refused, and the seller didn't know that. */
   const settle = useCallback(() => {
+    const { field, refusal: known } = typing;
     const text = typing.composing ? null : takeText();
     if (text === null) return true;
     try {
       latest.current.send(text);
       return true;
-    } catch (refusal) {
-      void message.error(failureText(refusal));
-      return false;
+    } catch (failure) {
+      const refusal = failureText(failure);
+      const isLeft = field !== document.activeElement;
+      if (isLeft && refusal !== known) void message.error(refusal);
+      // Who empties a field and leaves it has nothing to correct: it shows the record's value again.
+      if (field && !(isLeft && text.trim() === '')) {
+        Object.assign(typing, { text, refusal });
+        show({ text, refusal });
+        noteRefusal({ field, reason: refusal, forget: takeText });
+      }
+      return refusal === known;
     }
   }, [typing, takeText]);
 
@@ -126,15 +153,17 @@ export function useTypedText(options: Options) {
   }, [takeText]);
   useLayoutEffect(() => cutOff, [cutOff]);
 
-  /** Sends while the seller is still in the field. A refused text stays there, so that they can correct it. */
-  const sendSoFar = () => {
-    const { text } = typing;
-    if (settle()) return;
-    typing.text = text;
-    show(text);
-  };
+  // Nobody could correct a refused text in a closed field.
+  useLayoutEffect(() => {
+    if (typing.refusal && typing.field && isClosed(typing.field)) cutOff();
+  });
+  // A newer value takes the place of a refused text, but not under the cursor.
+  useLayoutEffect(() => {
+    if (typing.refusal && typing.field !== document.activeElement) takeText();
+  }, [value]);
 
   const type = (text: string) => {
+    if (typing.field) dropRefusal(typing.field);
     openField = {
       settle() {
         // Leaving the field ends the word, and then sends the text.
@@ -143,14 +172,16 @@ export function useTypedText(options: Options) {
       },
       forget: takeText,
     };
-    typing.text = text;
-    show(text);
+    const typed = { text, refusal: '' };
+    Object.assign(typing, typed, { field: document.activeElement });
+    show(typed);
     clearTimeout(typing.timer);
-    if (pauseMs !== undefined) typing.timer = setTimeout(sendSoFar, pauseMs);
+    if (pauseMs !== undefined) typing.timer = setTimeout(settle, pauseMs);
   };
 
   return {
-    value: shown ?? value,
+    value: shown.text ?? value,
+    ...(shown.refusal !== '' && { status: 'error' as const, title: shown.refusal, 'aria-invalid': true }),
     onChange: (event: { target: { value: string } }) => type(event.target.value),
     onPaste: (event: ClipboardEvent) => {
       const cells = sentence ? /\t/ : /[\t\n]/;
@@ -166,7 +197,17 @@ export function useTypedText(options: Options) {
       else settle();
     },
     onKeyDown: (event: KeyboardEvent) => {
-      if (event.key === 'Enter' && !event.nativeEvent.isComposing) settle();
+      if (event.nativeEvent.isComposing) return;
+      // A refused text must not submit its form.
+      if (event.key === 'Enter') {
+        settle();
+        if (typing.refusal) event.preventDefault();
+      }
+      if (event.key === 'Escape' && typing.refusal) {
+        takeText();
+        // The next Escape closes the dialog.
+        event.stopPropagation();
+      }
     },
     onCompositionStart: (event: { currentTarget: HTMLElement }) => {
       typing.composing = event.currentTarget;

@@ -86,7 +86,7 @@ export function RunFilters({ filter, change, reading, busy, load, reset }: Props
         disabled={busy}
         disabledReason="正在处理，请稍候"
         // Without this, the press would take the focus from a date field, and a wrong date would be refused.
-        onMouseDown={forgetTyping}
+        onMouseDown={event => forgetTyping(event.currentTarget)}
         onClick={reset}
       >
         重置筛选

@@ -11,6 +11,7 @@ import './shell.css';
 const ActionFeedbackBanner = whenIdle(
   async () => (await import('../kit/actions/feedback-banner.tsx')).ActionFeedbackBanner,
 );
+const RefusalTip = whenIdle(async () => (await import('../kit/refusal-tip.tsx')).RefusalTip);
 // An update is never offered in the first seconds.
 const UpdatePanel = whenIdle(async () => (await import('./updates/update-panel.tsx')).UpdatePanel);
 
@@ -39,6 +40,7 @@ export function AppRoot({ answer }: { answer: Promise<AppInfo> }) {
       <RegionErrorBoundary region="操作提示">
         <Suspense>
           <ActionFeedbackBanner />
+          <RefusalTip />
         </Suspense>
       </RegionErrorBoundary>
       <RegionErrorBoundary region="软件更新">

@@ -33,7 +33,7 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
       ['材质', '高硼硅玻璃', ''],
     ],
     SKU: [
-      ['透明\n大号', '', 3, '带盖', 39.9, 0, 16.2, 4.5, 1.5, 'B-1', '大号.jpg', ''],
+      ['透明\n大号', '', '3个', '带盖', '39.9元', 0, '￥16.20', 4.5, '１．５', 'B-1', '大号.jpg', ''],
       [640, 'ml', '', '', ' １９．９０ ', '', '', '', '', '', '', '易碎'],
     ],
     图片: [['大号.jpg', 'SKU图', 4, '只拍了大号']],
@@ -94,7 +94,7 @@ test('the seller learns which row to mend, and how', async t => {
     [{ SKU: [sku(10, '=DISPIMG("ID_1A",1)')] }, 'SKU 第4行', 'error', /图片文件名里是嵌入的图片/],
     [{ SKU: [sku(0, '')] }, 'SKU 第4行', 'pending', /还没有规格/],
     [{ SKU: [sku(4, '')] }, 'SKU 第4行', 'pending', /还没有售价/],
-    [{ SKU: [sku(0, '黑'), sku(4, '19.9元')] }, 'SKU 第5行', 'error', /售价“19.9元”有误/],
+    [{ SKU: [sku(0, '黑'), sku(4, '1,29')] }, 'SKU 第5行', 'error', /售价“1,29”有误/],
     [{ SKU: [sku(4, 0)] }, 'SKU 第4行', 'error', /售价“0”有误/],
     [{ SKU: [sku(4, 9.999)] }, 'SKU 第4行', 'error', /最多两位小数/],
     [{ SKU: [sku(5, 1.5)] }, 'SKU 第4行', 'error', /库存“1.5”有误/],

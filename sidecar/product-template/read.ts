@@ -1,4 +1,5 @@
 import { isPrice, USUAL_STOCK } from '../../contract/drafts.ts';
+import { typedNumber } from '../../contract/money.ts';
 import type {
   ProductTemplate,
   TemplateIssue,
@@ -9,15 +10,29 @@ import type { Sheet } from '../../platform/workbook/read.ts';
 import { IMAGE_COLUMNS, LISTING_FIELDS, PRODUCT_FIELDS, SKU_COLUMNS } from './columns.ts';
 import { filledRows, reportOtherSheets, type TemplateRow } from './rows.ts';
 
-/** What a number in a SKU's row must be, with the words for a seller who wrote something else. */
+interface NumberColumn {
+  /** What may stand beside the number. */
+  unit?: Parameters<typeof typedNumber>[1];
+  isValid(value: number): boolean;
+  /** The words for a seller who wrote something else. */
+  demand: string;
+}
+
+const COST: NumberColumn = { unit: 'yuan', isValid: Number.isFinite, demand: '请填写金额，只写数字' };
+
+/** What a number in a SKU's row must be. */
 const NUMBERS = {
-  quantity: { isValid: value => Number.isSafeInteger(value) && value > 0, demand: '请填写大于0的整数' },
-  price: { isValid: isPrice, demand: '请填写大于0的金额，最多两位小数' },
-  stock: { isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
-  cost: { isValid: Number.isFinite, demand: '请填写金额，只写数字' },
-  shipping_fee: { isValid: Number.isFinite, demand: '请填写金额，只写数字' },
+  quantity: {
+    unit: 'pieces',
+    isValid: value => Number.isSafeInteger(value) && value > 0,
+    demand: '请填写大于0的整数',
+  },
+  price: { unit: 'yuan', isValid: isPrice, demand: '请填写大于0的金额，最多两位小数' },
+  stock: { unit: 'pieces', isValid: Number.isSafeInteger, demand: '请填写整数，没有货填0' },
+  cost: COST,
+  shipping_fee: COST,
   pricing_factor: { isValid: value => value > 0, demand: '请填写大于0的数字' },
-} satisfies Partial<Record<keyof typeof SKU_COLUMNS, { isValid(value: number): boolean; demand: string }>>;
+} satisfies Partial<Record<keyof typeof SKU_COLUMNS, NumberColumn>>;
 
 export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const issues: TemplateIssue[] = [];
@@ -63,9 +78,9 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
   const numberIn = (column: keyof typeof NUMBERS): number | null => {
     const text = texts[column];
     if (!text) return null;
-    const { isValid, demand } = NUMBERS[column];
-    const value = numberOf(text);
-    if (value !== undefined && isValid(value)) return value;
+    const { unit, isValid, demand }: NumberColumn = NUMBERS[column];
+    const value = Number(typedNumber(text, unit));
+    if (isValid(value)) return value;
     report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
     return null;
   };
@@ -98,13 +113,7 @@ function readMaterial(
   if (!file_name) report('没有文件名，请补上，或删除这一行');
   if (!IMAGE_COLUMNS.type.choices.includes(type))
     report(type ? `类型“${type}”有误，请从列表选择` : '请从列表选择类型');
-  const sku_row = texts.sku_row ? (numberOf(texts.sku_row) ?? 0) : null;
+  const sku_row = texts.sku_row ? Number(typedNumber(texts.sku_row) ?? 0) : null;
   if (sku_row !== null && !skuRows.has(sku_row)) report(`“SKU”表第${texts.sku_row}行没有规格，请核对行号`);
   return { sku_row, 类型: type, file_name, 说明: note };
-}
-
-/** Sellers also type digits of full width. */
-function numberOf(text: string): number | undefined {
-  const digits = text.normalize('NFKC');
-  return /^\d+(?:\.\d+)?$/.test(digits) ? Number(digits) : undefined;
 }

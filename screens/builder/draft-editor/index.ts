@@ -8,7 +8,7 @@ import type { Followed } from '../../kit/followed-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
-import { settleTyping } from '../../kit/typed-text.ts';
+import { mayLeaveTyping, settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { createActionRunner } from './actions.ts';
 import { type Approval, createCheck } from './check.ts';
@@ -144,6 +144,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   }
 
   async function leave(): Promise<boolean> {
+    if (!(await mayLeaveTyping(ask))) return false;
     // Text that is typed from now on would be lost.
     change({ leaving: true });
     const outcome = await saveOrAsk().finally(() => change({ leaving: false }));
@@ -154,8 +155,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
   /** Takes over text that is still being typed, and answers whether there are unsaved edits. */
   function hasUnsaved(): boolean {
-    settleTyping();
-    return hasUnsavedEdits(facts());
+    return !settleTyping() || hasUnsavedEdits(facts());
   }
 
   async function deleteDraft(): Promise<void> {
@@ -212,11 +212,13 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     },
 
     async openDraft(id) {
+      if (!(await mayLeaveTyping(ask))) return;
       await run(async () => {
         if ((await saveOrAsk()) !== 'cancelled') await open(id);
       });
     },
     async createDraft(content) {
+      if (!(await mayLeaveTyping(ask))) return;
       await run(async () => {
         const copied = content === 'copy' ? openedDraft(facts()).id : '';
         const outcome = await saveOrAsk(copied ? COPY_STORED : LEAVE_UNSAVED);

@@ -39,7 +39,6 @@ export function StorePrices({ store, name, draft, editable, editor }: Props) {
                 sku: sku.id,
                 number: index + 1,
                 disabled: !editable,
-                insteadOfCells: '请逐个粘贴',
               };
               const set = (change: NonNullable<typeof own>) =>
                 editor.editBuilderForm(withStoreOffer(store, sku.id, change));

@@ -20,6 +20,9 @@ test('new prices are rounded to whole cents, and refused when they are too low o
     [0.1, 'add', '0.2', 30],
     [5, 'add', '-5', 'refused'],
     [5, 'add', '-4.99', 1],
+    [5, 'add', '－１元', 400],
+    [5, 'add', '+¥1', 600],
+    [100, 'percent', '10%', 11_000],
     [9_999_999.99, 'add', '0.01', 'refused'],
     [9_999_999.99, 'percent', '0', 999_999_999],
     // Prices that older records hold with parts of a cent.
@@ -32,6 +35,7 @@ test('new prices are rounded to whole cents, and refused when they are too low o
 });
 
 test('an amount that is not a plain number is refused', () => {
-  for (const text of ['', '-', '1e3', '１２.５', '1.005', '1,5', '--5', '99999999'])
+  assert.throws(() => PRICE_CHANGES.add.read('10%'));
+  for (const text of ['', '-', '1e3', '5 5', '1.005', '1,5', '--5', '99999999'])
     for (const { read } of Object.values(PRICE_CHANGES)) assert.throws(() => read(text), /金额|百分比/, text);
 });

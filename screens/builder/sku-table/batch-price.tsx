@@ -1,5 +1,5 @@
-import { Input, message } from 'antd';
-import { useState } from 'react';
+import { Input, type InputRef, Tooltip } from 'antd';
+import { useRef, useState } from 'react';
 import { typedPrice } from '../../../contract/money.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -13,6 +13,9 @@ interface Props {
 /** One price for all SKUs. */
 export function BatchPrice({ editable, setPrices }: Props) {
   const [text, setText] = useState('');
+  const [refusal, setRefusal] = useState('');
+  const [isFocused, setIsFocused] = useState(false);
+  const input = useRef<InputRef>(null);
   const empty = text.trim() === '';
 
   function setAll() {
@@ -20,24 +23,33 @@ export function BatchPrice({ editable, setPrices }: Props) {
       setPrices(typedPrice(text));
       setText('');
     } catch (refusal) {
-      void message.error(failureText(refusal));
+      setRefusal(failureText(refusal));
+      input.current?.focus();
     }
   }
 
   return (
     <div className="sku-batch" {...{ [UNAPPLIED_PRICE]: empty ? undefined : true }}>
-      <Input
-        className="sku-batch-price"
-        aria-label="批量价格"
-        placeholder="批量价格"
-        inputMode="decimal"
-        suffix="元"
-        value={text}
-        status={empty ? undefined : 'warning'}
-        disabled={!editable}
-        onChange={event => setText(event.target.value)}
-        onPressEnter={event => !empty && !event.nativeEvent.isComposing && setAll()}
-      />
+      <Tooltip title={refusal} open={refusal !== '' && isFocused}>
+        <Input
+          ref={input}
+          className="sku-batch-price"
+          aria-label="批量价格"
+          placeholder="批量价格"
+          inputMode="decimal"
+          suffix="元"
+          value={text}
+          status={refusal ? 'error' : empty ? undefined : 'warning'}
+          disabled={!editable}
+          onFocus={() => setIsFocused(true)}
+          onBlur={() => setIsFocused(false)}
+          onChange={event => {
+            setText(event.target.value);
+            setRefusal('');
+          }}
+          onPressEnter={event => !empty && !event.nativeEvent.isComposing && setAll()}
+        />
+      </Tooltip>
       {/* Until it is pressed, no price has changed. */}
       <ActionButton
         uiRole={empty ? 'normal' : 'functional'}

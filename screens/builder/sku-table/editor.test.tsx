@@ -88,27 +88,28 @@ test('a shared cell changes the rows that shared it when the seller entered it',
   assert.deepEqual(values('value1'), ['绿', '绿', '蓝', '红']);
 });
 
-test('a text that is no price, stock or spec value is refused, and the draft stays as it was', async t => {
+test('a text that is no price, stock or spec value stays to be corrected, and the draft as it was', async t => {
   const error = t.mock.method(message, 'error', () => {});
   await show([sku('1', '红')]);
   const before = form;
   const refused = [
-    ['价格-1', '1e3'],
-    ['价格-1', '１２.５'],
+    ['价格-1', '1,29'],
     ['价格-1', '0'],
     ['库存-1', '1.5'],
-    ['库存-1', ''],
     ['规格二-1', '长'.repeat(31)],
     ['规格二-1', '红😀'],
   ] as const;
   for (const [label, text] of refused) {
-    const shown = field(label).value;
     await type(label, text);
     await leave();
-    assert.equal(form, before, text);
-    assert.equal(field(label).value, shown);
+    assert.deepEqual([form, field(label).value], [before, text]);
+    assert.ok(field(label).title.length > 0);
   }
   assert.equal(error.mock.callCount(), refused.length);
+  // Without a stock, there is nothing to correct.
+  await type('库存-1', '');
+  await leave();
+  assert.equal(field('库存-1').value, '5000');
 
   for (const [text, isRefused] of [
     ['红\t19.9', true],
@@ -123,6 +124,10 @@ test('a text that is no price, stock or spec value is refused, and the draft sta
   await type('价格-1', '');
   await leave();
   assert.deepEqual(values('price'), [null]);
+  await type('价格-1', '￥1,299.00');
+  await type('库存-1', '１００件');
+  await leave();
+  assert.deepEqual([field('价格-1').value, field('库存-1').value], ['1299.00', '100']);
 });
 
 test('rows are sorted when the seller leaves the table', async () => {

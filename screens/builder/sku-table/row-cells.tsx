@@ -8,6 +8,9 @@ import type { SkuRow } from './row-values.ts';
 import { describedCell, TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
+/** Where the seller can paste several cells. Only a listing without a plan has this section. */
+const INSTEAD_OF_CELLS = '请用下方的“从表格批量添加SKU”';
+
 /** Why a value can't be filled in yet. */
 const WITHOUT_NAME = '先选规格名称';
 
@@ -47,7 +50,8 @@ interface Props {
 export const SkuCells = memo(
   function SkuCells({ item, row, span, asset, editable, actions, ...props }: Props) {
     const { id, number, marks, planned } = row;
-    const field = { sku: id, number, disabled: !editable };
+    const insteadOfCells = item.preparation ? undefined : INSTEAD_OF_CELLS;
+    const field = { sku: id, number, disabled: !editable, insteadOfCells };
     return (
       <>
         {span > 0 && (
@@ -56,7 +60,7 @@ export const SkuCells = memo(
             rowSpan={span > 1 ? span : undefined}
             style={{ '--rows': span } as CSSProperties}
           >
-            <SharedCell row={row} editable={editable} hasSpec={props.hasSpec1} actions={actions} />
+            <SharedCell {...{ row, editable, insteadOfCells, actions }} hasSpec={props.hasSpec1} />
           </td>
         )}
         <td className="sku-second">
@@ -157,10 +161,11 @@ function focusNeighbour(button: HTMLButtonElement): void {
 
 interface SharedCellProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
   hasSpec: boolean;
+  insteadOfCells?: string;
 }
 
 /** The first value, for all rows that share it. A new text goes to the rows that shared it when the typing began. */
-function SharedCell({ row, editable, hasSpec, actions }: SharedCellProps) {
+function SharedCell({ row, editable, hasSpec, insteadOfCells, actions }: SharedCellProps) {
   const rows = useRef<readonly string[]>(null);
   return (
     <TextCell
@@ -172,6 +177,7 @@ function SharedCell({ row, editable, hasSpec, actions }: SharedCellProps) {
       title={row.value1}
       disabled={!editable || !hasSpec}
       placeholder={editable && !hasSpec ? WITHOUT_NAME : undefined}
+      insteadOfCells={insteadOfCells}
       onFocus={() => {
         rows.current = actions.rowsOfCell(row.id);
       }}

@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef } from 'react';
+import type { ComponentProps } from 'react';
 import { useTypedText } from '../../kit/typed-text.ts';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
@@ -17,26 +17,8 @@ interface Props extends Omit<ComponentProps<'input'>, 'value'> {
 }
 
 /** A text field of the table. It is a plain input, because a full table has hundreds of them. */
-export function TextCell({
-  sku,
-  number,
-  column,
-  value,
-  mark,
-  insteadOfCells = '请用下方的“从表格批量添加SKU”',
-  send,
-  ...input
-}: Props) {
-  const refused = useRef(false);
-  const typed = useTypedText({
-    value,
-    send(text) {
-      refused.current = true;
-      send(text);
-      refused.current = false;
-    },
-    insteadOfCells,
-  });
+export function TextCell({ sku, number, column, value, mark, insteadOfCells, send, ...input }: Props) {
+  const { status: _, ...typed } = useTypedText({ value, send, insteadOfCells });
   // While the seller types, the mark would be about the old value.
   const shownMark = typed.value === value ? mark : undefined;
   return (
@@ -53,10 +35,9 @@ export function TextCell({
         {...input}
         {...typed}
         onKeyDown={event => {
-          refused.current = false;
           typed.onKeyDown(event);
           const entered = event.key === 'Enter' && !event.nativeEvent.isComposing;
-          if (entered && !refused.current) goDown(event.currentTarget);
+          if (entered && !event.isDefaultPrevented()) goDown(event.currentTarget);
         }}
       />
       {shownMark && (

@@ -1,3 +1,5 @@
+import { typedNumber } from '../../../contract/money.ts';
+
 const COUNT = /^\d{1,9}$/;
 
 /** A stock as the seller types or pastes it. */
@@ -13,8 +15,9 @@ export function typedQuantity(text: string): number {
 }
 
 function typedCount(text: string, name: string): number {
-  const digits = text.trim();
-  if (digits === '') throw new Error(`请填写${name}`);
-  if (!COUNT.test(digits)) throw new Error(`${name}“${digits}”有误，请用半角数字填写整数，最多9位`);
+  const typed = text.trim();
+  if (typed === '') throw new Error(`请填写${name}`);
+  const digits = typedNumber(typed, 'pieces') ?? '';
+  if (!COUNT.test(digits)) throw new Error(`${name}“${typed}”有误，请填写整数，最多9位`);
   return Number(digits);
 }

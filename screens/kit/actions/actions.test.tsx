@@ -3,6 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { dropRefusal, noteRefusal } from '../refusals.ts';
 import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
 import { getActionRecord, runTrackedAction } from './store.ts';
 
@@ -82,6 +83,26 @@ test('a button that its page disables meanwhile has the focus back, unless it ha
   assert.equal(document.activeElement, document.body);
   await show(page(false));
   assert.equal(document.activeElement, buttons()[1]);
+});
+
+test('a button leads back to a refused text on its page, and does nothing', async t => {
+  const work = t.mock.fn();
+  const field = document.createElement('input');
+  document.body.append(field);
+  noteRefusal({ field, reason: '金额有误', forget: () => dropRefusal(field) });
+  await show(<ActionButton onClick={work}>发布</ActionButton>);
+  await act(async () => button().click());
+  assert.deepEqual([work.mock.callCount(), document.activeElement === field], [0, true]);
+  // What stands behind a dialog can't be corrected there.
+  await show(
+    <div role="dialog">
+      <ActionButton onClick={work}>知道了</ActionButton>
+    </div>,
+  );
+  await act(async () => button().click());
+  assert.equal(work.mock.callCount(), 1);
+  field.remove();
+  dropRefusal(field);
 });
 
 test('the second half of a double click presses no other button', async () => {

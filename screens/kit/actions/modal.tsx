@@ -1,6 +1,7 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
 import type { MouseEvent } from 'react';
+import { leadToRefusal } from '../refusals.ts';
 import { forgetTyping } from '../typed-text.ts';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
@@ -45,7 +46,13 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
         forgetTyping();
         modal.onCancel?.(event);
       }}
-      onOk={onOk && (event => void runTrackedAction(key, label, () => onOk(event)).catch(() => {}))}
+      onOk={
+        onOk &&
+        (event => {
+          if (leadToRefusal(event.currentTarget)) event.preventDefault();
+          else runTrackedAction(key, label, () => onOk(event)).catch(() => {});
+        })
+      }
     />
   );
 }

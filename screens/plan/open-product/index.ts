@@ -19,7 +19,7 @@ import {
   type TimeLimit,
   withTimeLimit,
 } from '../../kit/time-limit.ts';
-import { settleTyping } from '../../kit/typed-text.ts';
+import { mayLeaveTyping, settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { Guarded } from '../../kit/window-guard.ts';
 import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
@@ -312,13 +312,13 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   }
 
   function hasUnsavedEdits(): boolean {
-    settleTyping();
+    const isTaken = settleTyping();
     const { edited, unsaved } = facts();
-    return edited !== null || Object.keys(unsaved).length > 0;
+    return !isTaken || edited !== null || Object.keys(unsaved).length > 0;
   }
 
   async function mayLeave(): Promise<boolean> {
-    settleTyping();
+    if (!(await mayLeaveTyping(ask))) return false;
     const isSaved = await withTimeLimit(saveEdits(), { limitMs: LEAVE_MS }).then(
       () => true,
       () => facts().edited === null,

@@ -81,7 +81,6 @@ const SkuRow = memo(function SkuRow(props: RowProps) {
             number={number}
             column="销售内容"
             placeholder="方案里的说明"
-            insteadOfCells="请逐个粘贴"
             disabled={!editable}
             value={text}
             send={typed => change(id, typed, savedText)}

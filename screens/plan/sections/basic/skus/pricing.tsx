@@ -1,5 +1,5 @@
 import { Input, Select } from 'antd';
-import { money } from '../../../../../contract/money.ts';
+import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
@@ -99,7 +99,8 @@ export function PricingDetails({ product, job, editable }: Props) {
           value={pricing.multiplier}
           missing={isIncomplete}
           editable={editable}
-          set={multiplier => {
+          set={text => {
+            const multiplier = typedNumber(text) ?? '';
             if (!MULTIPLIER.test(multiplier) || Number(multiplier) === 0)
               throw new Error('系数有误，请填写大于0的数字，最多4位小数');
             setPricing(product, { multiplier });
@@ -111,10 +112,7 @@ export function PricingDetails({ product, job, editable }: Props) {
           label="费用（元）"
           value={pricing.fee}
           editable={editable}
-          set={fee => {
-            money(fee);
-            setPricing(product, { fee });
-          }}
+          set={text => setPricing(product, { fee: String(yuan(typedAmount(text))) })}
         />
       )}
       <span className="hint">{MODES[mode].meaning}</span>
@@ -146,7 +144,7 @@ interface AmountProps {
 function Amount({ label, value, missing, editable, set }: AmountProps) {
   const typed = useTypedText({
     value: String(value ?? ''),
-    send: text => set(text.trim()),
+    send: set,
   });
   return (
     <span className="basic-amount">
@@ -156,7 +154,7 @@ function Amount({ label, value, missing, editable, set }: AmountProps) {
         aria-label={label}
         inputMode="decimal"
         placeholder={missing ? '待填写' : undefined}
-        status={missing ? 'warning' : undefined}
+        status={typed.status ?? (missing ? 'warning' : undefined)}
         disabled={!editable}
       />
     </span>

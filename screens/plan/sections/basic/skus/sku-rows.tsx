@@ -81,7 +81,6 @@ const SkuRow = memo(
       number,
       value: values[field],
       disabled: !editable,
-      insteadOfCells: '请逐个粘贴',
       'data-guessed': inferred.includes(field) || undefined,
       // Images are planned with these. How many pieces a photo shows may stay unknown.
       'data-marked': (!values[field] && field.startsWith('source_')) || undefined,
@@ -153,7 +152,7 @@ const SkuRow = memo(
         <td className="sku-price">
           {sku && (
             <TextCell
-              {...{ sku: key, number, insteadOfCells: '请逐个粘贴' }}
+              {...{ sku: key, number }}
               column="SKU价格"
               inputMode="decimal"
               value={isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? '')}
