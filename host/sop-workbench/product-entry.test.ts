@@ -1,14 +1,13 @@
 import assert from 'node:assert/strict';
-import { globSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { globSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { IntakeReceipt } from '../../contract/intake.ts';
+import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { openService } from '../sop-api/test-service.ts';
 import { enterProduct, openProductEntry } from './product-entry.ts';
-
-const TEMPLATE = new URL('../../resources/templates/商品资料模板.xlsx', import.meta.url);
 
 test('a start is checked before its photos are kept, and says why it is refused', async t => {
   const { root, service, invoke, route } = await openService(t);
@@ -18,7 +17,7 @@ test('a start is checked before its photos are kept, and says why it is refused'
     request_id: 'q1',
     images: [photo],
   });
-  const data = readFileSync(TEMPLATE).toString('base64');
+  const data = (await writeTemplate({ 商品: [['材质', '玻璃', '']] })).toString('base64');
   const { token: template_token } = await entry.templatePreview({ name: '商品资料模板.xlsx', data });
 
   const start = { request_id: 'q1', name: '玻璃瓶', template_token, attachments: [photo], intake_receipt };

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { ZipFile } from 'yazl';
-import { DATE, readWorkbook } from './read.ts';
+import { type CellContent, DATE, PICTURE, readWorkbook } from './read.ts';
 
 const PARTS = {
   'xl/workbook.xml': `<x:workbook xmlns:x="main" xmlns:r="relations"><x:sheets>
@@ -15,8 +15,8 @@ const PARTS = {
     <si><t>一_x000D_\n二</t></si></sst>`,
 };
 
-function sheet(rows: string, merges = ''): Record<string, string> {
-  const content = `<sheetData>${rows}</sheetData><mergeCells>${merges}</mergeCells>`;
+function sheet(rows: string, more = ''): Record<string, string> {
+  const content = `<sheetData>${rows}</sheetData>${more}`;
   return { ...PARTS, 'xl/worksheets/sheet9.xml': `<worksheet>${content}</worksheet>` };
 }
 
@@ -33,7 +33,7 @@ test('cells are read as different programs write them', async () => {
     <row><c><v>19.549999999999997</v></c><c><f>A4*2</f><v>39.1</v></c><c t="str"><f>T(A3)</f><v>红</v></c></row>
     <row r="9"><c r="B9" t="inlineStr"><is><t>蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
   const [first, second] = await readWorkbook(await zipped(sheet(rows)));
-  assert.deepEqual(first, { name: '说明', rows: [], merges: [] });
+  assert.deepEqual(first, { name: '说明', rows: [], merges: [], pictureRows: [] });
   assert.equal(second?.name, 'A & B');
   assert.deepEqual(
     second?.rows.map(({ number, cells }) => [number, Object.fromEntries(cells)]),
@@ -56,13 +56,77 @@ test('dates are told from numbers by their format, and merged cells by their row
   const styles = [0, 2, 49, 166, 167, 14, 58, 164, 165].map(id => `<xf numFmtId="${id}"/>`);
   const cells = styles.map((_, style) => `<c s="${style}"><v>46307</v></c>`);
   const file = await zipped({
-    ...sheet(`<row/><row>${cells.join('')}</row>`, '<mergeCell ref="F5:G8"/>'),
+    ...sheet(`<row/><row>${cells.join('')}</row>`, '<mergeCells><mergeCell ref="F5:G8"/></mergeCells>'),
     'xl/styles.xml': `<styleSheet><numFmts>${formats.join('')}</numFmts><cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
   });
   const [, second] = await readWorkbook(file);
-  const contents = [...Array(5).fill(46307), ...Array(4).fill(DATE)];
+  const yards = { value: 46307, shown: '46307yd' };
+  const contents = [46307, { value: 46307, shown: '46307.00' }, 46307, yards, 46307, ...Array(4).fill(DATE)];
   assert.deepEqual(second?.rows, [{ number: 2, cells: new Map(contents.entries()) }]);
   assert.deepEqual(second.merges, [{ column: 5, firstRow: 5, lastRow: 8 }]);
+});
+
+test('a cell says what the seller sees, and a number that is shown in another way keeps its value', async () => {
+  const like = (value: number, shown?: string) => ({ value, shown });
+  const cases: [value: string, format: string, content: CellContent][] = [
+    ['0.95', '0%', '95%'],
+    ['0.28925', '0.0%', '28.9%'],
+    ['1.15', '0%;[Red]-0%', '115%'],
+    ['1299', '[$¥-804]#,##0.00', like(1299, '¥1,299.00')],
+    ['5', '"BXH-"00000', like(5, 'BXH-00005')],
+    ['500', 'General"ml"', like(500, '500ml')],
+    ['-18', '0\\℃', like(-18, '-18℃')],
+    ['-18', '0_);\\(0\\)', like(-18, '(18)')],
+    // A calculated price means whole cents, but a typed one means all that was typed.
+    ['24.345', '0.00_ ', 24.35],
+    ['39.9', '0_ ', like(39.9, '40')],
+    // What only Excel can tell
+    ['0.5', '# ?/?', like(0.5)],
+    ['1200000', '0.00E+00', like(1200000)],
+    ['12000', '0.0,"k"', like(12000)],
+    ['100', '[DBNum1]General', like(100)],
+  ];
+  const formats = cases.map(([, format], index) => {
+    return `<numFmt numFmtId="${200 + index}" formatCode="${format.replaceAll('"', '&quot;')}"/>`;
+  });
+  const styles = cases.map((_, index) => `<xf numFmtId="${200 + index}"/>`);
+  const cells = cases.map(([value], index) => `<c s="${index}"><v>${value}</v></c>`);
+  const file = await zipped({
+    ...sheet(`<row>${cells.join('')}</row>`),
+    'xl/styles.xml': `<styleSheet><numFmts>${formats.join('')}</numFmts><cellXfs>${styles.join('')}</cellXfs></styleSheet>`,
+  });
+  const [, second] = await readWorkbook(file);
+  assert.deepEqual(
+    [...(second?.rows[0]?.cells.values() ?? [])],
+    cases.map(([, , content]) => content),
+  );
+});
+
+test('pictures, and formulas that nobody has calculated, are no empty cells', async () => {
+  const rows = `<row>
+    <c><f>A1*2</f></c><c><f>A1*3</f><v/></c><c t="str"><f>IF(A1="","",1)</f><v></v></c><c t="b"><v>1</v></c>
+    <c t="str"><f>_xlfn.DISPIMG("ID_1A",1)</f><v>=DISPIMG("ID_1A",1)</v></c><c t="e" vm="1"><v>#VALUE!</v></c>
+    <c><f>A1*4</f><v>0</v></c><c><v>0</v></c></row>`;
+  const anchor = (row: number, content: string) =>
+    `<d:twoCellAnchor><d:from><d:col>2</d:col><d:row>${row}</d:row></d:from>${content}</d:twoCellAnchor>`;
+  const drawing = [anchor(4, '<d:pic/>'), anchor(6, '<d:sp/>'), anchor(7, '<d:grpSp><d:pic/></d:grpSp>')];
+  const [, second] = await readWorkbook(
+    await zipped({
+      ...sheet(rows, '<drawing r:id="rId1"/>'),
+      'xl/workbook.xml': PARTS['xl/workbook.xml'].replace(
+        '</x:workbook>',
+        '<x:calcPr fullCalcOnLoad="1"/>$&',
+      ),
+      'xl/worksheets/_rels/sheet9.xml.rels': `<Relationships><Relationship Id="rId1" Target="../drawings/drawing1.xml"/>
+          <Relationship Id="rId2" Target="http://" TargetMode="External"/></Relationships>`,
+      'xl/drawings/drawing1.xml': `<d:wsDr xmlns:d="drawing">${drawing.join('')}</d:wsDr>`,
+    }),
+  );
+  assert.deepEqual(Object.fromEntries(second?.rows[0]?.cells ?? []), {
+    ...{ 0: '=A1*2', 1: '=A1*3', 3: 'TRUE' },
+    ...{ 4: PICTURE, 5: PICTURE, 6: '=A1*4', 7: 0 },
+  });
+  assert.deepEqual(second?.pictureRows, [5, 8]);
 });
 
 test('a file that is no workbook, or would fill the memory, is refused', async () => {

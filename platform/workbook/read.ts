@@ -1,12 +1,15 @@
 import { parseXml, XmlElement } from '@rgrove/parse-xml';
 import { fromBufferPromise } from 'yauzl';
 import { Refusal, refuse } from '../refusal.ts';
+import { type FormattedNumber, formatted, isDateFormat, knownFormat } from './number-format.ts';
 
 export interface Sheet {
   name: string;
   /** Without the rows that have no content. */
   rows: SheetRow[];
   merges: Merge[];
+  /** The numbers of the rows where a picture lies on the sheet. No cell has it. */
+  pictureRows: number[];
 }
 
 export interface SheetRow {
@@ -14,13 +17,21 @@ export interface SheetRow {
   number: number;
   /** By the position of the column, from 0. */
   cells: Map<number, CellContent>;
+  /** The seller has hidden it, or filters have. */
+  isHidden?: true;
 }
 
-/** Texts come without the spaces around them, and formulas as their last result. */
-export type CellContent = string | number | typeof DATE;
+/**
+ * Texts come without the spaces around them, and formulas as their last result. One that was never calculated is a text,
+ * such as "=A1*2".
+ */
+export type CellContent = string | number | FormattedNumber | typeof DATE | typeof PICTURE;
 
 /** Stands for every date. Excel also makes one of "10/12", and keeps nothing of what was typed. */
 export const DATE = Symbol('date');
+
+/** Stands for a picture inside a cell. */
+export const PICTURE = Symbol('picture');
 
 /** A cell over several rows. Only the first row has its content. */
 export interface Merge {
@@ -29,8 +40,17 @@ export interface Merge {
   lastRow: number;
 }
 
+/** What the cells of all sheets refer to. */
+interface Book {
+  sharedTexts: string[];
+  /** How each style shows numbers. */
+  formats: string[];
+  /** Scripts that can't calculate write 0 as the result of each formula, and leave the rest to Excel. */
+  isCalculated: boolean;
+}
+
 const NEEDED_PARTS =
-  /^xl\/(?:workbook|styles|sharedstrings|worksheets\/[^/]+)\.xml$|^xl\/_rels\/workbook\.xml\.rels$/;
+  /^xl\/(?:(?:workbook|styles|sharedstrings|(?:worksheets|drawings)\/[^/]+)\.xml|(?:worksheets\/)?_rels\/[^/]+\.rels)$/;
 const WORKBOOK = 'xl/workbook.xml';
 
 /** Of all needed parts together, when they are unpacked. These are some 10,000 rows; to read them takes a second. */
@@ -42,11 +62,8 @@ const CONTROL_CHARACTER = /_x([\dA-F]{4})_/g;
 /** Excel calculates with more digits than it shows. */
 const SHOWN_DIGITS = 15;
 
-/** The numbers of the date and time formats that every program knows. */
-const DATE_FORMATS = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[5-7]|5[0-8])$/;
-
-/** Parts of a number format that are shown as they are, or choose a colour or a language. */
-const FIXED_PARTS = /"[^"]*"|\\.|\[[^\]]*\]/g;
+/** The formulas with which programs show a picture in its cell. */
+const PICTURE_FORMULA = /^=?(?:_xlfn\.)*(?:DISPIMG|IMAGE)\(/i;
 
 /** Reads an .xlsx file. */
 export async function readWorkbook(file: Buffer): Promise<Sheet[]> {
@@ -79,33 +96,60 @@ function sheetsOf(parts: Map<string, XmlElement>): Sheet[] {
   const workbook = parts.get(WORKBOOK);
   if (!workbook) throw new Error('There is no workbook');
   const sharedTexts = all(parts.get('xl/sharedstrings.xml'), 'si').map(textOf);
-  const dateStyles = dateStylesOf(parts.get('xl/styles.xml'));
-  const targets = new Map(
-    all(parts.get('xl/_rels/workbook.xml.rels'), 'Relationship').map(({ attributes }) => {
-      const { pathname } = new URL(attributes.Target ?? '', `file:///${WORKBOOK}`);
-      return [attributes.Id, pathname.slice(1).toLowerCase()];
-    }),
-  );
-  return all(workbook, 'sheets', 'sheet').map(({ attributes }) => {
-    const relation = Object.keys(attributes).find(name => name.endsWith(':id')) ?? '';
-    const sheet = parts.get(targets.get(attributes[relation]) ?? '');
-    const rows = rowsOf(sheet, cell => contentOf(cell, sharedTexts, dateStyles));
-    return { name: attributes.name ?? '', rows, merges: all(sheet, 'mergeCells', 'mergeCell').map(mergeOf) };
+  const formats = formatsOf(parts.get('xl/styles.xml'));
+  const isCalculated = !all(workbook, 'calcPr').some(({ attributes }) => isTrue(attributes.fullCalcOnLoad));
+  const book = { sharedTexts, formats, isCalculated };
+  const targets = targetsOf(parts, WORKBOOK);
+  return all(workbook, 'sheets', 'sheet').map(sheet => {
+    const part = targets.get(relationOf(sheet)) ?? '';
+    const content = parts.get(part);
+    const drawings = all(content, 'drawing').map(relationOf);
+    return {
+      name: sheet.attributes.name ?? '',
+      rows: rowsOf(content, cell => contentOf(cell, book)),
+      merges: all(content, 'mergeCells', 'mergeCell').map(mergeOf),
+      pictureRows: drawings.flatMap(id => pictureRowsOf(parts.get(targetsOf(parts, part).get(id) ?? ''))),
+    };
   });
 }
 
-/** The styles of cells that show their number as a date. */
-function dateStylesOf(styles: XmlElement | undefined): Set<string> {
+/** The parts that another part refers to, by the names that it has for them. */
+function targetsOf(parts: Map<string, XmlElement>, part: string): Map<string | undefined, string> {
+  const relations = parts.get(part.replace(/[^/]+$/, '_rels/$&.rels'));
+  return new Map(
+    all(relations, 'Relationship').flatMap(({ attributes }) => {
+      // Links that sellers have pasted can be anything.
+      if (attributes.TargetMode === 'External') return [];
+      const { pathname } = new URL(attributes.Target ?? '', `file:///${part}`);
+      return [[attributes.Id, pathname.slice(1).toLowerCase()]];
+    }),
+  );
+}
+
+function relationOf({ attributes }: XmlElement): string | undefined {
+  return attributes[Object.keys(attributes).find(name => name.endsWith(':id')) ?? ''];
+}
+
+function pictureRowsOf(drawing: XmlElement | undefined): number[] {
+  const anchors = ['twoCellAnchor', 'oneCellAnchor', 'absoluteAnchor'].flatMap(name => all(drawing, name));
+  return anchors.filter(hasPicture).map(anchor => Number(all(anchor, 'from', 'row')[0]?.text ?? 0) + 1);
+}
+
+/** Pictures may be grouped. */
+function hasPicture({ children }: XmlElement): boolean {
+  return children.some(
+    child => child instanceof XmlElement && (nameOf(child) === 'pic' || hasPicture(child)),
+  );
+}
+
+/** How each style shows numbers. */
+function formatsOf(styles: XmlElement | undefined): string[] {
   const ownFormats = new Map(
     all(styles, 'numFmts', 'numFmt').map(({ attributes }) => [attributes.numFmtId, attributes.formatCode]),
   );
-  const isDate = ({ attributes: { numFmtId = '' } }: XmlElement) => {
-    const format = ownFormats.get(numFmtId);
-    return format ? /[ymdhs]/i.test(format.replace(FIXED_PARTS, '')) : DATE_FORMATS.test(numFmtId);
-  };
-  return new Set(
-    all(styles, 'cellXfs', 'xf').flatMap((style, index) => (isDate(style) ? String(index) : [])),
-  );
+  return all(styles, 'cellXfs', 'xf').map(({ attributes: { numFmtId = '' } }) => {
+    return ownFormats.get(numFmtId) || knownFormat(numFmtId);
+  });
 }
 
 /** Rows and cells may leave out their position. Then they follow the one before. */
@@ -120,7 +164,8 @@ function rowsOf(sheet: XmlElement | undefined, contentOf: (cell: XmlElement) => 
       const content = contentOf(cell);
       if (content !== '') cells.set(column, content);
     }
-    return cells.size > 0 ? { number, cells } : [];
+    const isHidden = isTrue(row.attributes.hidden);
+    return cells.size > 0 ? { number, cells, ...(isHidden && { isHidden }) } : [];
   });
 }
 
@@ -135,13 +180,27 @@ function columnOf(reference: string): number {
   return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 }
 
-function contentOf(cell: XmlElement, sharedTexts: string[], dateStyles: Set<string>): CellContent {
-  const { t: type = 'n', s: style = '0' } = cell.attributes;
-  if (type === 'inlineStr') return all(cell, 'is').map(textOf).join('');
-  const value = all(cell, 'v')[0]?.text ?? '';
-  if (type === 's') return sharedTexts[Number(value)] ?? '';
-  if (type !== 'n' || value === '') return plain(value);
-  return dateStyles.has(style) ? DATE : Number(Number(value).toPrecision(SHOWN_DIGITS));
+function contentOf(cell: XmlElement, { sharedTexts, formats, isCalculated }: Book): CellContent {
+  const { t: type = 'n', s: style = '0', vm: richValue } = cell.attributes;
+  const formula = all(cell, 'f')[0]?.text;
+  const [result] = all(cell, 'v');
+  const value = result?.text ?? '';
+  // Where a cell holds a picture, older programs are told of an error.
+  if (PICTURE_FORMULA.test(formula ?? '') || (type === 'e' && richValue && formula === undefined))
+    return PICTURE;
+  // An empty text is a result, too, but it is marked as a text.
+  const isOpen = !result || (type === 'n' && (value === '' || (value === '0' && !isCalculated)));
+  if (formula !== undefined && isOpen) return `=${formula}`;
+  if (type === 'd') return DATE;
+  if (type === 'b') return value === '1' ? 'TRUE' : 'FALSE';
+  if (type === 'n' && value !== '') {
+    const number = Number(Number(value).toPrecision(SHOWN_DIGITS));
+    const format = formats[Number(style)] ?? 'General';
+    return isDateFormat(format) ? DATE : formatted(number, format);
+  }
+  const own = type === 'inlineStr' ? all(cell, 'is').map(textOf).join('') : plain(value);
+  const text = type === 's' ? (sharedTexts[Number(value)] ?? '') : own;
+  return PICTURE_FORMULA.test(text) ? PICTURE : text;
 }
 
 /** A text may consist of pieces with different fonts. Reading aids, as Japanese has them, don't belong to it. */
@@ -153,12 +212,21 @@ function plain(text: string): string {
   return text.replace(CONTROL_CHARACTER, (_, code) => String.fromCharCode(Number.parseInt(code, 16))).trim();
 }
 
-/** The elements on a path below an element. Some programs put a prefix before all names. */
+function isTrue(attribute: string | undefined): boolean {
+  return attribute === '1' || attribute === 'true';
+}
+
+/** Some programs put a prefix before all names. */
+function nameOf({ name }: XmlElement): string {
+  return name.replace(/^.*:/, '');
+}
+
+/** The elements on a path below an element. */
 function all(parent: XmlElement | undefined, ...path: string[]): XmlElement[] {
   return path.reduce<XmlElement[]>(
     (parents, name) =>
       parents.flatMap(({ children }) =>
-        children.filter(child => child instanceof XmlElement && child.name.replace(/^.*:/, '') === name),
+        children.filter(child => child instanceof XmlElement && nameOf(child) === name),
       ) as XmlElement[],
     parent ? [parent] : [],
   );

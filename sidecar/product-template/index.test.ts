@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
-import { DATE, readWorkbook } from '../../platform/workbook/read.ts';
+import { type CellContent, DATE, PICTURE, readWorkbook } from '../../platform/workbook/read.ts';
 import { startSidecar, testRoot } from '../test-process.ts';
 import { emptyTemplate, type TemplateContent, writeTemplate } from './file.ts';
 import { readTemplate } from './read.ts';
@@ -17,11 +17,15 @@ function templateReader(t: TestContext) {
   };
 }
 
-test('the template that is shipped asks for what is read, and its examples are no product', async t => {
+test('the template that is shipped asks for what is read, and is no product until it is filled in', async t => {
   const shipped = readFileSync(FILE);
   assert.ok(shipped.equals(await emptyTemplate()), 'Run node scripts/run.mjs scripts/product-template.ts');
-  const { valid, skus, materials, facts } = await templateReader(t)(shipped);
-  assert.deepEqual([valid, skus, materials, facts], [true, [], [], []]);
+  const { valid, skus, materials, facts, issues } = await templateReader(t)(shipped);
+  assert.deepEqual([valid, skus, materials, facts], [false, [], [], []]);
+  assert.deepEqual(
+    issues.map(({ message }) => message),
+    ['还没有填写内容，请先填写商品资料和规格'],
+  );
 });
 
 test('a filled template becomes a product with its SKUs, photos and facts', async t => {
@@ -87,7 +91,17 @@ test('the seller learns which row to mend, and how', async t => {
       'error',
       /“材质”重复/,
     ],
-    [{ 商品: [['材质', '', '玻璃']] }, '商品 第4行', 'warning', /请移到“内容”/],
+    [
+      {
+        商品: [
+          ['材质', '', '玻璃'],
+          ['品牌', '甲', ''],
+        ],
+      },
+      '商品 第4行',
+      'warning',
+      /请移到“内容”/,
+    ],
     [{ 商品: [['型号', '#N/A', '']] }, '商品 第4行', 'error', /内容里的公式没有结果/],
     [{ SKU: [sku(0, '例：透明 640').with(1, '例：ml')] }, 'SKU 第4行', 'error', /规格、单位还是示例/],
     [{ SKU: [sku(9, 6.90123456789012e18)] }, 'SKU 第4行', 'error', /SKU编码的数字太长/],
@@ -96,6 +110,7 @@ test('the seller learns which row to mend, and how', async t => {
     [{ SKU: [sku(4, '')] }, 'SKU 第4行', 'pending', /还没有售价/],
     [{ SKU: [sku(0, '黑'), sku(4, '1,29')] }, 'SKU 第5行', 'error', /售价“1,29”有误/],
     [{ SKU: [sku(4, 0)] }, 'SKU 第4行', 'error', /售价“0”有误/],
+    [{ SKU: [sku(4, '=H4*2')] }, 'SKU 第4行', 'error', /售价里的公式没有结果/],
     [{ SKU: [sku(4, 9.999)] }, 'SKU 第4行', 'error', /最多两位小数/],
     [{ SKU: [sku(5, 1.5)] }, 'SKU 第4行', 'error', /库存“1.5”有误/],
     [{ SKU: [sku(2, 0)] }, 'SKU 第4行', 'error', /装数“0”有误/],
@@ -128,7 +143,14 @@ test('nothing is lost that stands where the template has no place for it', async
   );
   // The explanations may be removed.
   for (const sheet of sheets) sheet.rows.splice(0, 2);
-  assert.equal(readTemplate(sheets).valid, true);
+  assert.deepEqual(lost(), []);
+  // The first row below the headers has moved up by two.
+  skus.pictureRows.push(2, 2);
+  assert.deepEqual(
+    lost().map(({ field }) => field),
+    ['SKU 第2行'],
+  );
+  skus.pictureRows = [];
   skus.name = 'sku ';
   photos.name = '照片';
   assert.deepEqual(
@@ -137,6 +159,39 @@ test('nothing is lost that stands where the template has no place for it', async
   );
   skus.name = '红色';
   assert.throws(() => readTemplate(sheets), /没有找到工作表“SKU”。请把它改回这个名称/);
+});
+
+test('a text is what the seller sees in its cell, and a number is what it means', async () => {
+  const sheets = await readWorkbook(await writeTemplate({ 商品: [['品牌', '甲', '']] }));
+  const row = (number: number, cells: Record<number, CellContent>) => {
+    const entries = Object.entries(cells).map(([column, cell]) => [Number(column), cell] as const);
+    return { number, cells: new Map(entries) };
+  };
+  sheets[1]?.rows.push(
+    row(4, {
+      0: { value: 500, shown: '500ml' },
+      4: { value: 1299, shown: '¥1,299.00' },
+      8: '128.7%',
+      9: { value: 123, shown: '00123' },
+    }),
+    row(5, {
+      0: { value: 0.5, shown: undefined },
+      2: { value: 2, shown: undefined },
+      4: '50%',
+      10: PICTURE,
+    }),
+  );
+  const template = readTemplate(sheets);
+  const [sku, other] = template.skus;
+  assert.deepEqual(
+    [sku?.specification, sku?.price, sku?.pricing_factor, sku?.code, other?.quantity, other?.price],
+    ['500ml', 1299, '1.287', '00123', 2, null],
+  );
+  const errors = template.issues.filter(({ level }) => level === 'error');
+  assert.match(
+    errors.map(({ field, message }) => field + message).join(),
+    /^SKU 第5行规格的显示格式无法读取.*SKU 第5行图片文件名里是嵌入的图片.*SKU 第5行售价“50%”有误/,
+  );
 });
 
 test('merged cells hold for each SKU that they cover, and dates for none', async () => {

@@ -42,8 +42,14 @@ export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const skus = skuRows.map(row => readSku(row, issues));
   const numbers = new Set(skuRows.map(({ number }) => number));
   const materials = filledRows(sheets, '图片', issues).map(row => readMaterial(row, numbers, issues));
-  const valid = !issues.some(({ level }) => level === 'error');
-  return { valid, ...product, skus, materials, issues, warnings: [], reference: null };
+  const hasErrors = () => issues.some(({ level }) => level === 'error');
+  const { name, brand, description, facts } = product;
+  const isFilled = [name, brand, description, ...facts, ...skus, ...materials].some(Boolean);
+  if (!isFilled && !hasErrors())
+    issues.push({ field: '商品', level: 'error', message: '还没有填写内容，请先填写商品资料和规格' });
+  else if (!name)
+    issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
+  return { valid: !hasErrors(), ...product, skus, materials, issues, warnings: [], reference: null };
 }
 
 function readProduct(
@@ -65,7 +71,6 @@ function readProduct(
   const [name = '', brand = '', description = ''] = Object.values(LISTING_FIELDS).map(field =>
     values.get(field),
   );
-  if (!name) issues.push({ field: '商品', level: 'warning', message: '没有商品名称，请在创建商品时填写' });
   const facts = [...values]
     .filter(([field]) => !Object.values(LISTING_FIELDS).includes(field))
     .map(([field, value]) => ({ field, value, source: '商品资料模板', status: 'confirmed' as const }));
@@ -79,7 +84,7 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
     const text = texts[column];
     if (!text) return null;
     const { unit, isValid, demand }: NumberColumn = NUMBERS[column];
-    const value = Number(typedNumber(text, unit));
+    const value = column === 'pricing_factor' ? factorOf(text) : Number(typedNumber(text, unit));
     if (isValid(value)) return value;
     report('error', `${SKU_COLUMNS[column].header}“${text}”有误，${demand}`);
     return null;
@@ -116,4 +121,10 @@ function readMaterial(
   const sku_row = texts.sku_row ? Number(typedNumber(texts.sku_row) ?? 0) : null;
   if (sku_row !== null && !skuRows.has(sku_row)) report(`“SKU”表第${texts.sku_row}行没有规格，请核对行号`);
   return { sku_row, 类型: type, file_name, 说明: note };
+}
+
+/** "150%" is one and a half times. */
+function factorOf(text: string): number {
+  const isPercentage = /[%％]\s*$/.test(text);
+  return Number(isPercentage ? `${typedNumber(text, 'percent')}e-2` : typedNumber(text));
 }

@@ -4,6 +4,7 @@ import {
   type CellContent,
   DATE,
   type Merge,
+  PICTURE,
   type Sheet,
   type SheetRow,
 } from '../../platform/workbook/read.ts';
@@ -22,6 +23,7 @@ export interface TemplateRow<Name extends SheetName> {
 interface Column {
   key: string;
   header: string;
+  isNumber?: boolean;
   /** The seller may have moved it. -1 when it was removed. */
   place: number;
 }
@@ -32,10 +34,11 @@ const MOST_ROWS = MOST_SKUS;
 /** From this number on, Excel has replaced the last digits with zeros. */
 const TOO_LONG = 1e15;
 
+const PICTURE_LEFT_OUT = '表格上的图片没有读取，请点“添加照片”添加原图';
+
 /** Texts that no seller means, with what to do about them. */
 const UNUSABLE_TEXTS: [RegExp, string][] = [
   [new RegExp(`^${EXAMPLE_MARK}`), '还是示例，请改成自己的内容，或清空'],
-  [/^=DISPIMG\(/i, '里是嵌入的图片，请改写照片的文件名，创建商品时一起上传照片'],
   [/^=|^#(?:N\/A|DIV\/0!|[A-Z]+[!?])$/, '里的公式没有结果，请直接填写内容'],
 ];
 
@@ -53,7 +56,7 @@ export function filledRows<Name extends SheetName>(
   const headRow = sheet.rows[head];
   if (!headRow)
     throw refuse(`工作表“${name}”没有表头，请从新下载的模板复制表头那一行，再上传`, 'not_a_template');
-  const report = (level: TemplateIssue['level'], message: string, row?: SheetRow) =>
+  const report = (level: TemplateIssue['level'], message: string, row?: Pick<SheetRow, 'number'>) =>
     issues.push({ field: row ? `${name} 第${row.number}行` : name, level, message });
 
   for (const row of sheet.rows.slice(0, head)) {
@@ -72,11 +75,15 @@ export function filledRows<Name extends SheetName>(
   for (const place of new Set(rows.flatMap(({ cells }) => [...cells.keys()]))) {
     if (columns.some(column => column.place === place)) continue;
     const header = headRow.cells.get(place);
-    report('warning', `${header ? `“${String(header)}”列` : `第${place + 1}列`}不是模板的列，没有读取`);
+    const column = typeof header === 'string' ? `“${header}”列` : `第${place + 1}列`;
+    report('warning', `${column}不是模板的列，没有读取`);
   }
+  for (const row of rows.filter(({ isHidden }) => isHidden))
+    report('warning', '这一行被隐藏或筛掉了，但也已读取，不需要请删除', row);
+  for (const number of new Set(sheet.pictureRows)) report('warning', PICTURE_LEFT_OUT, { number });
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
-    const texts = columns.map(({ key, place }) => [key, usable(row.cells.get(place))]);
+    const texts = columns.map(column => [column.key, usable(row.cells.get(column.place), column)]);
     return { number: row.number, texts: Object.fromEntries(texts) };
   });
 }
@@ -84,16 +91,17 @@ export function filledRows<Name extends SheetName>(
 /** Warns of sheets with content that aren't the template's, such as a copy for another colour. */
 export function reportOtherSheets(sheets: Sheet[], issues: TemplateIssue[]): void {
   for (const sheet of sheets) {
-    if (sheet.rows.length === 0 || Object.hasOwn(SHEETS, plainName(sheet))) continue;
-    const message = `这张工作表没有读取，只读取${Object.keys(SHEETS).join('、')}`;
-    issues.push({ field: sheet.name, level: 'warning', message });
+    if (Object.hasOwn(SHEETS, plainName(sheet))) continue;
+    const report = (message: string) => issues.push({ field: sheet.name, level: 'warning', message });
+    if (sheet.rows.length > 0) report(`这张工作表没有读取，只读取${Object.keys(SHEETS).join('、')}`);
+    if (sheet.pictureRows.length > 0) report(PICTURE_LEFT_OUT);
   }
 }
 
 function columnsIn(name: SheetName, { cells }: SheetRow): Column[] {
-  return Object.entries<TemplateColumn>(SHEETS[name]).map(([key, { header }]) => {
+  return Object.entries<TemplateColumn>(SHEETS[name]).map(([key, { header, isNumber }]) => {
     const place = [...cells.keys()].find(place => cells.get(place) === header) ?? -1;
-    return { key, header, place };
+    return { key, header, isNumber, place };
   });
 }
 
@@ -117,21 +125,26 @@ function fillMerges(rows: SheetRow[], merges: Merge[]): void {
 
 /** One message for each kind of fault, with the names of its columns. */
 function faultsOf({ cells }: SheetRow, columns: Column[]): string[] {
-  const faults = Map.groupBy(columns, ({ place }) => faultOf(cells.get(place)));
+  const faults = Map.groupBy(columns, column => faultOf(cells.get(column.place), column));
   faults.delete(undefined);
   return [...faults].map(([fault, columns]) => columns.map(({ header }) => header).join('、') + fault);
 }
 
-function usable(content: CellContent = ''): string {
-  return faultOf(content) ? '' : String(content);
+/** A text is what the seller sees. For a number, it doesn't matter how the sheet shows it. */
+function usable(content: CellContent = '', column: Column): string {
+  if (faultOf(content, column)) return '';
+  if (typeof content !== 'object') return String(content);
+  return String(column.isNumber ? content.value : content.shown);
 }
 
 /** Why a cell's content can't be used. */
-function faultOf(content: CellContent = ''): string | undefined {
+function faultOf(content: CellContent = '', { isNumber }: Column): string | undefined {
   if (content === DATE) return '被当成了日期，请把单元格格式改为“文本”，再重新填写';
-  if (typeof content === 'number')
-    return content < TOO_LONG
-      ? undefined
-      : '的数字太长，末尾几位已丢失，请把单元格格式改为“文本”，再重新填写';
-  return UNUSABLE_TEXTS.find(([pattern]) => pattern.test(content))?.[1];
+  if (content === PICTURE) return '里是嵌入的图片，请改写照片的文件名，创建商品时一起上传照片';
+  if (typeof content === 'string') return UNUSABLE_TEXTS.find(([pattern]) => pattern.test(content))?.[1];
+  const { value, shown } = typeof content === 'number' ? { value: content, shown: String(content) } : content;
+  if (value >= TOO_LONG) return '的数字太长，末尾几位已丢失，请把单元格格式改为“文本”，再重新填写';
+  return isNumber || shown !== undefined
+    ? undefined
+    : '的显示格式无法读取，请把单元格格式改为“文本”，再重新填写';
 }
