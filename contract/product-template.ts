@@ -1,4 +1,6 @@
+import type { PhotoRole } from './intake.ts';
 import type { ProductFact } from './preparation.ts';
+import type { StyleDomain } from './source-images.ts';
 
 /** What the seller has filled into 商品资料模板.xlsx. */
 export interface ProductTemplate {
@@ -48,6 +50,40 @@ export interface TemplateMaterial {
   类型: string;
   file_name: string;
   说明: string;
+}
+
+/** What a photo is used for, by the words that the template offers. The first are the most important. */
+export const PHOTO_TYPES: Record<string, { role: PhotoRole; style_domain?: StyleDomain }> = {
+  产品主图: { role: 'product_primary' },
+  产品正面: { role: 'product_front' },
+  产品背面: { role: 'product_back' },
+  产品侧面: { role: 'product_side' },
+  产品细节: { role: 'product_detail' },
+  SKU图: { role: 'product_front' },
+  白底图: { role: 'product_front' },
+  详情图: { role: 'product_detail' },
+  主图参考: { role: 'style_reference', style_domain: 'hero' },
+  详情参考: { role: 'style_reference', style_domain: 'detail' },
+  SKU参考: { role: 'style_reference', style_domain: 'sku' },
+  风格参考: { role: 'style_reference' },
+  资质图: { role: 'qualification' },
+  不使用: { role: 'unused' },
+};
+
+/**
+ * The photos that a name in the template can mean. Windows hides how file names end, so sellers write "红" for 红.jpg.
+ * Of several photos, only the seller knows the right one.
+ */
+export function photosNamed<Photo>(
+  name: string,
+  photos: readonly Photo[],
+  namesOf: (photo: Photo) => readonly string[],
+): Photo[] {
+  const wanted = name.toLowerCase();
+  const find = (ending: RegExp | string) =>
+    photos.filter(photo => namesOf(photo).some(own => own.toLowerCase().replace(ending, '') === wanted));
+  const exact = find('');
+  return exact.length > 0 ? exact : find(/\.[^.]+$/);
 }
 
 export interface TemplateIssue {

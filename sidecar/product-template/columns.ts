@@ -1,3 +1,5 @@
+import { PHOTO_TYPES } from '../../contract/product-template.ts';
+
 /** 商品资料模板.xlsx: what its sheets ask for. The file is written from this, and read with it. */
 
 export interface TemplateColumn {
@@ -99,10 +101,7 @@ export const IMAGE_COLUMNS = {
     width: 14,
     explanation: '点单元格，从列表选择',
     example: '产品主图',
-    choices: [
-      ...['产品主图', '产品正面', '产品背面', '产品侧面', '产品细节', 'SKU图', '白底图', '详情图'],
-      ...['主图参考', '详情参考', 'SKU参考', '风格参考', '资质图', '不使用'],
-    ],
+    choices: Object.keys(PHOTO_TYPES),
   },
   sku_row: {
     header: 'SKU行号',

@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test';
 import type { EntryPhoto, PlanStart, SourcePreview } from '../../../contract/product-entry.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openOrders } from '../test-order.ts';
@@ -120,6 +121,36 @@ test('a product starts from a template and photos, and ends complete wherever it
   assert.deepEqual((await start(request)).form?.skus, skus);
   assert.equal(sent('builder.save'), saves);
   await assert.rejects(start({ ...request, template_token: await template('塑料') }), /已保存其他资料/);
+});
+
+test('the template says what the photos of a product are, unless the seller has chosen something else', async t => {
+  const { entry, start } = await openEntry(t);
+  const bytes = await writeTemplate({
+    SKU: [['红', '', '', '', 9.9, '', '', '', '', '', '又是正面', '']],
+    图片: [
+      ['正面', '产品正面', '', ''],
+      ['大号.png', '详情参考', '', ''],
+      ['质检报告', '资质图', '', ''],
+    ],
+  });
+  const file = { name: '保鲜盒.xlsx', data: bytes.toString('base64') };
+  const { token: template_token } = await entry.templatePreview(file);
+  const photos = PHOTOS.map(({ role, ...photo }) => photo);
+  const certificate = { ...photos[3], role: 'product_detail', manual_override: true } as EntryPhoto;
+  const { preparation } = await start({ template_token, attachments: [...photos.slice(0, 3), certificate] });
+  const frozen = freezeSources(
+    preparation.attachments ?? [],
+    undefined,
+    preparation.material_template?.reference_bindings,
+  );
+  assert.deepEqual(
+    frozen.map(({ name, role, style_domain, sku_ids }) => [name, role, style_domain, sku_ids?.length]),
+    [
+      ['正面.png', 'product_front', undefined, 1],
+      ['大号.PNG', 'style_reference', 'detail', undefined],
+      ['质检报告.png', 'product_detail', undefined, undefined],
+    ],
+  );
 });
 
 test('a product starts from a source table, with a plan for its images as soon as it has a main photo', async t => {

@@ -28,7 +28,14 @@ const shown = () => find('.intake').textContent ?? '';
 
 /** Resolves once the dialog says what has come of the template. */
 async function upload(content: object, outcome: RegExp): Promise<void> {
-  template = { token: 't', name: '', warnings: [], source: { name: '保鲜盒.xlsx' }, ...content };
+  template = {
+    token: 't',
+    name: '',
+    materials: [],
+    warnings: [],
+    source: { name: '保鲜盒.xlsx' },
+    ...content,
+  };
   const input = find<HTMLInputElement>('[aria-label=已填写模板]');
   const files = [new window.File(['x'], '保鲜盒.xlsx')];
   await act(async () => {

@@ -52,7 +52,12 @@ function Entries({ intake, state }: EntriesProps) {
     <div className="intake-entries">
       <ProductPart intake={intake} state={state} locked={locked} />
       <section className="intake-part" aria-label="商品照片">
-        <PhotoSection photos={intake.photos} skus={state.skus} disabled={locked} />
+        <PhotoSection
+          photos={intake.photos}
+          skus={state.skus}
+          templatePhotos={state.templatePhotos}
+          disabled={locked}
+        />
         <ImageStart intake={intake} state={state} locked={locked} />
       </section>
     </div>

@@ -8,18 +8,20 @@ export interface IntakeSkuRow extends IntakeSku {
   /** The same as `ref_key`: with the label, the row is a choice in a list. */
   value: string;
   label: string;
-  /** The file name that the template has for the SKU's photo. */
-  image_name?: string;
 }
 
 /** A model can't name a SKU by any other text. */
 const IS_KEY = /^[\w-]{1,120}$/;
 
+export function templateRowKey(row: number): string {
+  return `row-${row}`;
+}
+
 /** The SKUs of a filled template. The product's own SKUs will be found by the numbers of their rows. */
 export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
   return skus.map(sku => {
     const { row, code, quantity } = sku;
-    const ref_key = `row-${row}`;
+    const ref_key = templateRowKey(row);
     // The template's unit belongs to the size. In which unit the pieces are counted, it doesn't say.
     const source_specification = sizeText(sku);
     return skuRow(ref_key, source_specification || code, {
@@ -27,7 +29,6 @@ export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
       source_template_row: String(row),
       source_specification,
       source_quantity: quantity,
-      image_name: sku.image_name,
     });
   });
 }

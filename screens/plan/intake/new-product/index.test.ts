@@ -9,7 +9,10 @@ import { createNewProduct, missingParts, type NewProduct } from './index.ts';
 type Answer = (payload: never) => unknown;
 
 const SKU = { row: 4, specification: '640', unit: 'ML', quantity: 2, code: 'B-1' } as TemplateSku;
-const TEMPLATE = { token: 't1', valid: true, name: '模板里的名称', skus: [SKU], issues: [], warnings: [] };
+const TEMPLATE = {
+  ...{ token: 't1', valid: true, name: '模板里的名称', skus: [SKU] },
+  ...{ materials: [], issues: [], warnings: [] },
+};
 const REFERENCE = {
   token: 'r1',
   valid: true,
@@ -164,8 +167,8 @@ test('a file that is no usable template is refused, and all else stays as it was
   assert.deepEqual(missingParts(intake.state()), ['改好的资料模板']);
   await intake.create(navigate);
   assert.equal(times('sop.plan_start'), 0);
-  const { name, materials, failures } = intake.state();
-  assert.deepEqual([name, materials, failures.template], ['保鲜盒', '耐热', '']);
+  const { name, materials, skus, failures } = intake.state();
+  assert.deepEqual([name, materials, skus, failures.template], ['保鲜盒', '耐热', [], '']);
 });
 
 test('a product is created with its plan, also when the assistant remembers nothing', async t => {

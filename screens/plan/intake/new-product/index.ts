@@ -16,7 +16,12 @@ import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../gener
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
 import { readAttachmentFile } from '../../shared.ts';
-import { createIntakePhotos, type IntakePhotos } from '../photos/index.ts';
+import {
+  createIntakePhotos,
+  type IntakePhotos,
+  type TemplatePhoto,
+  templatePhotos,
+} from '../photos/index.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
 import { missingParts, type NewProductState, NOTHING_ENTERED, type Place } from './state.ts';
 
@@ -83,8 +88,8 @@ export function createNewProduct(ask: Ask): NewProduct {
   let isTried = false;
 
   const photos = createIntakePhotos(() => {
-    const { name, materials, skus } = state();
-    return { request_id, name, materials, skus };
+    const { name, materials, skus, templatePhotos } = state();
+    return { request_id, name, materials, skus, templatePhotos };
   });
 
   async function open(intake: PlanIntake = {}): Promise<void> {
@@ -161,8 +166,8 @@ export function createNewProduct(ask: Ask): NewProduct {
     change({ failures: { ...state().failures, [place]: reason } });
   }
 
-  function setRows(skus: IntakeSkuRow[]): void {
-    change({ skus });
+  function setRows(skus: IntakeSkuRow[], templatePhotos: TemplatePhoto[] = []): void {
+    change({ skus, templatePhotos });
     photos.factsChanged();
   }
 
@@ -223,7 +228,8 @@ export function createNewProduct(ask: Ask): NewProduct {
       // The name of an earlier template is that of another product.
       const isNamed = template.name !== '' || nameFrom === 'template';
       change({ template, ...(isNamed && !isTyped && { name: template.name, nameFrom: 'template' }) });
-      setRows(templateRows(template.skus));
+      // With other SKUs, the photos are recognised once more, which is paid for.
+      if (template.valid) setRows(templateRows(template.skus), templatePhotos(template));
     });
   }
 

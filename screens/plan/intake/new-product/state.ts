@@ -2,6 +2,7 @@ import type { ListedImagePlan } from '../../../../contract/image-plans.ts';
 import type { ImagePlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
 import type { ReferencePreview } from '../../../../contract/product-reference.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
+import type { TemplatePhoto } from '../photos/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 
 export interface NewProductState {
@@ -20,6 +21,8 @@ export interface NewProductState {
   downloadedTo: string;
   template: TemplatePreview | null;
   skus: readonly IntakeSkuRow[];
+  /** What the template says about photos. */
+  templatePhotos: readonly TemplatePhoto[];
   imageStart: ImagePlanStart;
   /** The image plan that "from_existing" begins with. */
   origin: ListedImagePlan | null;
@@ -45,6 +48,7 @@ export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
   downloadedTo: '',
   template: null,
   skus: [],
+  templatePhotos: [],
   imageStart: 'system_default',
   origin: null,
   busy: null,

@@ -12,19 +12,19 @@ export interface PhotosForCreation
 }
 
 export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRow[]): PhotosForCreation {
-  const photos = state.photos.map(photo => ({ ...photo, sku_ids: skusOf(photo, skus) }));
+  const photos = state.photos.map(photo => ({ ...photo, sku_ids: skusOf(photo) }));
   const receipt = state.receipt && isAbout(state.receipt, photos, skus) ? state.receipt : undefined;
   const areRolesConfirmed = state.confirmedRoles === rolesText(state);
   const isLookConfirmed = state.confirmedLook === lookText(state);
   return {
-    attachments: photos.map(({ handed, size, otherNames, ...notes }) => ({
+    attachments: photos.map(({ handed, size, otherNames, template, ...notes }) => ({
       ...notes,
       sha256: handed?.sha256,
     })),
     intake_receipt: receipt,
     request_digest: receipt?.request_digest,
     confirmed_params: {
-      image_roles: photos.map(({ handed, size, name, otherNames, ...choice }) => ({
+      image_roles: photos.map(({ handed, size, name, otherNames, template, ...choice }) => ({
         ...choice,
         confirmed: areRolesConfirmed,
       })),

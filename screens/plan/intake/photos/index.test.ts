@@ -4,8 +4,8 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/intake.ts';
 import type { PhotoPart } from '../../../../contract/product-entry.ts';
 import type { TemplateSku } from '../../../../contract/product-template.ts';
-import { templateRows } from '../sku-rows.ts';
-import { createIntakePhotos, type PhotoSubject } from './index.ts';
+import { createIntakePhotos, type PhotoSubject, templatePhotos } from './index.ts';
+import { unclearNames } from './template-photos.ts';
 
 /** What the model says about a photo, by its content. */
 let roles: Record<string, PhotoRole | Error>;
@@ -56,6 +56,18 @@ function photo(name: string, content = JPEG + name): File {
   return new window.File([Uint8Array.from(content, character => character.charCodeAt(0))], name);
 }
 
+/** The seller brings another template, with photos by their types and photos of SKUs. */
+function useTemplate(
+  types: [file_name: string, type: string, row?: number][],
+  skus: [string, number][] = [],
+) {
+  const materials = types.map(([file_name, type, row]) => {
+    return { file_name, 类型: type, sku_row: row ?? null, 说明: '' };
+  });
+  const rows = skus.map(([image_name, row]) => ({ image_name, row }) as TemplateSku);
+  subject = { ...subject, templatePhotos: templatePhotos({ materials, skus: rows }) };
+}
+
 /** The digest that `invoke` gives to a photo. */
 const digest = (name: string) => btoa(JPEG + name);
 
@@ -73,7 +85,7 @@ beforeEach(() => {
   roles = {};
   asked = [];
   gate = Promise.resolve();
-  subject = { request_id: 'q1', name: '瓶', materials: '', skus: [] };
+  subject = { request_id: 'q1', name: '瓶', materials: '', skus: [], templatePhotos: [] };
 });
 
 test('the same photos and texts are recognised once, unless something of them failed', async () => {
@@ -113,6 +125,77 @@ test('what the seller chooses during a recognition counts more, and there is one
   assert.deepEqual([a?.role, b?.role, c?.sku_ids], ['product_front', 'product_primary', ['row-4']]);
   photos.setRole(photos.key('a.jpg'), 'product_primary');
   assert.deepEqual(photos.shown(), ['a.jpg product_primary', 'b.jpg product_front', 'c.jpg product_front']);
+});
+
+test('the template says what its photos are for, unless the seller has chosen something else', async () => {
+  roles = { [digest('0')]: 'product_primary', [digest('2')]: 'product_detail' };
+  const photos = intake();
+  const names = ['合照.jpg', '红.JPG', '证书.png', '包装.webp', '别家.jpg'];
+  await photos.add(names.map((name, index) => photo(name, JPEG + index)));
+  await pause(1);
+  photos.setRole(photos.key('包装.webp'), 'product_side');
+  useTemplate(
+    [
+      ['包装', '不使用'],
+      ['红', 'SKU图', 5],
+      ['红.jpg', '产品主图'],
+      ['别家', '详情参考', 5],
+      ['证书', '资质图'],
+    ],
+    [['红', 4]],
+  );
+  photos.factsChanged();
+  const typed = ['红.JPG product_primary', '证书.png qualification', '包装.webp product_side'];
+  assert.deepEqual(photos.shown(), ['合照.jpg product_front', ...typed, '别家.jpg style_reference']);
+  photos.recognizeAgain();
+  await pause(1);
+  const { attachments, confirmed_params } = photos.forCreation();
+  assert.deepEqual(
+    attachments?.map(({ role, sku_ids, manual_override }) => [role, sku_ids?.join(), manual_override]),
+    [
+      ['product_front', '', false],
+      ['product_primary', 'row-5,row-4', true],
+      ['qualification', '', true],
+      ['product_side', '', true],
+      ['style_reference', '', true],
+    ],
+  );
+  assert.deepEqual(
+    confirmed_params?.image_roles?.map(({ role }) => role),
+    attachments?.map(({ role }) => role),
+  );
+  // Another template takes the place of the first one.
+  useTemplate([['合照', '产品背面']]);
+  photos.factsChanged();
+  assert.deepEqual(photos.shown().slice(0, 3), [
+    '合照.jpg product_back',
+    '红.JPG product_front',
+    '证书.png product_detail',
+  ]);
+});
+
+test('of several photos that the template can mean, the seller chooses', async () => {
+  useTemplate(
+    [['红', '产品主图']],
+    [
+      ['红', 4],
+      ['蓝.jpg', 5],
+    ],
+  );
+  const photos = intake();
+  await photos.add([photo('红.jpg')]);
+  await pause(1);
+  assert.deepEqual(photos.shown(), ['红.jpg product_primary']);
+  await photos.add([photo('红.png')]);
+  await pause(1);
+  const open = () => unclearNames(photos.state().photos, subject.templatePhotos);
+  assert.deepEqual(photos.shown(), ['红.jpg product_front', '红.png product_front']);
+  assert.deepEqual(open(), ['第1、2张照片都叫“红”，请选对应的SKU', '还没有添加表格里的照片：蓝.jpg']);
+  photos.setRole(photos.key('红.png'), 'product_primary');
+  photos.setSkus(photos.key('红.png'), ['row-4', 'row-5']);
+  assert.deepEqual(open(), []);
+  photos.remove(photos.key('红.png'));
+  assert.deepEqual(photos.shown(), ['红.jpg product_primary']);
 });
 
 test('a product is created only with a receipt about exactly its photos', async () => {
@@ -184,10 +267,8 @@ test('a file that cannot be used is named with its reason, and the others are ta
   await photos.add([photo('再一次.jpg', `${JPEG}a.jpg`)]);
   assert.deepEqual(photos.shown(), ['a.jpg product_front']);
   assert.match(photos.state().refusals.join(), /重复图片：再一次.jpg/);
-  const [sku] = templateRows([
-    { row: 4, specification: '', unit: '', image_name: '再一次.JPG' } as TemplateSku,
-  ]);
-  subject = { ...subject, skus: sku ? [sku] : [] };
+  useTemplate([], [['再一次.JPG', 4]]);
+  photos.factsChanged();
   assert.deepEqual(photos.forCreation().attachments?.[0]?.sku_ids, ['row-4']);
   await photos.add(Array.from({ length: 25 }, (_, index) => photo(`${index}.jpg`)));
   assert.equal(photos.shown().length, 1);

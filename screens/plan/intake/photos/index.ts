@@ -11,10 +11,12 @@ import { lookText, type PhotosForCreation, photosForCreation, rolesText } from '
 import { type ChosenImage, fromFile, fromText, handOver, refusalOf, refusalOfAll } from './hand-over.ts';
 import { type IntakePhoto, withRecognized, withRole } from './photo.ts';
 import type { ProductLook } from './product-look.ts';
+import { type TemplatePhoto, withTemplate } from './template-photos.ts';
 
 export type { PhotosForCreation } from './for-creation.ts';
 export type { IntakePhoto } from './photo.ts';
 export { PhotoSection } from './photo-section.tsx';
+export { type TemplatePhoto, templatePhotos } from './template-photos.ts';
 
 /** What is known about the new product beside its photos. */
 export interface PhotoSubject {
@@ -23,6 +25,7 @@ export interface PhotoSubject {
   name: string;
   materials: string;
   skus: readonly IntakeSkuRow[];
+  templatePhotos: readonly TemplatePhoto[];
 }
 
 export interface PhotosState {
@@ -102,6 +105,11 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     change({ ...part, waitsFor: isArriving ? '正在读取照片' : isAwaited ? '正在识别照片' : '' });
   }
 
+  /** Photos are named by the template, so each one that comes or goes can change what the others are. */
+  function setPhotos(photos: readonly IntakePhoto[], part: Partial<PhotosState> = {}): void {
+    update({ ...part, photos: withTemplate(photos, subject().templatePhotos, state().receipt) });
+  }
+
   function updatePhoto(key: string, part: Partial<IntakePhoto>): void {
     const photos = state().photos.map(photo => (photo.ref_key === key ? { ...photo, ...part } : photo));
     update({ photos });
@@ -119,7 +127,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     if (tooMany || usable.length === 0) return update({ refusals: tooMany ? [tooMany] : refusals });
 
     const arriving = usable.map(image => ({ image, photo: newPhoto(image) }));
-    update({ photos: [...state().photos, ...arriving.map(({ photo }) => photo)], refusals });
+    setPhotos([...state().photos, ...arriving.map(({ photo }) => photo)], { refusals });
     const next = arriving.values();
     const receiveAll = async () => {
       for (const { image, photo } of next) await receive(image, photo, isWanted);
@@ -151,7 +159,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     }
     if (!isThere()) return;
     const { photos, refusals } = state();
-    update({ photos: photos.filter(photo => photo.ref_key !== ref_key), refusals: [...refusals, refusal] });
+    setPhotos(
+      photos.filter(photo => photo.ref_key !== ref_key),
+      { refusals: [...refusals, refusal] },
+    );
   }
 
   /** The same inputs are never sent twice, unless something of them wasn't recognised. */
@@ -170,7 +181,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     const inputs = JSON.stringify([text, photos.map(({ handed }) => handed?.sha256), skus]);
     if (inputs === lastInputs) return;
     lastInputs = inputs;
-    const images = photos.map(({ handed, size, otherNames, ...photo }) => ({
+    const images = photos.map(({ handed, size, otherNames, template, ...photo }) => ({
       ...photo,
       sha256: handed?.sha256,
     }));
@@ -207,7 +218,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     },
     forgetRefusals: () => update({ refusals: [] }),
     remove(key) {
-      update({ photos: state().photos.filter(({ ref_key }) => ref_key !== key), refusals: [] });
+      setPhotos(
+        state().photos.filter(({ ref_key }) => ref_key !== key),
+        { refusals: [] },
+      );
       recognize();
     },
     setRole(key, role) {
@@ -217,7 +231,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     writeLook: writtenLook => update({ writtenLook }),
     confirmRoles: isConfirmed => update({ confirmedRoles: isConfirmed ? rolesText(state()) : '' }),
     confirmLook: isConfirmed => update({ confirmedLook: isConfirmed ? lookText(state()) : '' }),
-    factsChanged: recognize,
+    factsChanged() {
+      setPhotos(state().photos);
+      recognize();
+    },
     recognizeAgain() {
       lastInputs = '';
       isPatient = true;
@@ -250,5 +267,6 @@ function newPhoto({ name, size }: ChosenImage): IntakePhoto {
     sku_ids: [],
     manual_override: false,
     sku_manual_override: false,
+    template: { hasRole: false, sku_ids: [] },
   };
 }

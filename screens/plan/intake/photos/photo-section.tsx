@@ -11,18 +11,20 @@ import { LookFields } from './look-fields.tsx';
 import { skusOf } from './photo.ts';
 import { IntakePhotoTile } from './photo-tile.tsx';
 import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
+import { type TemplatePhoto, unclearNames } from './template-photos.ts';
 import { useDrop } from './use-drop.ts';
 import './photos.css';
 
 interface PhotoSectionProps {
   photos: IntakePhotos;
   skus: readonly IntakeSkuRow[];
+  templatePhotos: readonly TemplatePhoto[];
   /** The product is being created, or it exists already. */
   disabled: boolean;
 }
 
 /** The photos of a new product, with what each is used for. */
-export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionProps) {
+export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }: PhotoSectionProps) {
   const state = useSyncExternalStore(intake.subscribe, intake.state);
   const { photos, refusals, receipt } = state;
   const isWaiting = isUnderWay(state);
@@ -40,8 +42,12 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
       添加照片
     </ActionButton>
   );
-  const covered = new Set(photos.flatMap(photo => skusOf(photo, skus)));
+  const covered = new Set(photos.flatMap(skusOf));
   const uncovered = skus.filter(({ value }) => !covered.has(value));
+  const open = [
+    ...unclearNames(photos, templatePhotos),
+    ...(uncovered.length > 0 ? [withoutPhoto(uncovered)] : []),
+  ].join('；');
   return (
     <div className="photos" {...dropped}>
       <header className="intake-head">
@@ -108,10 +114,8 @@ export function PhotoSection({ photos: intake, skus, disabled }: PhotoSectionPro
               />
             ))}
           </ul>
-          {skus.length > 0 && (
-            <p className="photos-line intake-open">
-              {!isWaiting && uncovered.length > 0 && <span>{withoutPhoto(uncovered)}</span>}
-            </p>
+          {skus.length + templatePhotos.length > 0 && (
+            <p className="photos-line intake-open">{!isWaiting && <span title={open}>{open}</span>}</p>
           )}
           <LookFields intake={intake} state={state} disabled={disabled} />
         </>

@@ -51,7 +51,7 @@ export const IntakePhotoTile = memo((props: Props) => {
           take: key => (key === 'skus' ? setLinking(true) : remove()),
         }}
         remark={isWaiting ? '' : remarkOn(photo, receipt)}
-        skus={skusOf(photo, skus)
+        skus={skusOf(photo)
           .map(id => skus.find(({ value }) => value === id)?.label ?? id)
           .join('、')}
         disabled={disabled}

@@ -1,6 +1,5 @@
 import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
-import type { IntakeSkuRow } from '../sku-rows.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */
 export interface IntakePhoto {
@@ -19,20 +18,20 @@ export interface IntakePhoto {
   manual_override: boolean;
   /** The seller has chosen the SKUs. */
   sku_manual_override: boolean;
+  /** What the template says about it. A role of the template counts as the seller's choice. */
+  template: { hasRole: boolean; sku_ids: string[] };
 }
 
-/** The SKUs that a photo shows. Where nobody has said so, the template may name its file. */
-export function skusOf(photo: IntakePhoto, skus: readonly IntakeSkuRow[]): string[] {
-  const { name, otherNames, sku_ids, sku_manual_override } = photo;
-  if (sku_manual_override || sku_ids.length > 0) return sku_ids;
-  const names = new Set([name, ...otherNames].map(name => name.toLowerCase()));
-  return skus.filter(({ image_name = '' }) => names.has(image_name.toLowerCase())).map(({ value }) => value);
+/** The SKUs that a photo shows: those that the seller has chosen here or in the template, else what a model sees. */
+export function skusOf({ sku_ids, sku_manual_override, template }: IntakePhoto): string[] {
+  return sku_manual_override || template.sku_ids.length === 0 ? sku_ids : template.sku_ids;
 }
 
 /** The seller's choice of a role. There is one main photo: the earlier one still shows the product's front. */
 export function withRole(photos: readonly IntakePhoto[], key: string, role: PhotoRole): IntakePhoto[] {
   return photos.map(photo => {
-    if (photo.ref_key === key) return { ...photo, role, manual_override: true };
+    if (photo.ref_key === key)
+      return { ...photo, role, manual_override: true, template: { ...photo.template, hasRole: false } };
     const isReplaced = role === 'product_primary' && photo.role === 'product_primary';
     return isReplaced ? { ...photo, role: 'product_front', manual_override: true } : photo;
   });

@@ -14,7 +14,7 @@ interface Props {
 /** Says which SKUs a photo shows. */
 export function SkuDialog({ photo, skus, save, close }: Props) {
   useFocusAfter();
-  const [chosen, setChosen] = useState(() => skusOf(photo, skus));
+  const [chosen, setChosen] = useState(() => skusOf(photo));
   return (
     <ActionModal
       open

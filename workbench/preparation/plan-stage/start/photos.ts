@@ -1,13 +1,18 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { asList, asText, isFilled } from '../../../../contract/payload.ts';
+import { PHOTO_TYPES } from '../../../../contract/product-template.ts';
 import { normalizeAnchorInput } from '../../../plan/sop-product-plan/index.ts';
 import { anchorRoles, classify } from '../../../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
 
-/** Takes over what the seller says about the photos. Where the seller names no SKU, the template's rows do. */
+/**
+ * Takes over what the seller says about the photos. Where the seller has chosen no role and no SKU, the template's rows
+ * do.
+ */
 export function describePhotos({ preparation }: ProductJob, { form }: ProductDraft, body: Payload): void {
   const { attachments, material_template } = preparation;
+  const bindings = material_template?.reference_bindings ?? [];
   const ids = skuIdsByName(form);
   const entries = normalizeAnchorInput(
     attachments.filter(({ dimensions }) => dimensions),
@@ -15,10 +20,16 @@ export function describePhotos({ preparation }: ProductJob, { form }: ProductDra
   ).map((entry): Payload => {
     const named = asList(entry.sku_ids).flatMap(name => ids.get(asText(name)) ?? []);
     const isChosen = named.length > 0 || entry.sku_manual_override === true;
-    const rows = material_template?.reference_bindings ?? [];
-    const ofRows = rows.flatMap(row => (row.attachment_id === entry.id && row.sku_id) || []);
-    const showsProduct = (anchorRoles as ReadonlySet<unknown>).has(entry.role);
-    return { ...entry, sku_ids: [...new Set(isChosen || !showsProduct ? named : ofRows)] };
+    const rows = bindings.filter(({ attachment_id }) => attachment_id === entry.id);
+    const typed = Object.keys(PHOTO_TYPES).find(type => rows.some(({ kind }) => kind === type));
+    const { role: usual = entry.role, style_domain } = PHOTO_TYPES[typed ?? ''] ?? {};
+    const role = entry.manual_override ? entry.role : usual;
+    // A row that calls a photo a certificate keeps it from being used, whatever the seller has chosen since.
+    for (const row of rows) if ((PHOTO_TYPES[row.kind ?? '']?.role ?? role) !== role) delete row.kind;
+    const showsProduct = (anchorRoles as ReadonlySet<unknown>).has(role);
+    const ofRows = rows.flatMap(({ sku_id }) => sku_id || []);
+    const sku_ids = [...new Set(isChosen || !showsProduct ? named : ofRows)];
+    return { ...entry, role, sku_ids, ...(role === usual && style_domain && { style_domain }) };
   });
 
   // They were stored under their digests.

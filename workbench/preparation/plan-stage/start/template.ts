@@ -2,7 +2,12 @@ import { extname } from 'node:path';
 import type { ReferenceBinding } from '../../../../contract/attachments.ts';
 import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
-import { type ProductTemplate, sizeText, type TemplateSku } from '../../../../contract/product-template.ts';
+import {
+  type ProductTemplate,
+  photosNamed,
+  sizeText,
+  type TemplateSku,
+} from '../../../../contract/product-template.ts';
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -79,7 +84,7 @@ export function bindPhotos(
 ): { bindings: ReferenceBinding[]; warnings: string[] } {
   const warnings = new Set<string>();
   const find = (name: string): string => {
-    const same = uploads.filter(upload => upload.name.toLowerCase() === name.toLowerCase());
+    const same = photosNamed(name, uploads, upload => [upload.name]);
     const [sha256, another] = new Set(same.map(upload => upload.sha256));
     if (!name) return '';
     if (another) warnings.add(`图片 ${name} 同名文件不唯一，请核对对应素材`);
