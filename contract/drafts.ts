@@ -34,6 +34,12 @@ export interface DraftSummary {
   state: DraftState;
 }
 
+/** A draft to which the seller has just added images. */
+export interface DraftWithImages extends Draft {
+  /** What of their files isn't in the draft, and what they can do about it. It isn't kept with the draft. */
+  left_out?: string[];
+}
+
 /** Images to add to a draft. With `replace_id` one replaces another image, with `sku_id` one becomes the image of that SKU. */
 export interface AddedImages {
   id: string;
@@ -43,12 +49,19 @@ export interface AddedImages {
   category?: AssetCategory;
   replace_id?: string;
   sku_id?: string;
+  /** Images that can't be used are left out, and the seller reads why. Otherwise, one of them refuses all. */
+  usable_only?: boolean;
 }
 
 /** The same before the seller has chosen the files. */
-export interface PickedImages extends Omit<AddedImages, 'paths'> {
+export interface PickedImages extends Omit<AddedImages, 'paths' | 'usable_only'> {
   /** The seller chooses a whole folder. */
   folder?: boolean;
+}
+
+/** Replaces the images of a draft with those of a product folder. */
+export interface ImportedFolder extends Pick<AddedImages, 'id' | 'usable_only'> {
+  folder: string;
 }
 
 /** Only an editing draft may be changed. A commit that stopped half-way leaves it syncing. */

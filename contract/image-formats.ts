@@ -11,7 +11,8 @@ export const IMAGE_FORMATS = {
   png: { mime: 'image/png', extensions: ['png'], start: '\x89PNG\r\n\x1a\n' },
   jpeg: { mime: 'image/jpeg', extensions: ['jpg', 'jpeg', 'jfif'], start: '\xff\xd8\xff' },
   webp: { mime: 'image/webp', extensions: ['webp'], start: 'RIFF????WEBP' },
-  bmp: { mime: 'image/bmp', extensions: ['bmp'], start: 'BM' },
+  // A text can begin with “BM”, too.
+  bmp: { mime: 'image/bmp', extensions: ['bmp'], start: 'BM????\0\0\0\0' },
 } satisfies Record<string, ImageFormat>;
 
 const FORMATS: readonly ImageFormat[] = Object.values(IMAGE_FORMATS);

@@ -1,5 +1,5 @@
 import type { Payload, PayloadOf } from '../contract/commands/index.ts';
-import type { Draft, PickedImages } from '../contract/drafts.ts';
+import type { DraftWithImages, PickedImages } from '../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
 import { requiredText } from '../contract/payload.ts';
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
@@ -16,19 +16,25 @@ export const draftsCommands = {
 
 const IMAGES = [{ name: '图片', extensions: IMAGE_EXTENSIONS }];
 
-async function pickFolder(payload: PayloadOf<'builder.pick_folder'>, host: Host): Promise<Draft | null> {
+async function pickFolder(
+  payload: PayloadOf<'builder.pick_folder'>,
+  host: Host,
+): Promise<DraftWithImages | null> {
   const id = requiredText(payload, 'id');
   const folder = await host.desktop.chooseFolder({ title: '选择商品素材文件夹' });
-  return folder === null ? null : host.invoke('builder.import_folder', { id, folder });
+  return folder === null ? null : host.invoke('builder.import_folder', { id, folder, usable_only: true });
 }
 
-async function pickImages(payload: PickedImages, host: Host): Promise<Draft | null> {
+async function pickImages(payload: PickedImages, host: Host): Promise<DraftWithImages | null> {
   const id = requiredText(payload, 'id');
   const { revision, category, replace_id, sku_id } = payload;
   const paths = await chooseImages(host.desktop, payload);
   if (!paths) return null;
   const add = (revision: number) =>
-    host.invoke('builder.add_images', { id, revision, category, replace_id, sku_id, paths });
+    host.invoke('builder.add_images', {
+      ...{ id, revision, category, replace_id, sku_id, paths },
+      usable_only: true,
+    });
   return add(revision).catch(async error => {
     if (!messageOf(error).includes(REVISION_CONFLICT)) throw error;
     // While the seller was choosing, another image has come, such as one that was ordered.

@@ -5,7 +5,7 @@ import { type ImageFormat, imageFormat } from '../contract/image-formats.ts';
 import { photoFault, sizeFault } from '../contract/photo-fault.ts';
 import { readLimited } from './files.ts';
 import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';
-import { refuse } from './refusal.ts';
+import { Refusal } from './refusal.ts';
 
 /** A picture of the seller that can be used: it is whole, and everything here reads its format. */
 export interface Photo {
@@ -14,6 +14,16 @@ export interface Photo {
   dimensions: ImageSize;
   /** Large enough for a preview. */
   small: Picture;
+}
+
+/** The fault follows the photo's name in a sentence. It is the same for all photos with this fault. */
+export class UnusablePhoto extends Refusal {
+  readonly fault: string;
+
+  constructor(subject: string, fault: string) {
+    super(subject + fault, { status: 400 });
+    this.fault = fault;
+  }
 }
 
 /** The longer side of a preview, in pixels. */
@@ -32,13 +42,13 @@ const FAULTS: Record<ImageError['reason'], string> = {
 export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Photo> {
   const fault = photoFault(bytes.length, bytes);
   const format = imageFormat(bytes);
-  if (fault || !format) throw refuse(subject + fault, 400);
+  if (fault || !format) throw new UnusablePhoto(subject, fault);
   try {
     const dimensions = await nativeImage.size(bytes);
     const small = await nativeImage.decode(bytes, { width: PREVIEW_SIZE, height: PREVIEW_SIZE });
     return { bytes, format, dimensions, small };
   } catch (error) {
-    throw error instanceof ImageError ? refuse(subject + FAULTS[error.reason], 400) : error;
+    throw error instanceof ImageError ? new UnusablePhoto(subject, FAULTS[error.reason]) : error;
   }
 }
 
@@ -46,9 +56,9 @@ export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Phot
 export async function readPhotoFile(path: string): Promise<Photo> {
   const subject = `“${basename(path)}”`;
   const unreadable = () => {
-    throw refuse(subject + FAULTS['no-file'], 400);
+    throw new UnusablePhoto(subject, FAULTS['no-file']);
   };
   const { size } = await stat(path).catch(unreadable);
-  if (sizeFault(size)) throw refuse(subject + sizeFault(size), 400);
+  if (sizeFault(size)) throw new UnusablePhoto(subject, sizeFault(size));
   return readPhoto(await readLimited(path, LARGEST_IMAGE).catch(unreadable), subject);
 }

@@ -25,7 +25,10 @@ const PRODUCTS = '/api/v1/preparation-jobs';
 const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
 
 test('every command reaches the function or the sidecar that answers it', async () => {
-  const picked = { id: 'd', revision: 2, category: undefined, replace_id: undefined, sku_id: undefined };
+  const picked = {
+    ...{ id: 'd', revision: 2, category: undefined, replace_id: undefined, sku_id: undefined },
+    usable_only: true,
+  };
   const draft = { id: 'd', revision: 2 };
   const cases: [sender: Sender, type: string, payload: Payload, ...calls: Call[]][] = [
     ['page', 'stores.list', {}, ['sidecar', 'stores.list', {}]],
@@ -64,7 +67,7 @@ test('every command reaches the function or the sidecar that answers it', async 
       'builder.pick_folder',
       draft,
       ['folder'],
-      ['sidecar', 'builder.import_folder', { id: 'd', folder: '/folder' }],
+      ['sidecar', 'builder.import_folder', { id: 'd', folder: '/folder', usable_only: true }],
     ],
     [
       'page',

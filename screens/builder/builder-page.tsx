@@ -93,6 +93,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                 editable={editable}
                 act={editor.runBuilderAction}
                 accept={editor.acceptBuilderItem}
+                forgetLeftOut={editor.forgetLeftOut}
                 follow={editor.followStored}
                 giveTitle={focusTitle}
               />

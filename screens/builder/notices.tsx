@@ -75,6 +75,22 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
   return (
     <div className="builder-failures">
       <LongWait busy={state.busy} message={state.message} />
+      {state.leftOut.length > 0 && (
+        <Alert
+          className="builder-notice"
+          type="warning"
+          showIcon
+          title="有文件没有加入"
+          description={
+            <ul>
+              {state.leftOut.map(reason => (
+                <li key={reason}>{reason}</li>
+              ))}
+            </ul>
+          }
+          action={<ActionButton onClick={editor.forgetLeftOut}>知道了</ActionButton>}
+        />
+      )}
       {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
       <StoresFailure state={state} editor={editor} />
       {/* Without a draft, the middle of the page says so. */}

@@ -1,12 +1,18 @@
-import { readdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { type AssetCategory, type Draft, MATERIAL_FOLDERS } from '../../contract/drafts.ts';
+import { basename, join, relative, sep } from 'node:path';
+import {
+  type AssetCategory,
+  type Draft,
+  type DraftWithImages,
+  type ImportedFolder,
+  MATERIAL_FOLDERS,
+} from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { importImages } from './image-copies.ts';
-import { imageFolder, imagesIn } from './image-files.ts';
+import { type ChosenImages, importImages } from './image-copies.ts';
+import { type FolderContent, folderGone, imageFolder, readFolder, readFolders } from './image-files.ts';
 import { newAsset, noImages } from './images.ts';
+import { namesOf, noImageNotes } from './left-out.ts';
 import { findEditable, findRevision, reviseDraft } from './records.ts';
 
 export const folderCommands = {
@@ -14,72 +20,86 @@ export const folderCommands = {
   'builder.folder_batch': importBatches,
 } satisfies Answers;
 
-interface FoundImage {
-  path: string;
-  category: AssetCategory;
-}
-
 interface FoundFolder {
   folder: string;
+  /** Its name after those of the folders around it, from the product folder on. That has none itself. */
+  names: string[];
   category: AssetCategory;
-  images: FoundImage[];
+  /** The paths of the images directly in it. */
+  images: string[];
 }
 
-/** Folders with system data. Some zip files contain the first one, and every drive of Windows has the second one. */
-const SYSTEM_FOLDERS = ['__MACOSX', 'System Volume Information'];
-
-/** The words in the names of sellers' other folders. A folder without such a word mostly has detail images. */
+/** The words in the names of sellers' other folders. */
 const CATEGORY_NAMES: [AssetCategory, RegExp][] = [
   ['qualification', /资质|证书|证明|检测|质检|授权|执照/],
   ['sku', /sku|规格|颜色|款式|尺码/i],
   ['main', /主图|首图|白底|轮播|方图/],
+  ['detail', /详情|细节/],
 ];
 
 /**
  * Replaces the draft's images with those of a product folder. Images in folders with unusual names are only listed: the
  * seller decides whether to import them.
  */
-async function importFolder(request: { id: string; folder: string }, sidecar: Sidecar): Promise<Draft> {
+async function importFolder(request: ImportedFolder, sidecar: Sidecar): Promise<DraftWithImages> {
   const draft = findEditable(sidecar.records, requiredText(request, 'id'));
-  const { images, waiting } = await readProductFolder(requiredText(request, 'folder'));
+  const folder = requiredText(request, 'folder');
+  const found = await readFolders(folder);
+  if (found.length === 0) throw folderGone(folder);
+  const { taken, waiting } = sortFolders(folder, found);
   const folder_batches = waiting.map(({ folder, category, images }) => {
     return { folder, category, count: images.length };
   });
-  return addFoundImages({ ...draft, assets: [], folder_batches }, images, sidecar);
+  const { usable_only } = request;
+  const notes = noImageNotes(found);
+  return addFoundImages(
+    { ...draft, assets: [], folder_batches },
+    { images: imagesOf(taken), usable_only, notes },
+    sidecar,
+  );
 }
 
 /** Adds the images of the listed folders. */
-async function importBatches(request: { id: string; revision: number }, sidecar: Sidecar): Promise<Draft> {
+async function importBatches(
+  request: { id: string; revision: number },
+  sidecar: Sidecar,
+): Promise<DraftWithImages> {
   const draft = findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
   const { folder_batches = [] } = draft;
   if (folder_batches.length === 0) throw refuse('没有待导入的文件夹，请先选择商品文件夹', 'no_folders');
-  const images = await Promise.all(
+  const folders = await Promise.all(
     folder_batches.map(async ({ folder, category }) => {
-      const paths = await imagesIn(folder);
-      if (!paths) throw refuse(`文件夹“${basename(folder)}”已不在原处，请重新选择商品文件夹`, 'not_found');
-      return paths.map(path => ({ path, category }));
+      const content = await readFolder(folder);
+      if (!content) throw refuse(`文件夹“${basename(folder)}”已不在原处，请重新选择商品文件夹`, 'not_found');
+      return { ...content, category };
     }),
   );
-  return addFoundImages({ ...draft, folder_batches: [] }, images.flat(), sidecar);
+  return addFoundImages(
+    { ...draft, folder_batches: [] },
+    // The seller has read about the other files when the folders were listed.
+    { images: imagesOf(folders), usable_only: true, notes: [] },
+    sidecar,
+  );
 }
 
 /** Adds images to the given draft, which isn't saved yet, and saves it. */
 async function addFoundImages(
   { id, revision, assets, folder_batches }: Draft,
-  images: FoundImage[],
+  chosen: ChosenImages,
   { root, records }: Sidecar,
-): Promise<Draft> {
-  if (images.length === 0) throw noImages();
-  const paths = images.map(({ path }) => path);
-  return importImages(paths, imageFolder(root, id), copies =>
+): Promise<DraftWithImages> {
+  if (chosen.images.length === 0) throw noImages();
+  return importImages(chosen, imageFolder(root, id), images =>
     records.change(() => {
       // Copying takes time. Meanwhile, another request may have changed the draft.
       const draft = findRevision(records, id, revision);
       const replaced = draft.assets.filter(({ id }) => !assets.some(kept => kept.id === id));
-      const added = copies.map((copy, index) => {
-        const asset = newAsset(copy, images[index]?.category ?? 'main', records);
+      const added = images.map(image => {
+        const asset = newAsset(image, records);
         // An image that was there before keeps its id, so that SKUs that use it keep it.
-        const before = replaced.findIndex(({ name, sha256 }) => name === copy.name && sha256 === copy.sha256);
+        const before = replaced.findIndex(
+          ({ name, sha256 }) => name === image.name && sha256 === image.sha256,
+        );
         return before < 0 ? asset : { ...asset, id: replaced.splice(before, 1)[0]?.id ?? asset.id };
       });
       return reviseDraft(records, draft, { assets: [...assets, ...added], folder_batches });
@@ -88,40 +108,80 @@ async function addFoundImages(
 }
 
 /**
- * Takes the images in folders with usual names. If there are none, it takes the images directly in the product folder
- * as main images. If there are none either, it takes all folders.
+ * Takes the folders with usual names, and the images directly in the product folder as main images, unless another folder
+ * has these. If there are none of both, it takes all folders. What it doesn't take waits for the seller.
  */
-async function readProductFolder(folder: string): Promise<{ images: FoundImage[]; waiting: FoundFolder[] }> {
-  const loose = await imagesIn(folder);
-  if (!loose) throw refuse(`文件夹“${basename(folder)}”不存在，请重新选择`, 'not_found');
-  const names = (await readdir(folder)).filter(name => !SYSTEM_FOLDERS.includes(name)).sort();
-  const found = await Promise.all(names.map(name => readSubfolder(join(folder, name))));
-  const folders = found.filter(({ images }) => images.length > 0);
-  const usual = folders.filter(({ folder }) => usualCategory(folder));
-  const others = folders.filter(({ folder }) => !usualCategory(folder));
-  if (usual.length > 0) return { images: inOrder(usual), waiting: others };
-  if (loose.length === 0) return { images: inOrder(others), waiting: [] };
-  return { images: loose.map(path => ({ path, category: 'main' })), waiting: others };
+function sortFolders(
+  chosen: string,
+  found: FolderContent[],
+): { taken: FoundFolder[]; waiting: FoundFolder[] } {
+  const filled = found.filter(({ images }) => images.length > 0);
+  const product = productFolder(chosen, filled);
+  const folders = filled.map(({ folder, images }) => {
+    const names = namesBelow(product, folder);
+    return { folder, names, images, category: categoryOf(names) };
+  });
+  const usual = folders.filter(({ names }) => names.length === 1 && names.some(usualCategory));
+  const hasMain = usual.some(({ category }) => category === 'main');
+  const loose = folders.filter(({ names }) => names.length === 0 && !hasMain);
+  const taken = [...loose, ...usual];
+  if (taken.length === 0) {
+    requireOneProduct(folders);
+    return { taken: folders, waiting: [] };
+  }
+  return { taken, waiting: folders.filter(folder => !taken.includes(folder)) };
 }
 
-async function readSubfolder(folder: string): Promise<FoundFolder> {
-  const category = usualCategory(folder) ?? likelyCategory(folder);
-  const paths = (await imagesIn(folder)) ?? [];
-  return { folder, category, images: paths.map(path => ({ path, category })) };
+/** Unpacking a file often puts the product folder into another one. */
+function productFolder(chosen: string, filled: FolderContent[]): string {
+  const [only = '', ...others] = new Set(filled.map(({ folder }) => namesBelow(chosen, folder)[0] ?? ''));
+  if (!only || others.length > 0 || usualCategory(only) || likelyCategory(only)) return chosen;
+  return productFolder(join(chosen, only), filled);
+}
+
+/** Refuses a folder with several products, such as one that was chosen one level too high. */
+function requireOneProduct(folders: FoundFolder[]): void {
+  const sorted = folders.filter(({ names }) => usualCategory(names.at(-1) ?? ''));
+  const products = new Set(sorted.map(({ names }) => names[0] ?? ''));
+  if (products.size < 2) return;
+  const found = namesOf([...products], '文件夹');
+  throw refuse(`${found}里各有一套图片，请只选择其中一个文件夹`, 'several_products');
 }
 
 /** Sorted by category, main images first. */
-function inOrder(folders: FoundFolder[]): FoundImage[] {
+function imagesOf(folders: Pick<FoundFolder, 'category' | 'images'>[]): ChosenImages['images'] {
   return Object.values(MATERIAL_FOLDERS).flatMap(category =>
-    folders.filter(folder => folder.category === category).flatMap(({ images }) => images),
+    folders
+      .filter(folder => folder.category === category)
+      .flatMap(({ images }) => images.map(path => ({ path, category }))),
   );
 }
 
-function usualCategory(folder: string): AssetCategory | undefined {
-  const name = basename(folder).toUpperCase();
-  return Object.entries(MATERIAL_FOLDERS).find(([usual]) => usual === name)?.[1];
+/** By the names of a folder and of those around it in the product folder, whose own images are main images. */
+function categoryOf(names: string[]): AssetCategory {
+  if (names.length === 0) return 'main';
+  const inner = names.toReversed();
+  const usual = inner.map(usualCategory).find(Boolean);
+  return usual ?? inner.map(likelyCategory).find(Boolean) ?? 'detail';
 }
 
-function likelyCategory(folder: string): AssetCategory {
-  return CATEGORY_NAMES.find(([, names]) => names.test(basename(folder)))?.[0] ?? 'detail';
+function namesBelow(folder: string, path: string): string[] {
+  return relative(folder, path).split(sep).filter(Boolean);
+}
+
+/** Sellers also write 主图片, 详情 or 01 主图. */
+function usualCategory(name: string): AssetCategory | undefined {
+  const word = shortened(name.replace(/^[\d\s.、_-]+/, ''));
+  return Object.entries(MATERIAL_FOLDERS).find(([usual]) => shortened(usual) === word)?.[1];
+}
+
+function shortened(name: string): string {
+  return name
+    .trim()
+    .toUpperCase()
+    .replace(/图?片?$/, '');
+}
+
+function likelyCategory(name: string): AssetCategory | undefined {
+  return CATEGORY_NAMES.find(([, names]) => names.test(name))?.[0];
 }

@@ -1,52 +1,102 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
-import { type DraftAsset, MOST_IMAGES } from '../../contract/drafts.ts';
+import { basename, dirname, join } from 'node:path';
+import {
+  type AssetCategory,
+  type Draft,
+  type DraftAsset,
+  type DraftWithImages,
+  MOST_IMAGES,
+} from '../../contract/drafts.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import { type Photo, readPhotoFile } from '../../platform/photo.ts';
+import { type Photo, readPhotoFile, UnusablePhoto } from '../../platform/photo.ts';
 import { refuse } from '../refusal.ts';
-import { readStoredImage } from './image-files.ts';
+import { folderGone, isFolder, readStoredImage } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
+import { faultSentences } from './left-out.ts';
 import { previewFile, writePreview } from './previews.ts';
 
 /** An image in a draft's folder. No other image ever gets the same file name. */
-export type ImageCopy = Pick<DraftAsset, 'name' | 'file' | 'sha256'>;
+type ImageCopy = Pick<DraftAsset, 'name' | 'file' | 'sha256'>;
 
 /** An image that belongs to a draft already has its preview. */
 type FoundImage = Photo | Pick<Photo, 'bytes'>;
 
-/** Copies the seller's images into a draft's folder. `save` then adds them to the draft: all of them, or none. */
-export function importImages<R>(
-  paths: string[],
+/** What the seller, or another part of the program, has chosen for a draft. */
+export interface ChosenImages {
+  images: { path: string; category: AssetCategory }[];
+  /** Leaves out images that can't be used. Otherwise, one of them refuses all. */
+  usable_only: boolean | undefined;
+  /** What else the seller reads about their files. */
+  notes: string[];
+  /** Images that aren't copied again, when the seller adds a folder once more after saving one of its images anew. */
+  present?: DraftAsset[];
+}
+
+/** Copies images into a draft's folder. `save` then adds them to the draft: all that can be used, or none. */
+export async function importImages(
+  { images, usable_only, notes, present = [] }: ChosenImages,
   folder: string,
-  save: (copies: ImageCopy[]) => R,
-): Promise<R> {
-  if (paths.length > MOST_IMAGES)
-    throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${paths.length}张，请分批添加`, 'too_many_images');
-  return copyFiles(paths, readPhotoFile, folder, save);
+  save: (added: Omit<DraftAsset, 'id'>[]) => Draft,
+): Promise<DraftWithImages> {
+  if (images.length > MOST_IMAGES)
+    throw refuse(`一次最多添加${MOST_IMAGES}张图片，现在有${images.length}张，请分批添加`, 'too_many_images');
+  const paths = images.map(({ path }) => path);
+  const faults = new Map<string, string>();
+  const read = async (path: string) => {
+    try {
+      const photo = await readPhotoFile(path);
+      const namesakes = present.filter(({ name }) => name === basename(path));
+      return namesakes.some(({ sha256 }) => sha256 === bytesDigest(photo.bytes)) ? undefined : photo;
+    } catch (error) {
+      if (!(error instanceof UnusablePhoto)) throw error;
+      if (!(await isFolder(dirname(path)))) throw folderGone(dirname(path));
+      faults.set(path, error.fault);
+      return undefined;
+    }
+  };
+  return copyFiles(paths, read, folder, copies => {
+    const added = images.flatMap(({ category }, index) => {
+      const copy = copies[index];
+      return copy ? [{ category, ...copy }] : [];
+    });
+    const reasons = faultSentences(paths, faults);
+    if (added.length === 0 || (reasons.length > 0 && !usable_only))
+      throw refuse(reasons.join('；') || '这些图片都已经添加过了', 'no_new_images');
+    const draft = save(added);
+    return usable_only ? { ...draft, left_out: [...reasons, ...notes] } : draft;
+  });
 }
 
 /** The same for images that already belong to a draft. */
-export function copyImages<R>(paths: string[], folder: string, save: (copies: ImageCopy[]) => R): Promise<R> {
+export function copyImages<R>(
+  paths: string[],
+  folder: string,
+  save: (copies: (ImageCopy | undefined)[]) => R,
+): Promise<R> {
   return copyFiles(paths, async path => ({ bytes: await readStoredImage(path) }), folder, save);
 }
 
-/** Removes the copies again when one of the images is refused, or when `save` fails. Earlier images always stay. */
+/**
+ * An image that `read` doesn't give is left out. Removes the copies again when it fails, or when `save` does. Earlier images
+ * always stay.
+ */
 async function copyFiles<R>(
   paths: string[],
-  read: (path: string) => Promise<FoundImage>,
+  read: (path: string) => Promise<FoundImage | undefined>,
   folder: string,
-  save: (copies: ImageCopy[]) => R,
+  save: (copies: (ImageCopy | undefined)[]) => R,
 ): Promise<R> {
   const written: string[] = [];
-  let refused = false;
+  let failed = false;
   const copy = async (path: string): Promise<ImageCopy | undefined> => {
-    if (refused) return undefined;
+    if (failed) return undefined;
     try {
       const image = await read(path);
+      if (!image) return undefined;
       const { bytes } = image;
       const file = `${randomUUID()}.${imageFormat(bytes)?.extensions[0]}`;
       const target = join(folder, file);
@@ -55,15 +105,15 @@ async function copyFiles<R>(
       if ('small' in image) await writePreview(target, image).catch(unwritable);
       return { name: basename(path), file, sha256: bytesDigest(bytes) };
     } catch (error) {
-      refused = true;
+      failed = true;
       throw error;
     }
   };
-  // When one image is refused, others are still being written. They can be removed only after that.
+  // When one copy fails, others are still being written. They can be removed only after that.
   const copies = paths.map(path => queueImageWork(() => copy(path)));
   await Promise.allSettled(copies);
   try {
-    return save((await Promise.all(copies)).filter(found => found !== undefined));
+    return save(await Promise.all(copies));
   } catch (error) {
     const files = written.flatMap(file => [file, previewFile(file)]);
     // A file that another program has open stays. The next start removes it.

@@ -1,26 +1,78 @@
-import { readdir, stat } from 'node:fs/promises';
+import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
-import { IMAGE_EXTENSIONS, imageFormat } from '../../contract/image-formats.ts';
-import { readIfPresent } from '../../platform/files.ts';
+import { IMAGE_EXTENSIONS, imageFormat, otherPicture } from '../../contract/image-formats.ts';
+import { readIfPresent, whenFree } from '../../platform/files.ts';
+import type { Refusal } from '../../platform/refusal.ts';
 import { refuse } from '../refusal.ts';
 
 /** 2.jpg comes before 10.jpg. */
 const ORDER = new Intl.Collator('zh-CN', { numeric: true });
 
+/** What systems and other programs put beside the seller's files, such as a "._1.jpg" for each "1.jpg". */
+const SYSTEM_NAMES =
+  /^(?:\.|~\$|(?:__MACOSX|System Volume Information|\$RECYCLE\.BIN|@eaDir|#recycle|desktop\.ini|(?:eh)?thumbs.*\.db)$)/i;
+
+/** No product has as many files or folders. Somebody has chosen a whole disk, which would take minutes to read. */
+const MOST_FILES = 5000;
+
+/** Enough to know a picture. */
+const START_BYTES = 12;
+
 export function imageFolder(root: string, draftId: string): string {
   return join(root, DRAFT_IMAGES, draftId);
 }
 
-/** The images directly in a folder, or undefined when there is no such folder. */
-export async function imagesIn(folder: string): Promise<string[] | undefined> {
+/** What lies directly in a folder, in the order of the names. */
+export interface FolderContent {
+  folder: string;
+  /** Whether they can be used, only reading them shows. */
+  images: string[];
+  folders: string[];
+  others: string[];
+}
+
+/** Undefined when there is no such folder. */
+export async function readFolder(folder: string): Promise<FolderContent | undefined> {
   if (!(await isFolder(folder))) return undefined;
-  const entries = await readdir(folder, { withFileTypes: true });
-  return entries
-    .filter(entry => entry.isFile() && isImageName(entry.name))
-    .map(({ name }) => name)
-    .sort(ORDER.compare)
-    .map(name => join(folder, name));
+  const entries = await whenFree(folder, () => readdir(folder, { withFileTypes: true }));
+  const content: FolderContent = { folder, images: [], folders: [], others: [] };
+  for (const entry of entries.toSorted((a, b) => ORDER.compare(a.name, b.name))) {
+    if (SYSTEM_NAMES.test(entry.name)) continue;
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) content.folders.push(path);
+    else if (await isImage(path)) content.images.push(path);
+    else content.others.push(path);
+  }
+  return content;
+}
+
+/** The same with all folders below it, outer ones first. */
+export async function readFolders(folder: string): Promise<FolderContent[]> {
+  const found: FolderContent[] = [];
+  const places = [folder];
+  let files = 0;
+  for (const place of places) {
+    const content = await readFolder(place);
+    if (!content) continue;
+    found.push(content);
+    places.push(...content.folders);
+    files += content.images.length + content.others.length;
+    if (files > MOST_FILES || places.length > MOST_FILES)
+      throw refuse('所选文件夹里的文件太多，请只选择一个商品的文件夹', 'too_many_files');
+  }
+  return found;
+}
+
+export async function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    found => found.isDirectory(),
+    () => false,
+  );
+}
+
+export function folderGone(folder: string): Refusal {
+  return refuse(`文件夹“${basename(folder)}”已不在原处，请重新选择`, 'not_found');
 }
 
 export async function readStoredImage(path: string, name = basename(path)): Promise<Buffer> {
@@ -33,15 +85,14 @@ export function dataUrl(bytes: Buffer): string {
   return `data:${imageFormat(bytes)?.mime};base64,${bytes.toString('base64')}`;
 }
 
-/** Hidden files don't count: some systems add a "._1.jpg" to each "1.jpg". */
-function isImageName(name: string): boolean {
-  if (name.startsWith('.')) return false;
-  return IMAGE_EXTENSIONS.includes(extname(name).slice(1).toLowerCase());
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    found => found.isDirectory(),
-    () => false,
-  );
+/** Files get lost names on their way, so their first bytes count as well. A damaged picture is known by its name. */
+async function isImage(path: string): Promise<boolean> {
+  if (IMAGE_EXTENSIONS.includes(extname(path).slice(1).toLowerCase())) return true;
+  try {
+    await using file = await open(path);
+    const { buffer } = await file.read(Buffer.alloc(START_BYTES));
+    return Boolean(imageFormat(buffer) ?? otherPicture(buffer));
+  } catch {
+    return false;
+  }
 }

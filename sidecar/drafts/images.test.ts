@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { readdirSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { readdirSync, renameSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -37,7 +37,9 @@ test('images are copied unchanged under new names, and a failed import changes n
   const kept = join(root, 'runtime/task-builder', id);
   const files = readdirSync(kept);
   writeFiles(folder, { '详情图/坏图.png': Buffer.from('<html>') });
-  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /坏图\.png/);
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), {
+    message: '“坏图.png”不是图片，或者已损坏，请换一张',
+  });
   const { revision } = draft;
   const paths = [join(folder, '主图'), join(folder, '详情图')];
   await assert.rejects(sidecar.invoke('builder.add_images', { id, revision, paths }), /坏图\.png/);
@@ -111,50 +113,121 @@ test('without its image library, the program says so and blames no image', async
   await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /图片组件无法加载/);
 });
 
-test('a bad image among many is refused by name, and the draft keeps what it had', async t => {
-  const { root, sidecar, id, draft } = await withDraft(t);
+test('a folder as sellers have it gives all usable images, and names each other file with the remedy', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const photo = await picture(300, 300).jpeg().toBuffer();
+  const heic = Buffer.from('\0\0\0\x18ftypheic\0\0\0\0mif1heic', 'latin1');
+  const unusable = {
+    '20.HEIC': heic,
+    '21.heic': heic,
+    '22.jpg': photo.subarray(0, photo.length / 2),
+    '23.jpg.crdownload': photo.subarray(0, photo.length / 2),
+    '24.gif': await picture(9, 9).gif().toBuffer(),
+    '25.jpg': Buffer.concat([photo, Buffer.alloc(20 * 1024 * 1024)]),
+  };
+  const folder = writeFiles(join(root, '收纳箱'), {
+    ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`${index}.png`, png(`${index}`)])),
+    'a.jfif': photo,
+    'b.png_400x400': png('without a usual extension'),
+    c: png('without any'),
+    ...unusable,
+    '说明.txt': Buffer.from('BMI 3 到 5 层可选'),
+    '视频/主图.mp4': Buffer.from('\0\0\0\x18ftypisom', 'latin1'),
+    ...Object.fromEntries(
+      ['Thumbs.db', 'desktop.ini', '~$尺寸.xlsx', '.DS_Store', '__MACOSX/1.png'].map(name => [name, photo]),
+    ),
+  });
+  const left_out = [
+    '“20.HEIC”、“21.heic”是 HEIC 图片，请另存为 JPG 后再添加',
+    '“22.jpg”、“23.jpg.crdownload”不完整或已损坏，请重新保存后再添加',
+    '“24.gif”是 GIF 图片，请另存为 JPG 后再添加',
+    '“25.jpg”超过 20 MB，请压缩后再添加',
+  ];
+  const others = '“说明.txt”、“主图.mp4”不是图片，没有加入';
+
+  const imported = await sidecar.invoke('builder.import_folder', { id, folder, usable_only: true });
+  assert.deepEqual(imported.left_out, [...left_out, others]);
+  assert.deepEqual(
+    imported.assets.map(({ name }) => name),
+    [...Array.from({ length: 12 }, (_, index) => `${index}.png`), 'a.jfif', 'b.png_400x400', 'c'],
+  );
+  const { left_out: _, ...stored } = imported;
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), stored);
+
+  // Without a single usable image, and for orders that need each one, nothing changes.
   const kept = join(root, 'runtime/task-builder', id);
   const files = readdirSync(kept);
-  const photo = await picture(300, 300).jpeg().toBuffer();
-  const many = Object.fromEntries(
-    Array.from({ length: 120 }, (_, index) => [`${index}.png`, png(`${index}`)]),
+  const message = left_out.join('；');
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), { message });
+  const { revision, assets } = imported;
+  const paths = Object.keys(unusable).map(name => join(folder, name));
+  const adding = { id, revision, paths, usable_only: true };
+  await assert.rejects(sidecar.invoke('builder.add_images', adding), { message });
+  const replacing = { ...adding, paths: paths.slice(0, 1), replace_id: assets[0]?.id };
+  await assert.rejects(sidecar.invoke('builder.add_images', replacing), /“20.HEIC”是 HEIC 图片/);
+  assert.deepEqual(await sidecar.invoke('builder.get', { id }), stored);
+  assert.deepEqual(readdirSync(kept), files);
+
+  // The seller follows the advice, and adds the same folder again.
+  writeFiles(folder, { '20.jpg': png('20') });
+  const again = await sidecar.invoke('builder.add_images', { ...adding, paths: [folder] });
+  assert.deepEqual(
+    again.assets.slice(assets.length).map(({ name }) => name),
+    ['20.jpg'],
   );
-  const folder = writeFiles(join(root, '很多'), many);
-
-  const cases: [name: string, write: (file: string) => void, message: string][] = [
-    ['60-大.jpg', file => truncateSync(file, 40 * 1024 * 1024), '“60-大.jpg”超过 20 MB，请压缩后再添加'],
-    [
-      '60-半.jpg',
-      file => writeFileSync(file, photo.subarray(0, photo.length / 2)),
-      '“60-半.jpg”不完整或已损坏，请重新保存后再添加',
-    ],
-    [
-      '60-假.png',
-      file => writeFileSync(file, '%PDF-1.7 and no picture at all'),
-      '“60-假.png”不是图片，或者已损坏，请换一张',
-    ],
-  ];
-  for (const [name, write, message] of cases) {
-    writeFileSync(join(folder, name), photo);
-    write(join(folder, name));
-    await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), {
-      message,
-    });
-    assert.deepEqual(await sidecar.invoke('builder.get', { id }), draft);
-    assert.deepEqual(readdirSync(kept), files);
-    rmSync(join(folder, name));
-  }
-
-  const added = await sidecar.invoke('builder.add_images', { id, revision: draft.revision, paths: [folder] });
-  assert.deepEqual(imagesOf(root, added).slice(2), Object.values(many));
+  await assert.rejects(
+    sidecar.invoke('builder.add_images', {
+      ...adding,
+      revision: again.revision,
+      paths: [join(folder, '20.jpg')],
+    }),
+    { message: '这些图片都已经添加过了' },
+  );
 
   const tooMany = Array.from({ length: 251 }, () => join(folder, '1.png'));
-  const { revision } = added;
-  await assert.rejects(sidecar.invoke('builder.add_images', { id, revision, paths: tooMany }), {
-    message: '一次最多添加250张图片，现在有251张，请分批添加',
-  });
+  await assert.rejects(
+    sidecar.invoke('builder.add_images', { ...adding, revision: again.revision, paths: tooMany }),
+    {
+      message: '一次最多添加250张图片，现在有251张，请分批添加',
+    },
+  );
   const empty = writeFiles(join(root, '空'), { '说明.txt': Buffer.from('') });
   await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder: empty }), /没有图片/);
+});
+
+test('every image of a product folder is taken or listed, however its folders are arranged', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const cases: [files: string[], taken: string[], waiting: string[]][] = [
+    [['1.png', '详情图/2.png'], ['main/1.png', 'detail/2.png'], []],
+    [['1.png', '主图/2.png', '主图/白底/3.png'], ['main/2.png'], ['main 箱子', 'main 箱子/主图/白底']],
+    [['1.png', '主图/说明.txt', 'SKU/红/3.png'], ['main/1.png'], ['sku 箱子/SKU/红']],
+    [['01主图/1.png', '主图片/2.png', '详情/3.png'], ['main/1.png', 'main/2.png', 'detail/3.png'], []],
+    [['箱子/主图/1.png', '箱子/细节/2.png'], ['main/1.png'], ['detail 箱子/箱子/细节']],
+    [['场景/1.png', '红色/主图/2.png'], ['main/2.png', 'detail/1.png'], []],
+  ];
+  for (const [index, [files, taken, waiting]] of cases.entries()) {
+    const folder = join(root, `${index}`, '箱子');
+    writeFiles(
+      folder,
+      Object.fromEntries(files.map(name => [name, name.endsWith('.png') ? png(name) : Buffer.of()])),
+    );
+    const { assets, folder_batches = [] } = await sidecar.invoke('builder.import_folder', { id, folder });
+    assert.deepEqual(
+      [
+        assets.map(({ category, name }) => `${category}/${name}`),
+        folder_batches.map(
+          ({ category, folder }) => `${category} ${relative(join(root, `${index}`), folder)}`,
+        ),
+      ],
+      [taken, waiting],
+      files.join(),
+    );
+  }
+
+  const folder = writeFiles(join(root, '全部'), { '杯子/主图/1.png': png('1'), '箱子/主图/1.png': png('2') });
+  await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), {
+    message: '“杯子”、“箱子”里各有一套图片，请只选择其中一个文件夹',
+  });
 });
 
 test('a preview is small, and keeps the proportions and the transparency', async t => {

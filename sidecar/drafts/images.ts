@@ -5,6 +5,7 @@ import {
   type Draft,
   type DraftAsset,
   type DraftForm,
+  type DraftWithImages,
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
@@ -12,8 +13,9 @@ import type { Refusal } from '../../platform/refusal.ts';
 import type { Records } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { type ImageCopy, importImages } from './image-copies.ts';
-import { imageFolder, imagesIn } from './image-files.ts';
+import { importImages } from './image-copies.ts';
+import { imageFolder, readFolders } from './image-files.ts';
+import { namesOf, noImageNotes } from './left-out.ts';
 import { imagePreview } from './previews.ts';
 import { findDraft, findEditable, findRevision, reviseDraft } from './records.ts';
 
@@ -26,29 +28,48 @@ export const imageCommands = {
 
 const CATEGORIES: AssetCategory[] = [...Object.values(MATERIAL_FOLDERS), 'unused'];
 
-async function addImages(request: AddedImages, { root, records }: Sidecar): Promise<Draft> {
-  const { revision, category = 'main', replace_id, sku_id } = request;
+async function addImages(request: AddedImages, { root, records }: Sidecar): Promise<DraftWithImages> {
+  const { revision, category = 'main', replace_id, sku_id, usable_only } = request;
   const { id, assets, form } = findRevision(records, requiredText(request, 'id'), revision);
   requireCategory(category);
-  if (replace_id) findAsset(assets, replace_id);
+  const replaced = replace_id ? findAsset(assets, replace_id) : undefined;
   if (sku_id && !form.skus?.some(sku => sku.id === sku_id))
     throw refuse('该SKU已不存在，请刷新后重试', 'not_found');
 
-  const found = await Promise.all(request.paths.map(async path => (await imagesIn(path)) ?? path));
-  const paths = found.flat();
-  if (paths.length === 0) throw noImages();
-  if (replace_id && paths.length > 1) throw refuse('替换图片时只能选择一张', 'invalid_payload');
-  return importImages(paths, imageFolder(root, id), copies =>
+  const found = await Promise.all(request.paths.map(readChosen));
+  const images = found.flatMap(({ paths }) =>
+    paths.map(path => ({ path, category: replaced?.category ?? category })),
+  );
+  const notes = found.flatMap(({ notes }) => notes);
+  if (images.length === 0) throw noImages();
+  if (replace_id && images.length > 1) throw refuse('替换图片时只能选择一张', 'invalid_payload');
+  const present =
+    usable_only && !replace_id && !sku_id ? assets.filter(asset => asset.category === category) : [];
+  return importImages({ images, usable_only, notes, present }, imageFolder(root, id), added =>
     records.change(() => {
       const draft = findRevision(records, id, revision);
       const assets = replace_id
-        ? draft.assets.map(asset => (asset.id === replace_id ? { ...asset, ...copies[0] } : asset))
-        : [...draft.assets, ...copies.map(copy => newAsset(copy, category, records))];
+        ? draft.assets.map(asset => (asset.id === replace_id ? { ...asset, ...added[0] } : asset))
+        : [...draft.assets, ...added.map(image => newAsset(image, records))];
       const image = replace_id || assets[draft.assets.length]?.id;
       const form = sku_id ? withSkuImage(draft.form, sku_id, image) : draft.form;
       return reviseDraft(records, draft, { assets, form });
     }),
   );
+}
+
+/** A file, or the images directly in a folder. The seller reads what else is in it. */
+async function readChosen(path: string): Promise<{ paths: string[]; notes: string[] }> {
+  const [chosen, ...below] = await readFolders(path);
+  if (!chosen) return { paths: [path], notes: [] };
+  const inner = below.filter(({ images }) => images.length > 0).map(({ folder }) => folder);
+  if (inner.length === 0) return { paths: chosen.images, notes: noImageNotes([chosen]) };
+  const names = namesOf(inner, '文件夹');
+  if (chosen.images.length === 0) throw refuse(`图片在${names}里，请选择其中一个文件夹`, 'no_images');
+  return {
+    paths: chosen.images,
+    notes: [...noImageNotes([chosen]), `子文件夹${names}里的图片，需要时请单独添加`],
+  };
 }
 
 function classifyImage(
@@ -91,8 +112,8 @@ function previewImage(
   return imagePreview(join(imageFolder(root, id), file), name);
 }
 
-export function newAsset(copy: ImageCopy, category: AssetCategory, records: Records): DraftAsset {
-  return { id: records.nextId('img'), category, ...copy };
+export function newAsset(image: Omit<DraftAsset, 'id'>, records: Records): DraftAsset {
+  return { id: records.nextId('img'), ...image };
 }
 
 function findAsset(assets: DraftAsset[], id: string): DraftAsset {

@@ -214,6 +214,19 @@ test("somebody else's changes are never overwritten: the seller sees them, and c
   assert.deepEqual(stored.a?.form, { title: 'mine', brand: 'kept' });
 });
 
+test('files that were left out are named until the seller has read it, whatever they do meanwhile', async () => {
+  const editor = await open();
+  const draft = stored.a as Draft;
+  editor.acceptBuilderItem({ ...draft, left_out: ['“1.heic”'] });
+  editor.acceptBuilderItem({ ...draft, left_out: ['“2.gif”', '“1.heic”'] });
+  editor.acceptBuilderItem({ ...draft, left_out: [] });
+  editor.editBuilderForm({ title: 'new' });
+  await pass(500);
+  assert.deepEqual(editor.state().leftOut, ['“1.heic”', '“2.gif”']);
+  await editor.openDraft('b');
+  assert.deepEqual(editor.state().leftOut, []);
+});
+
 test('undo restores the whole form, until the next edit', async () => {
   const editor = await open();
   editor.applyWithUndo({ title: 'tidy', store_overrides: {} });

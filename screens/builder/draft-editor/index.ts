@@ -1,4 +1,10 @@
-import { type Draft, type DraftCheck, type DraftForm, formForCopy } from '../../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftCheck,
+  type DraftForm,
+  type DraftWithImages,
+  formForCopy,
+} from '../../../contract/drafts.ts';
 import { DRAFT_GONE, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { AttributeState } from '../../../contract/readiness/index.ts';
 import type { Ask } from '../../kit/actions/index.ts';
@@ -76,7 +82,9 @@ export interface DraftEditor extends Followed<EditorState> {
   applyWithUndo: ChangeForm;
   undo(): void;
   /** Shows the draft that a command has answered. `undo` restores unsaved edits that it doesn't have. */
-  acceptBuilderItem(draft: Draft): void;
+  acceptBuilderItem(draft: DraftWithImages): void;
+  /** The seller has read which files aren't in the draft, or chooses all of them anew. */
+  forgetLeftOut(): void;
   saveBuilderItem(): Promise<void>;
   /** Shows what others have changed in the stored draft, unless there are unsaved edits. */
   followStored(): Promise<void>;
@@ -237,6 +245,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       if (undoForm) replaceForm(undoForm, null);
     },
     acceptBuilderItem: accept,
+    forgetLeftOut: () => change({ leftOut: [] }),
     saveBuilderItem,
     async followStored() {
       const { draft } = facts();

@@ -1,4 +1,4 @@
-import type { Draft } from '../../../contract/drafts.ts';
+import type { Draft, DraftWithImages } from '../../../contract/drafts.ts';
 import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -103,8 +103,8 @@ export function createReads({ facts, change }: FactStore) {
     return invokeInBackground('builder.create', { copy_id }, { unanswered });
   }
 
-  function accept(draft: Draft): void {
-    const { draft: open, opening, saving, message, lostEdits, undoForm } = facts();
+  function accept({ left_out = [], ...draft }: DraftWithImages): void {
+    const { draft: open, opening, saving, message, leftOut, lostEdits, undoForm } = facts();
     const same = open?.id === draft.id;
     // Only something else has changed, such as the images.
     const sameForm = same && draft.form === open.form;
@@ -118,6 +118,7 @@ export function createReads({ facts, change }: FactStore) {
       saveFailure: '',
       check: draft.last_check ?? null,
       message: same ? message : null,
+      leftOut: [...new Set([...(same ? leftOut : []), ...left_out])],
       undoForm: sameForm ? undoForm : same && hasUnsavedEdits(facts()) ? open.form : null,
       lostEdits: same && draft.state === 'editing' ? lostEdits : findLostEdits(draft),
     });

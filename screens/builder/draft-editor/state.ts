@@ -48,6 +48,8 @@ interface Shown {
   saveFailure: string;
   error: string;
   message: BuilderStatusMessage | null;
+  /** What isn't in the draft of the files that the seller has chosen, until they have read it. */
+  leftOut: string[];
   check: DraftCheck | null;
   attributeState: AttributeState | null;
   /** Edits of an earlier visit that were not saved. The seller can restore them. */
@@ -89,6 +91,7 @@ export const NO_DRAFT = {
   saving: false,
   saveFailure: '',
   message: null,
+  leftOut: [],
   check: null,
   undoForm: null,
   lostEdits: null,

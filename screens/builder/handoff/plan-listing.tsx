@@ -118,6 +118,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
               editable={editable}
               act={editor.runBuilderAction}
               accept={editor.acceptBuilderItem}
+              forgetLeftOut={editor.forgetLeftOut}
               follow={editor.followStored}
             />
           </RegionErrorBoundary>

@@ -55,7 +55,14 @@ test('a moved image takes the place of the other one, by button and by dragging'
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <ImageMaterialsCard item={draft} editable act={run} accept={() => {}} follow={async () => {}} />
+        <ImageMaterialsCard
+          item={draft}
+          editable
+          act={run}
+          accept={() => {}}
+          forgetLeftOut={() => {}}
+          follow={async () => {}}
+        />
       </ConfigProvider>,
     ),
   );
@@ -103,7 +110,9 @@ async function openTool(t: TestContext, channels: object[], giveTitle?: () => vo
     stored = item;
     const follow = async () => show(made);
     page.render(
-      <ImageMaterialsCard {...{ item, editable: true, act: run, accept() {}, follow, giveTitle }} />,
+      <ImageMaterialsCard
+        {...{ item, editable: true, act: run, accept() {}, forgetLeftOut() {}, follow, giveTitle }}
+      />,
     );
   };
   await act(async () => {

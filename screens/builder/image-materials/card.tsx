@@ -1,6 +1,6 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
 import { memo, useCallback } from 'react';
-import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import { type AssetCategory, type Draft, MATERIAL_FOLDERS } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
@@ -19,6 +19,8 @@ interface Props {
   editable: boolean;
   act: RunAction;
   accept: (draft: Draft) => void;
+  /** Other files take the place of those that couldn't be used. */
+  forgetLeftOut: () => void;
   /** Shows what others have changed in the stored draft, beside what the seller is typing. */
   follow(): Promise<void>;
   /** Leads to the field for the title, if the page has one. */
@@ -35,7 +37,7 @@ const IMPORTS: readonly [category: AssetCategory, label: string][] = [
 
 /** Brings images into a draft and sorts them. */
 export const ImageMaterialsCard = memo((props: Props) => {
-  const { title = TITLE, item, editable, act, accept, follow, giveTitle } = props;
+  const { title = TITLE, item, editable, act, accept, forgetLeftOut, follow, giveTitle } = props;
   // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -51,6 +53,13 @@ export const ImageMaterialsCard = memo((props: Props) => {
     [focused, act, accept],
   );
 
+  const pickFolder = () =>
+    change(async ({ id }) => {
+      const changed = await invokeInBackground('builder.pick_folder', { id }, NO_LIMIT);
+      if (changed) forgetLeftOut();
+      return changed;
+    });
+
   const folders = item.folder_batches ?? [];
   return (
     <Card
@@ -65,7 +74,7 @@ export const ImageMaterialsCard = memo((props: Props) => {
           uiRole={item.assets.length > 0 ? 'normal' : 'functional'}
           icon={<FolderOpenOutlined />}
           disabled={!editable}
-          onClick={() => void change(({ id }) => invokeInBackground('builder.pick_folder', { id }, NO_LIMIT))}
+          onClick={() => void pickFolder()}
         >
           选择商品文件夹
         </ActionButton>
@@ -119,6 +128,8 @@ export const ImageMaterialsCard = memo((props: Props) => {
   );
 });
 
+/** A folder “主图” only waits when it belongs to another one, such as “红色/主图”. */
 function folderName(path: string): string {
-  return path.split(/[\\/]/).at(-1) ?? path;
+  const names = path.split(/[\\/]/).filter(Boolean);
+  return names.slice((names.at(-1) ?? '') in MATERIAL_FOLDERS ? -2 : -1).join('/');
 }
