@@ -14,7 +14,7 @@ export interface Attachment {
   at?: string;
   /** What was learned from the file, in words. */
   status?: string;
-  /** Why it can't be used. */
+  /** Why it can't be used. Only earlier versions have kept such files. */
   error?: string;
   /** Only in a source table. */
   snapshot?: SnapshotSummary;
@@ -32,6 +32,13 @@ export interface Attachment {
   depicted_quantity?: number;
   depicted_unit?: string;
   [key: string]: unknown;
+}
+
+/** A file that the seller has chosen, but that wasn't added. */
+export interface UnusableFile {
+  name: string;
+  /** What is wrong and what helps, as it follows the name in a sentence. */
+  reason: string;
 }
 
 /** What a source table offers. */

@@ -295,7 +295,7 @@ export interface PlanMaterial extends Pick<SourceImage, 'asset_id' | 'name' | 's
   id: string;
   role?: string;
   sku_ids: string[];
-  /** A small version. Empty when the photo can't be drawn. */
+  /** A small version. Empty when the photo is lost, has changed or can't be drawn. */
   data_url: string;
   /** The photo itself. The page can show it, too. */
   path: string;

@@ -1,3 +1,4 @@
+import type { UnusableFile } from './attachments.ts';
 import { type Draft, type DraftAsset, type DraftCheck, type DraftForm, targetStores } from './drafts.ts';
 import type { ListedImagePlan } from './image-plans.ts';
 import type { Packed } from './packed.ts';
@@ -96,6 +97,8 @@ export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'
   runtime?: TaskExecutionStatus[];
   /** Somebody works on the job now. Others who want to change it have to wait. */
   in_work?: true;
+  /** Only when the seller has just added files: those that can't be used. */
+  not_added?: UnusableFile[];
   /** Only in the answer to a plan's adoption that was to start the plan's images. */
   image_auto_start?: ImageStart;
   /** Rows of the list that could not be read. */

@@ -55,10 +55,15 @@ export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Phot
 /** The same for a file that the seller has chosen. */
 export async function readPhotoFile(path: string): Promise<Photo> {
   const subject = `“${basename(path)}”`;
+  return readPhoto(await readChosenFile(path, subject), subject);
+}
+
+/** Any file that the seller has chosen. None is larger than a photo may be. */
+export async function readChosenFile(path: string, subject: string): Promise<Buffer> {
   const unreadable = () => {
     throw new UnusablePhoto(subject, FAULTS['no-file']);
   };
   const { size } = await stat(path).catch(unreadable);
   if (sizeFault(size)) throw new UnusablePhoto(subject, sizeFault(size));
-  return readPhoto(await readLimited(path, LARGEST_IMAGE).catch(unreadable), subject);
+  return readLimited(path, LARGEST_IMAGE).catch(unreadable);
 }

@@ -36,7 +36,7 @@ export const preparationCommands = {
     JobView
   >(),
   'sop.preparation_intake_recognize': page.toHost<IntakeRequest, IntakeReceipt>(),
-  /** The seller chooses the files in a dialog. Null when it was cancelled. */
+  /** The seller chooses the files in a dialog. Those that can be used are added. Null when it was cancelled. */
   'sop.preparation_attach': page.toHost<
     ShownProduct & {
       role?: 'style_reference';

@@ -7,7 +7,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, same } from './digests.ts';
-import { freezeImages } from './files/index.ts';
+import { freezeImages, photosForImages } from './files/index.ts';
 import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
@@ -70,7 +70,7 @@ export function markConfirmed(
   source?: string,
 ): void {
   const { preparation } = job;
-  const source_images = preparation.operation_plan?.adopted?.source_images ?? freezeImages(root, job);
+  const source_images = photosForImages(root, job);
   preparation.confirmed = {
     revision: preparation.revision,
     builder_digest: formDigest(draft),

@@ -15,7 +15,13 @@ function readyWithFiles(t: TestContext) {
   const root = realpathSync.native(mkdtempSync(join(tmpdir(), 'vendara-')));
   t.after(() => rmSync(root, { recursive: true }));
   const sha256 = bytesDigest(Buffer.from('photo'));
-  const attachments = [{ id: 'p1', name: '正面.png', relative: 'inputs/p1.png', sha256 }];
+  const dimensions = { width: 1, height: 1 };
+  const attachments = [
+    { id: 'p1', name: '正面.png', relative: 'inputs/p1.png', sha256, dimensions },
+    // Nothing is made from the next two, so nobody misses their files.
+    { id: 'p2', name: '背面.png', relative: 'inputs/p2.png', sha256, dimensions, role: 'unused' },
+    { id: 'p3', name: '参数.json', relative: 'inputs/p3.json', sha256 },
+  ];
   const { job, draft } = readyProduct({ attachments });
   draft.assets = draft.assets.map(asset => ({ ...asset, sha256 }));
   acceptResult(job, draft, 'images');
@@ -44,7 +50,7 @@ test('a listing is published only with the files that were added and accepted, b
   await assert.rejects(gate(), { message: '填写记录的图片已变化：“主图/a1.png”' });
   put(photo, 'Photo');
   job.preparation.direction = '';
-  await assert.rejects(gate(), { message: '原始附件已变化：“正面.png”' });
+  await assert.rejects(gate(), { message: /^原始附件已变化：“正面.png”/ });
   put(photo);
   await assert.rejects(gate(), { message: /^direction：.+；images：/ });
 });

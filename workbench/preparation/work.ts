@@ -7,7 +7,6 @@ import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { createRepeats } from '../../platform/repeats.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
-import { assertAttachmentsUnchanged } from './files/index.ts';
 import { followListing } from './listed-texts.ts';
 import type { OneclickEngine } from './oneclick/engine.ts';
 import type { ProposedTitles } from './production/title-actions.ts';
@@ -82,8 +81,8 @@ export type Step<Result = unknown> = (work: Work, services: Services) => Promise
 export type Action = (services: Services, id: string, body: Payload) => Promise<unknown>;
 
 /**
- * What is checked before a step. "current": the client has seen the latest product, and the seller's files are as they
- * were added. "editable": only that the product may still change. "own": the step checks itself.
+ * What is checked before a step. "current": the client has seen the latest product. "editable": only that the product may
+ * still change. "own": the step checks itself.
  */
 export type Checks = 'current' | 'editable' | 'own';
 
@@ -173,9 +172,6 @@ async function open(
     },
   };
   if (checks === 'editable') requireEditable(job);
-  if (checks === 'current') {
-    assertEditVersions(work);
-    await assertAttachmentsUnchanged(services.root, job, services.known);
-  }
+  if (checks === 'current') assertEditVersions(work);
   return work;
 }

@@ -1,51 +1,70 @@
 import assert from 'node:assert/strict';
-import {
-  existsSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { join } from 'node:path';
+import { randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename, extname, join } from 'node:path';
 import { test } from 'node:test';
+import sharp from 'sharp';
+import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import type { ProductionRequest } from '../../../contract/production.ts';
 import { noLinks } from '../../../platform/test-system.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
-import { openProduct } from '../test-product.ts';
+import { openFilledOrders, openOrders } from '../test-order.ts';
+import { openProduct, type ProductView } from '../test-product.ts';
 import { PIXEL } from '../test-service.ts';
 
 const MOST_BYTES = 20 * 1024 * 1024;
 
-test('photos are measured, source tables are recognised, and other records become facts to confirm', async t => {
+/** What can't be added, as the seller reads it. */
+function refusals({ not_added = [] }: ProductView): string[] {
+  return not_added.map(({ name, reason }) => name + reason);
+}
+
+function assertEachMatches(texts: string[], patterns: RegExp[]): void {
+  assert.equal(texts.length, patterns.length, texts.join('\n'));
+  for (const [index, pattern] of patterns.entries()) assert.match(texts[index] ?? '', pattern);
+}
+
+test('photos, source tables and facts are added, and whatever can’t be used is named and not kept', async t => {
   const { attachNew, root, id } = await openProduct(t);
-  const { preparation } = await attachNew({
+  const noise = sharp(randomBytes(300 * 300 * 3), { raw: { width: 300, height: 300, channels: 3 } });
+  const photo = await noise.jpeg().toBuffer();
+  const view = await attachNew({
     '正面.PNG': PIXEL,
     '正面 - 副本.png': PIXEL,
-    '损坏.jpg': 'no picture',
+    '下载一半.jpg': photo.subarray(0, photo.length / 2),
+    '微信图片.json': photo,
     '来源表.json': `\uFEFF${JSON.stringify(testTable([{}, {}]))}`,
     '事实.json': '{"材质":"玻璃","容量":{"ml":500},"__proto__":"x"}',
     '列表.json': '[1]',
     '过多.json': JSON.stringify(Object.fromEntries(numbers(1, 98).map(name => [name, name]))),
     '网页.json': JSON.stringify({ html: 'x'.repeat(5001) }),
     '说明.txt': '双层玻璃',
+    大图: new Uint8Array(MOST_BYTES + 1),
+    '侧面.jfif': await noise.png().toBuffer(),
   });
-  const { attachments = [], facts = [] } = preparation;
+  assertEachMatches(refusals(view), [
+    /^下载一半.jpg不完整或已损坏，请重新保存/,
+    /^列表.json无法使用：.*请换一个文件/,
+    /^过多.json无法使用：.*最多100条商品事实/,
+    /^网页.json无法使用：“html”的内容过长/,
+    /^说明.txt不是图片/,
+    /^大图超过 20 MB/,
+  ]);
+  const { attachments = [], facts = [] } = view.preparation;
   assert.deepEqual(
-    attachments.map(({ name, dimensions, snapshot, error }) => [
+    attachments.map(({ name, relative = '', dimensions, snapshot, error }) => [
       name,
+      extname(relative),
       dimensions?.width ?? snapshot?.spus[0]?.sku_count,
-      error?.split('：')[0],
+      error,
     ]),
     [
-      ['正面.PNG', 1, ''],
-      ['损坏.jpg', undefined, '图片无法使用'],
-      ['来源表.json', 2, ''],
-      ['事实.json', undefined, ''],
-      ['列表.json', undefined, 'JSON解析失败'],
-      ['过多.json', undefined, 'JSON解析失败'],
-      ['网页.json', undefined, 'JSON解析失败'],
-      ['说明.txt', undefined, '只能读取图片和JSON文件，这个文件仅作留存'],
+      ['正面.PNG', '.png', 1, ''],
+      ['微信图片.json', '.jpg', 300, ''],
+      ['来源表.json', '.json', 2, ''],
+      ['事实.json', '.json', undefined, ''],
+      ['侧面.jfif', '.png', 300, ''],
     ],
   );
   assert.deepEqual(
@@ -56,8 +75,9 @@ test('photos are measured, source tables are recognised, and other records becom
       ['__proto__', 'x', 'pending'],
     ],
   );
-  const photo = join(root, 'runtime/sop-api/jobs', id, attachments[0]?.relative ?? '');
-  assert.deepEqual(readFileSync(photo), PIXEL);
+  const inputs = join(root, 'runtime/sop-api/jobs', id, 'inputs');
+  assert.deepEqual(readFileSync(join(inputs, basename(attachments[0]?.relative ?? ''))), PIXEL);
+  assert.equal(readdirSync(inputs).length, attachments.length);
 });
 
 test('facts that were too many can be added again when the seller has made room', async t => {
@@ -66,56 +86,79 @@ test('facts that were too many can be added again when the seller has made room'
     const facts = numbers(1, 60).map(number => [letter + number, number]);
     return [`${letter}.json`, JSON.stringify(Object.fromEntries(facts))];
   });
-  const { preparation: full } = await attachNew(Object.fromEntries(files));
-  assert.match(full.attachments?.[1]?.error ?? '', /最多100条商品事实/);
+  assertEachMatches(refusals(await attachNew(Object.fromEntries(files))), [/最多100条商品事实，请先删除/]);
   await act('save', { data: { facts: [] } });
-  const { preparation } = await attachNew(Object.fromEntries(files));
-  assert.deepEqual([preparation.facts?.length, preparation.attachments?.[1]?.error], [60, '']);
+  const { preparation, not_added } = await attachNew(Object.fromEntries(files));
+  assert.deepEqual([preparation.facts?.length, preparation.attachments?.length, not_added], [60, 2, []]);
 });
 
-test('a file that could not be read because of its name is read when it comes with another one', async t => {
-  const { attachNew } = await openProduct(t);
-  const { preparation } = await attachNew({ '正面.jfif': PIXEL });
-  assert.match(preparation.attachments?.[0]?.error ?? '', /仅作留存/);
-  const [photo, another] = (await attachNew({ '正面.png': PIXEL })).preparation.attachments ?? [];
-  assert.deepEqual(
-    [photo?.name, photo?.error, photo?.dimensions?.width, another],
-    ['正面.png', '', 1, undefined],
+test('a product takes 30 files, and those that an earlier version has kept in vain hold no place', async t => {
+  const { attachNew, read, store } = await openOrders(t);
+  const notes = (from: number, to: number) =>
+    Object.fromEntries(numbers(from, to).map(name => [`${name}.json`, `{"${name}":"1"}`]));
+  await attachNew(notes(1, 29));
+  const [unread, ...others] = (await read()).preparation.attachments ?? [];
+  assert.ok(unread);
+  await store({ attachments: [{ ...unread, error: '仅作留存' }, ...others] });
+  const full = await attachNew(notes(30, 32));
+  assertEachMatches(refusals(full), [/^32.json放不下了，每个商品最多30个附件/]);
+  assert.equal(full.preparation.attachments?.length, 31);
+  assertEachMatches(refusals(await attachNew(notes(1, 2))), [/^1.json放不下了/]);
+});
+
+test('a lost or changed photo stops only what is made from it, until the seller adds it again', async t => {
+  const { attachNew, act, save, store, confirm, route, sent, root, id } = await openFilledOrders(t);
+  await store({ plan_source: { kind: 'materials', pending: [] } });
+  const other = Buffer.from((await testPhoto('other.png')).data, 'base64');
+  const { attachments = [] } = (await attachNew({ 'a.png': PIXEL, 'b.png': other })).preparation;
+  const [photo = '', unused = ''] = attachments.map(({ relative = '' }) =>
+    join(root, 'runtime/sop-api/jobs', id, relative),
   );
-});
+  const roles = ['product_primary', 'unused'];
+  const images = attachments.map((file, index) => {
+    return { attachment_id: file.id, role: roles[index], sku_ids: [] };
+  });
+  await act('source_images_reclassify', { images });
+  rmSync(unused);
 
-test('a lost or changed photo stops every action until the seller adds it again', async t => {
-  const { attachNew, act, root, id } = await openProduct(t);
-  const { preparation } = await attachNew({ 'a.png': PIXEL });
-  const photo = join(root, 'runtime/sop-api/jobs', id, preparation.attachments?.[0]?.relative ?? '');
+  const lost = { message: /^原始附件已变化：“a.png”。.*“添加照片”重新添加/ };
+  const order = () => act<ProductionRequest>('request', { module: 'images' });
   for (const damage of [() => rmSync(photo), () => writeFileSync(photo, 'x')]) {
     damage();
-    await assert.rejects(act('review'), { message: '原始附件已变化：“a.png”' });
-    await attachNew({ '另一个名称.png': PIXEL });
-    await act('review');
+    const { preparation } = await save({ description: photo });
+    const shown = (await act<{ materials: PlanMaterial[] }>('image_workbench', { operation: 'get' }))
+      .materials;
+    assert.deepEqual(
+      shown.map(({ data_url }) => data_url),
+      ['', ''],
+    );
+    await confirm();
+    await assert.rejects(order(), lost);
+    await assert.rejects(act('plan_generate', { content: '生成', scope: 'full' }), lost);
+    const restored = await attachNew({ '另一个名称.png': PIXEL });
+    assert.equal(restored.preparation.revision, preparation.revision);
+    assert.deepEqual(readFileSync(photo), PIXEL);
   }
+  assert.equal(sent('builder.sop_plan'), 0);
+
+  const { id: request_id } = await order();
+  const claim = () =>
+    route('POST', `preparation-jobs/${id}/claim`, { request_id, producer: 'test-producer' });
+  rmSync(photo);
+  await assert.rejects(claim(), lost);
+  await attachNew({ 'a.png': PIXEL });
+  await claim();
+  // What was begun may be paid for.
+  rmSync(photo);
+  await claim();
 });
 
-test('a refused file keeps those before it, and leaves nothing behind', async t => {
-  const { attachNew, attach, read, root, id } = await openProduct(t);
-  const changing = '/proc/sys/kernel/random/uuid';
-  const cases: [message: RegExp, refused: () => Promise<unknown>][] = [
-    [/超过20MB或不是文件/, () => attachNew({ 'a.txt': 'a', 大图: new Uint8Array(MOST_BYTES + 1), b: 'b' })],
-    [/不是文件/, () => attach(root)],
-    [/不是文件/, () => attach(join(root, '没有'))],
-    [
-      /最多30个附件，没有添加：“31/,
-      () => attachNew(Object.fromEntries(numbers(2, 31).map(name => [name, name]))),
-    ],
-  ];
-  // A file of Linux that is another one with each read.
-  if (existsSync(changing)) cases.unshift([/发生变化/, () => attach(changing)]);
-  for (const [message, refused] of cases) await assert.rejects(refused(), { message });
-
-  const { preparation } = await read();
-  const names = preparation.attachments?.map(({ name }) => name);
-  assert.deepEqual([preparation.revision, names], [2, ['a.txt', ...numbers(2, 30)]]);
-  assert.equal(readdirSync(join(root, 'runtime/sop-api/jobs', id, 'inputs')).length, 30);
+test('a file that can’t be read keeps no other one out', async t => {
+  const { attach, root } = await openProduct(t);
+  writeFileSync(join(root, 'a.png'), PIXEL);
+  const view = await attach(root, join(root, '没有'), join(root, 'a.png'));
+  assertEachMatches(refusals(view), [/无法读取，请确认文件仍在原处/, /^没有无法读取/]);
+  assert.equal(view.preparation.attachments?.length, 1);
 });
 
 function numbers(from: number, to: number): string[] {

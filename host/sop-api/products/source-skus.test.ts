@@ -7,6 +7,7 @@ import type { MatrixPreview } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import type { ProposedTitles } from '../../../workbench/preparation/production/title-actions.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
@@ -162,7 +163,7 @@ test('SKU candidates are applied only as they were reviewed, also when the answe
 });
 
 test('a refresh that fails or that the seller has not seen changes nothing', async t => {
-  const { root, id, act, attachNew, read, moveCost, attachment_id } = await openSourced(t);
+  const { root, id, act, read, moveCost, attachment_id } = await openSourced(t);
   const refresh = (body = {}) => act<{ token: string }>('refresh_source', { attachment_id, ...body });
   const folder = join(root, 'runtime/sop-api/jobs', id, 'inputs');
   const before = [await read(), readdirSync(folder)];
@@ -189,11 +190,6 @@ test('a refresh that fails or that the seller has not seen changes nothing', asy
   await moveCost({ 备注: '长'.repeat(7_000_000) });
   const large = await refresh();
   await assert.rejects(refresh({ token: large.token, confirm_source: true }), /来源表超过20MB/);
-  await moveCost({ 备注: '' });
-  const notes = Array.from({ length: 29 }, (_, index) => [`${index}.txt`, `${index}`]);
-  await attachNew(Object.fromEntries(notes));
-  const late = await refresh();
-  await assert.rejects(refresh({ token: late.token, confirm_source: true }), /原始附件已达30个/);
 });
 
 test('the SKUs of a single SPU keep their reviewed texts and get a price from its costs', async t => {
@@ -239,16 +235,20 @@ test('the SKUs of a single SPU keep their reviewed texts and get a price from it
 test('a refreshed table takes the place of the one before it, and leaves its file to the orders', async t => {
   const { act, read, attachNew, attachment_id, preview, confirm, refresh } = await openSourced(t);
   await act('apply_matrix', { token: (await preview()).token });
+  // The seller has added as many files as a product takes.
+  const photos = Array.from({ length: 29 }, async (_, shade) => {
+    const { data } = await testPhoto('photo.png', { shade, width: 9, height: 9 });
+    return [`${shade}.png`, Buffer.from(data, 'base64')];
+  });
+  await attachNew(Object.fromEntries(await Promise.all(photos)));
   const earlier = await refresh(attachment_id);
-  const notes = Array.from({ length: 28 }, (_, index) => [`${index}.txt`, `${index}`]);
-  await attachNew(Object.fromEntries(notes));
   await confirm();
   const { request_id } = await act<ProposedTitles>('titles');
 
   const latest = await refresh(earlier);
   const { preparation } = await read();
   const tables = preparation.attachments?.filter(({ snapshot }) => snapshot).map(({ id }) => id);
-  assert.deepEqual([tables, preparation.attachments?.length], [[attachment_id, latest], 30]);
+  assert.deepEqual([tables, preparation.attachments?.length], [[attachment_id, latest], 31]);
   const { state, input } = preparation.requests?.[request_id] ?? {};
   assert.equal(state, 'claimed');
   assert.ok(existsSync(input?.attachments?.find(({ id }) => id === earlier)?.path ?? ''));
@@ -261,7 +261,7 @@ test('a refreshed table takes the place of the one before it, and leaves its fil
   // Also a refresh of the seller's own table replaces the last one, and the SKUs follow it.
   await refresh(attachment_id);
   const { preparation: again } = await act('save', { data: { pricing: PRICING } });
-  assert.equal(again.attachments?.length, 30);
+  assert.equal(again.attachments?.length, 31);
   assert.ok(!again.issues?.some(({ field }) => field === 'matrix'));
 });
 

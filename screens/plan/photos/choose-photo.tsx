@@ -10,7 +10,7 @@ import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, choosePhoto, PHOTOS_PLACE, photoOfSku } from './product-photos.ts';
-import { ROLES } from './roles.ts';
+import { LOST, ROLES } from './roles.ts';
 import './photos.css';
 
 interface Props {
@@ -86,12 +86,12 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
                   aria-label={`选第${index + 1}张照片`}
                   aria-pressed={photo.id === current?.id}
                   title={photo.name}
-                  disabled={!editable}
+                  disabled={!editable || !photo.data_url}
                   onClick={() => void choose(photo)}
                 >
-                  <img src={photo.data_url} alt={photo.name} draggable={false} />
+                  {photo.data_url && <img src={photo.data_url} alt={photo.name} draggable={false} />}
                 </button>
-                <small>{ROLES[photo.role as PhotoRole]?.short ?? photo.name}</small>
+                <small>{photo.data_url ? (ROLES[photo.role as PhotoRole]?.short ?? photo.name) : LOST}</small>
               </li>
             ))}
           </ul>

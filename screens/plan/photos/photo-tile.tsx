@@ -11,7 +11,7 @@ interface Props {
   /** From 1. */
   position: number;
   name: string;
-  /** A small version. Undefined as long as there is none. */
+  /** A small version. Undefined as long as there is none, and empty when the photo can't be shown. */
   preview: string | undefined;
   /** Undefined when nobody has said what the photo is for. */
   role: PhotoRole | undefined;
@@ -68,7 +68,7 @@ export function PhotoTile(props: Props) {
         icon={<DownOutlined />}
         iconPlacement="end"
         aria-label={`第${position}张照片的用途`}
-        disabled={disabled || !preview}
+        disabled={disabled || preview === undefined}
         menu={menu}
       >
         {role ? ROLES[role].short : withoutRole}

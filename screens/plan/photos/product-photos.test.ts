@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment, UnusableFile } from '../../../contract/attachments.ts';
 import { emptySku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
@@ -12,7 +12,12 @@ const photo = (id: string, role?: string, ...sku_ids: string[]): Attachment => {
 };
 
 /** A product with two SKUs. `chosen` is what the seller chooses in the file dialog. */
-async function open(attachments: Attachment[], chosen: Attachment[] | null = null, plan: object = {}) {
+async function open(
+  attachments: Attachment[],
+  chosen: Attachment[] | null = null,
+  plan: object = {},
+  not_added: UnusableFile[] = [],
+) {
   let preparation: PreparationRecord = { revision: 1, attachments, ...plan };
   const view = () => ({
     id: 'p',
@@ -24,13 +29,14 @@ async function open(attachments: Attachment[], chosen: Attachment[] | null = nul
   const listingApp = {
     async invoke(type: string, { images = [] }: { images?: StatedPhoto[] }) {
       if (type === 'sop.preparation_attach' && !chosen) return null;
-      const added = type === 'sop.preparation_attach' ? chosen : [];
-      const all = [...(preparation.attachments ?? []), ...(added ?? [])].map(file => {
+      const added = (type === 'sop.preparation_attach' && chosen) || [];
+      const others = preparation.attachments?.filter(({ id }) => !added.some(file => file.id === id)) ?? [];
+      const all = [...others, ...added].map(file => {
         const stated = images.find(({ attachment_id }) => attachment_id === file.id);
         return stated ? { ...file, role: stated.role, sku_ids: stated.sku_ids } : file;
       });
       preparation = { ...preparation, attachments: all };
-      return structuredClone(view());
+      return structuredClone({ ...view(), not_added });
     },
   };
   Object.assign(window, { listingApp });
@@ -57,12 +63,20 @@ test('a photo that is chosen for SKUs replaces theirs, and is the main photo whe
   assert.deepEqual(shown(), ['a product_front s2', 'b product_front s1', 'c product_primary']);
 });
 
-test('added photos show the product, and other files are named', async () => {
-  const table = { ...photo('t'), name: '资料.xlsx', dimensions: undefined };
-  const { product, shown } = await open([], [photo('a'), photo('b'), table]);
-  await addPhotos(product);
-  assert.deepEqual(shown(), ['a product_primary', 'b product_front', 't ']);
-  assert.match(product.state().outcomes[PHOTOS_PLACE]?.text ?? '', /^“资料.xlsx”/);
+test('added photos show the product, and the seller learns which files were not added and why', async () => {
+  const table = { ...photo('t'), name: '资料.json', dimensions: undefined };
+  const reason = '不是图片，请换一张';
+  const not_added = ['1.pdf', '2.pdf', '3.heic'].map(name => ({ name, reason }));
+  const added = await open([], [photo('a'), photo('b'), table], {}, not_added);
+  await addPhotos(added.product);
+  assert.deepEqual(added.shown(), ['a product_primary', 'b product_front', 't ']);
+  const told = ({ product }: typeof added) => product.state().outcomes[PHOTOS_PLACE]?.text;
+  assert.equal(told(added), `已添加 3 个文件，3 个没有添加：“1.pdf”、“2.pdf”、“3.heic”${reason}`);
+
+  const side = photo('a', 'product_side');
+  const restored = await open([side], [{ ...side, at: 'later' }]);
+  await addPhotos(restored.product);
+  assert.deepEqual([restored.shown(), told(restored)], [['a product_side'], '已添加 1 个文件']);
 
   const cancelled = await open([]);
   await addPhotos(cancelled.product);

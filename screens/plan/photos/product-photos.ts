@@ -1,4 +1,4 @@
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment, UnusableFile } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import type { PhotoRole } from '../../../contract/intake.ts';
@@ -9,6 +9,9 @@ import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 
 /** Where the outcome of a change of the photos is shown. */
 export const PHOTOS_PLACE = 'photos';
+
+/** More names than these don't help. */
+const MOST_NAMES = 5;
 
 type Product = Pick<PlannedJob, 'form' | 'preparation'>;
 
@@ -105,28 +108,55 @@ export function setRole(product: OpenProduct, id: string, role: PhotoRole): Prom
   );
 }
 
-/** Adds photos that the seller chooses in a dialog. The first one is the main photo when the product has none. */
+/**
+ * Adds photos that the seller chooses in a dialog. The first one is the main photo when the product has none. Source tables
+ * and lists of facts are added as well.
+ */
 export async function addPhotos(product: OpenProduct): Promise<void> {
   const before = product.state().job?.preparation.attachments ?? [];
   // The dialog stays open for as long as the seller wants.
   const options = { place: PHOTOS_PLACE, limit: NO_LIMIT };
   const answer = await product.act('sop.preparation_attach', {}, options);
   if (!answer) return;
+  // A lost file has a new time when it was added again.
   const added =
-    answer.preparation?.attachments?.filter(file => !before.some(({ id }) => id === file.id)) ?? [];
-  const isPhoto = ({ dimensions }: Attachment) => dimensions !== undefined;
-  if (added.some(isPhoto))
-    await state(product, job => {
+    answer.preparation?.attachments?.filter(
+      file => !before.some(({ id, at }) => id === file.id && at === file.at),
+    ) ?? [];
+  const photos = added.filter(({ dimensions, role }) => dimensions && !role);
+  const isStated =
+    photos.length === 0 ||
+    (await state(product, job => {
       const hasMain = photosOf(job).some(isMain);
-      return added.filter(isPhoto).map((photo, index) => {
+      return photos.map((photo, index) => {
         return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
       });
-    });
-  const others = added.filter(file => !isPhoto(file)).map(({ name }) => `“${name}”`);
-  if (others.length > 0 || added.length === 0) {
-    const text = others.length > 0 ? `${others.join('、')}不是可用的图片` : '所选照片已经在商品里';
+    }));
+  const { not_added = [] } = answer;
+  if (not_added.length > 0) {
+    const text = `${countText(added.length, not_added.length)}：${reasonsText(not_added)}`;
     product.tell(PHOTOS_PLACE, { kind: 'warning', text });
-  }
+  } else if (added.length === 0)
+    product.tell(PHOTOS_PLACE, { kind: 'warning', text: '所选照片已经在商品里' });
+  // New photos are in sight.
+  else if (isStated && added.length > photos.length)
+    product.tell(PHOTOS_PLACE, { kind: 'success', text: `已添加 ${added.length} 个文件` });
+}
+
+function countText(added: number, others: number): string {
+  return added > 0 ? `已添加 ${added} 个文件，${others} 个没有添加` : `${others} 个文件没有添加`;
+}
+
+/** Files with the same fault are named together, and only the first ones of many. */
+function reasonsText(files: UnusableFile[]): string {
+  const alike = Map.groupBy(files, ({ reason }) => reason);
+  return [...alike]
+    .map(([reason, files]) => {
+      const names = files.slice(0, MOST_NAMES).map(({ name }) => `“${name}”`);
+      const more = files.length > names.length ? `等 ${files.length} 个文件` : '';
+      return names.join('、') + more + reason;
+    })
+    .join('；');
 }
 
 /** Sends what is said about photos now. Returns whether that has worked. */

@@ -15,7 +15,8 @@ const RETRY_MS = 5000;
 export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMaterial[] | undefined {
   const { id, revision, preparation } = job;
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions) ?? [];
-  const question = JSON.stringify([id, photos.map(({ sha256 }) => sha256)]);
+  // A photo that was lost has a new time when the seller has added it again.
+  const question = JSON.stringify([id, photos.map(({ sha256, at }) => [sha256, at])]);
   const { content, failure, reading, read } = useAnswer(photos.length > 0 ? question : null, async () => {
     const shown = { id, revision, preparation_revision: preparation.revision };
     const request = { ...shown, operation: 'get' } as const;

@@ -17,3 +17,6 @@ export const ROLES: Record<PhotoRole, RoleTexts> = {
   qualification: { short: '资质图', long: '资质证书、检测报告' },
   unused: { short: '不用', long: '不用这张' },
 };
+
+/** Below a photo whose file is gone, was changed outside the program, or was never whole. */
+export const LOST = '丢失或损坏';

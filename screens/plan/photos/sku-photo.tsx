@@ -15,7 +15,7 @@ interface Props {
 export function SkuPhoto({ sku, photo, disabled, choose }: Props) {
   return (
     <div className="sku-photo">
-      <ProductPhoto photo={photo} size={40} missing={photo === undefined ? '缺照片' : undefined} />
+      <ProductPhoto photo={photo} size={40} missing={photo === null ? undefined : '缺照片'} />
       <RowButton disabled={disabled} aria-label={`${photo ? '更换' : '选择'}照片 ${sku}`} onClick={choose}>
         {photo ? '更换' : '选择'}
       </RowButton>

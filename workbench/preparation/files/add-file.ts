@@ -1,89 +1,88 @@
 import { randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { basename } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { currentDigest, fileDigests } from '../../../platform/digest.ts';
-import { insideFolder, removeIfPresent, replaceFile } from '../../../platform/files.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import { bytesDigest, currentDigest } from '../../../platform/digest.ts';
+import { insideFolder, replaceFile } from '../../../platform/files.ts';
+import { readChosenFile } from '../../../platform/photo.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { Preparation } from '../record.ts';
 import type { Services, Work } from '../work.ts';
-import { readContent } from './file-content.ts';
-import { attachmentPath, jobFolder } from './index.ts';
+import { type FileContent, type NamedBytes, readContent } from './file-content.ts';
+import { jobFolder } from './index.ts';
 
-export const MOST_ATTACHMENTS = 30;
+const MOST_FILES = 30;
 
-interface AddedFile {
+/** A file that the product can use. */
+export interface UsableFile extends NamedBytes {
+  /** Where the seller has it. */
+  source_path?: string;
+  content: FileContent;
+}
+
+interface KeptFile {
   attachment: Attachment;
   /** Where a new file was copied to. Undefined when the product has the file already. */
   copy?: string;
-  /** Whether anything about the product has changed. */
-  hasNews: boolean;
+  /** "restored" when only the product's own copy was lost or damaged. */
+  outcome: 'added' | 'restored' | 'known';
+}
+
+/** Reads a file for the product. Refuses one that it can't use; the reason follows the file's name in a sentence. */
+export async function readFile(
+  source_path: string,
+  { attachments, facts }: Preparation,
+): Promise<UsableFile> {
+  const bytes = await readChosenFile(source_path, '');
+  const file = { name: basename(source_path), sha256: bytesDigest(bytes), bytes };
+  const held = attachments.filter(holdsPlace);
+  const isKnown = held.some(({ sha256 }) => sha256 === file.sha256);
+  // The product has the facts of a known file already.
+  const content = await readContent(file, isKnown ? [] : facts);
+  if (!isKnown && held.length >= MOST_FILES) throw refuse(`放不下了，每个商品最多${MOST_FILES}个附件`, 400);
+  return { ...file, source_path, content };
+}
+
+/**
+ * The seller can't remove files. So those don't count that the program has written itself, and those that earlier versions
+ * have kept although nothing can be made from them.
+ */
+function holdsPlace({ error, refreshed_from }: Attachment): boolean {
+  return !error && !refreshed_from;
 }
 
 /** Adds a file to the product. One that it has already isn't added again, whatever its name is. */
-export async function addFile(
-  { job, body }: Work,
-  { root, known }: Services,
-  file: string,
-): Promise<AddedFile> {
-  const { preparation } = job;
-  const { attachments } = preparation;
-  const name = basename(file);
-  const found = await stat(file).catch(() => undefined);
-  if (!found?.isFile() || found.size > LARGEST_IMAGE) throw refuse('原始附件超过20MB或不是文件', 400);
-  const [sha256 = ''] = await fileDigests([file]);
-  const present = attachments.find(attachment => attachment.sha256 === sha256);
-  if (present) {
-    const copy = attachmentPath(jobFolder(root, job.id), present);
-    await repairCopy(copy, file, sha256);
-    if (!present.error) return { attachment: present, hasNews: false };
-    // Its facts may have been too many then, or its name said that it is something else.
-    present.name = name;
-    return { attachment: present, hasNews: await takeContent(preparation, present, copy) };
-  }
-  if (attachments.length >= MOST_ATTACHMENTS)
-    throw refuse(`每个商品最多${MOST_ATTACHMENTS}个附件，没有添加：“${name}”`, 400);
-
+export async function keepFile(
+  { job, body }: Pick<Work, 'job' | 'body'>,
+  { root }: Pick<Services, 'root'>,
+  { name, sha256, bytes, source_path, content }: UsableFile,
+): Promise<KeptFile> {
+  const { attachments, facts } = job.preparation;
+  const { extension, facts: found = [], ...learned } = content;
+  const known = attachments.find(attachment => attachment.sha256 === sha256);
   const id = randomUUID();
-  const relative = `inputs/${id}${extname(name).toLowerCase()}`;
-  const attachment: Attachment = {
-    id,
-    name,
-    relative,
-    sha256,
-    source_path: file,
-    at: new Date().toISOString(),
-    status: '待人工核对',
-    error: '',
+  const attachment: Attachment = known ?? {
+    ...{ id, name, relative: `inputs/${id}.${extension}`, sha256 },
     ...(body.role === 'style_reference' && { role: body.role, sku_ids: [] }),
   };
-  const copy = insideFolder(jobFolder(root, job.id), relative);
-  // The id is new, so this replaces nothing.
-  await replaceFile(copy, createReadStream(file));
-  if ((await currentDigest(copy, known)) !== sha256) {
-    await removeIfPresent(copy);
-    throw refuse(`文件在读取时发生变化，请重新添加：“${name}”`);
+  const copy = insideFolder(jobFolder(root, job.id), attachment.relative ?? '');
+  const isIntact = (await currentDigest(copy)) === sha256;
+  if (!isIntact) await replaceFile(copy, bytes);
+  const at = new Date().toISOString();
+  if (known && holdsPlace(known)) {
+    // By the new time, pages notice that the file is there again.
+    if (!isIntact) known.at = at;
+    return { attachment, outcome: isIntact ? 'known' : 'restored' };
   }
-  await takeContent(preparation, attachment, copy);
-  attachments.push(attachment);
-  return { attachment, copy, hasNews: true };
-}
-
-/** Takes over what a file says about the product. Returns whether the file could be read. */
-async function takeContent(
-  { facts }: Pick<Preparation, 'facts'>,
-  attachment: Attachment,
-  path: string,
-): Promise<boolean> {
-  const { facts: found = [], ...content } = await readContent(attachment, path, facts);
-  Object.assign(attachment, { error: '' }, content);
+  Object.assign(attachment, { name, source_path, at, error: '', ...learned });
+  if (!known) attachments.push(attachment);
   facts.push(...found);
-  return !attachment.error;
+  return { attachment, copy: known ? undefined : copy, outcome: 'added' };
 }
 
-/** The product's own copy may be lost or damaged. Then nothing can be done with the product until the file is added again. */
-async function repairCopy(copy: string, file: string, sha256: string): Promise<void> {
-  if ((await currentDigest(copy)) !== sha256) await replaceFile(copy, createReadStream(file));
+/** The same in one step, for a file that has to be there. */
+export async function addFile(work: Work, services: Services, path: string): Promise<KeptFile> {
+  const file = await readFile(path, work.job.preparation).catch(error => {
+    throw error instanceof Refusal ? refuse(`“${basename(path)}”${error.message}`, 400) : error;
+  });
+  return keepFile(work, services, file);
 }

@@ -1,23 +1,35 @@
+import { basename } from 'node:path';
+import type { UnusableFile } from '../../../contract/attachments.ts';
 import type { JobView } from '../../../contract/jobs.ts';
+import { Refusal } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';
 import { viewProduct } from '../view.ts';
 import { assertEditVersions, type Services, type Work } from '../work.ts';
-import { addFile } from './add-file.ts';
+import { keepFile, readFile } from './add-file.ts';
 import { bindPhoto } from './bind-photo.ts';
 
 /**
- * Adds files that the seller has chosen. When one of them is refused, those before it stay. With a `target`, the only
- * file is a photo for that place in the image plan.
+ * Adds files that the seller has chosen. Those that can't be used are named, and the others are added. With a `target`,
+ * the only file is a photo for that place in the image plan.
  */
 export async function attachFiles(work: Work, services: Services, files: string[]): Promise<JobView> {
   assertEditVersions(work);
   const { job, draft, body } = work;
   if (body.target !== undefined) return bindPhoto(work, services, files);
-  let hasNews = false;
+  const not_added: UnusableFile[] = [];
+  const outcomes = new Set<string>();
   try {
-    for (const file of files) hasNews = (await addFile(work, services, file)).hasNews || hasNews;
+    // One after the other, because a decoded photo needs much memory.
+    for (const path of files) {
+      const file = await readFile(path, job.preparation).catch((error: unknown) => {
+        if (!(error instanceof Refusal)) throw error;
+        not_added.push({ name: basename(path), reason: error.message });
+      });
+      if (file) outcomes.add((await keepFile(work, services, file)).outcome);
+    }
   } finally {
-    if (hasNews) await changed(work, draft);
+    if (outcomes.has('added')) await changed(work, draft);
+    else if (outcomes.has('restored')) await work.persist();
   }
-  return viewProduct(services, job, draft);
+  return { ...(await viewProduct(services, job, draft)), not_added };
 }

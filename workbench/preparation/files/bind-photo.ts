@@ -113,7 +113,7 @@ export async function bindPhoto(work: Work, services: Services, files: string[])
 
   const { attachment, copy } = await addFile(work, services, file);
   try {
-    if (!attachment.dimensions) throw unchanged(attachment.error || '请选择图片文件');
+    if (!attachment.dimensions) throw unchanged('请选择图片文件');
     const old = replacedPhoto(target, preparation.attachments);
     const role = roleFor(place, target, old);
     if (copy) describe(attachment, place, role, target);

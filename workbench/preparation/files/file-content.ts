@@ -1,13 +1,10 @@
 import { extname } from 'node:path';
 import type { Attachment, SnapshotSummary } from '../../../contract/attachments.ts';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { IMAGE_EXTENSIONS } from '../../../contract/image-formats.ts';
+import { imageFormat } from '../../../contract/image-formats.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductFact } from '../../../contract/preparation.ts';
-import { messageOf } from '../../../platform/failure.ts';
-import { readLimited } from '../../../platform/files.ts';
-import { nativeImage } from '../../../platform/images.ts';
-import { refuse } from '../../../platform/refusal.ts';
+import { readPhoto } from '../../../platform/photo.ts';
+import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { read } from '../../sources/sop-snapshot/index.ts';
 import { columns } from '../../sources/sop-source-skus/index.ts';
 import { candidateFacts, requireFewFacts } from '../facts.ts';
@@ -17,38 +14,41 @@ import { parseTable } from '../skus/table-file.ts';
 const LONGEST_FACT = 5000;
 
 /** What a file says about the product. Its facts have to be confirmed by the seller. */
-type Content = Pick<Attachment, 'status' | 'error' | 'dimensions' | 'snapshot'> & { facts?: ProductFact[] };
-
-/** Reads a photo, a source table, or a list of facts. A file that can't be read stays, with the reason. */
-export async function readContent(
-  attachment: Attachment,
-  path: string,
-  known: readonly ProductFact[],
-): Promise<Content> {
-  const extension = extname(attachment.name).slice(1).toLowerCase();
-  if (extension === 'json') {
-    try {
-      return readRecord(parseTable(await readLimited(path, LARGEST_IMAGE)), attachment, known);
-    } catch (error) {
-      return { error: `JSON解析失败：${messageOf(error)}` };
-    }
-  }
-  if (!IMAGE_EXTENSIONS.includes(extension)) return { error: '只能读取图片和JSON文件，这个文件仅作留存' };
-  try {
-    return { dimensions: await nativeImage.size(path), status: '原图已核验，内容待人工确认' };
-  } catch (error) {
-    return { error: `图片无法使用：${messageOf(error)}` };
-  }
+export interface FileContent extends Pick<Attachment, 'status' | 'dimensions' | 'snapshot'> {
+  /** For the product's own copy, without the dot: a photo's name may be that of another format. */
+  extension: string;
+  facts?: ProductFact[];
 }
 
-function readRecord(content: unknown, { name, sha256 }: Attachment, known: readonly ProductFact[]): Content {
-  if (!isRecord(content)) throw refuse('内容不是来源表，也不是商品事实');
-  if (isTable(content)) return { snapshot: summary(content), status: '来源表已识别，请选择SPU并核对字段' };
-  const facts = candidateFacts(content, `${name} #${sha256}`);
-  const long = facts.find(({ value }) => value.length > LONGEST_FACT);
-  if (long) throw refuse(`“${long.field}”的内容过长，不能作为商品事实`);
-  requireFewFacts([...known, ...facts]);
-  return { facts, status: '已解析为候选事实' };
+/** A file's bytes with the name that the seller knows. */
+export interface NamedBytes extends Pick<Attachment, 'name' | 'sha256'> {
+  bytes: Buffer;
+}
+
+/** Reads a photo, a source table, or a list of facts. Refuses any other file; the reason follows its name in a sentence. */
+export async function readContent(file: NamedBytes, known: readonly ProductFact[]): Promise<FileContent> {
+  const { name, bytes } = file;
+  if (extname(name).toLowerCase() === '.json' && !imageFormat(bytes)) return readRecord(file, known);
+  const { format, dimensions } = await readPhoto(bytes, '');
+  const [extension = ''] = format.extensions;
+  return { extension, dimensions, status: '原图已核验，内容待人工确认' };
+}
+
+function readRecord({ name, sha256, bytes }: NamedBytes, known: readonly ProductFact[]): FileContent {
+  const extension = 'json';
+  try {
+    const content = parseTable(bytes);
+    if (isRecord(content) && isTable(content))
+      return { extension, snapshot: summary(content), status: '来源表已识别，请选择SPU并核对字段' };
+    const facts = isRecord(content) ? candidateFacts(content, `${name} #${sha256}`) : [];
+    if (facts.length === 0) throw refuse('内容不是来源表，也不是商品事实，请换一个文件');
+    const long = facts.find(({ value }) => value.length > LONGEST_FACT);
+    if (long) throw refuse(`“${long.field}”的内容过长，不能作为商品事实，请缩短后再添加`);
+    requireFewFacts([...known, ...facts]);
+    return { extension, facts, status: '已解析为候选事实' };
+  } catch (error) {
+    throw error instanceof Refusal ? refuse(`无法使用：${error.message}`, 400) : error;
+  }
 }
 
 function isTable({ spus, skus, SKU, 字段顺序: headers }: Record<string, unknown>): boolean {

@@ -74,11 +74,11 @@ test('an attachment that is not the file that was added is refused by its name',
     if (needsLinks && noLinks) continue;
     const { root, job, photo } = product(t);
     const known: KnownDigests = new Map();
-    await assertAttachmentsUnchanged(root, job, known);
+    await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known);
     spoil(photo);
     await assert.rejects(
-      assertAttachmentsUnchanged(root, job, known),
-      { message: '原始附件已变化：“正面.png”' },
+      assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known),
+      { message: /^原始附件已变化：“正面.png”/ },
       name,
     );
   }
@@ -87,12 +87,12 @@ test('an attachment that is not the file that was added is refused by its name',
 test('a known file is read again only when nothing is taken as known', async t => {
   const { root, job, photo } = product(t);
   const known: KnownDigests = new Map();
-  await assertAttachmentsUnchanged(root, job, known);
+  await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known);
   const read = known.get(photo);
   assert.ok(read);
   read.sha256 = 'not the digest of the bytes';
-  await assert.rejects(assertAttachmentsUnchanged(root, job, known));
-  await assertAttachmentsUnchanged(root, job);
+  await assert.rejects(assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known));
+  await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments);
 });
 
 test('an attachment never leads out of the folder of its job', t => {
@@ -117,7 +117,7 @@ test('certificates are no photos of the product, and no file is read whose bytes
   assert.deepEqual(await readAttachment(root, job.id, front), PNG);
   for (const spoil of [() => writeFileSync(photo, 'x'), () => rmSync(photo)]) {
     spoil();
-    await assert.rejects(readAttachment(root, job.id, front), { message: '原始附件已变化：“正面.png”' });
+    await assert.rejects(readAttachment(root, job.id, front), { message: /^原始附件已变化：“正面.png”/ });
   }
 });
 

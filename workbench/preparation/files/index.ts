@@ -1,4 +1,4 @@
-import { join, parse, sep } from 'node:path';
+import { join, sep } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../../contract/production.ts';
@@ -56,28 +56,31 @@ export function attachmentPath(folder: string, attachment: Attachment): string {
 }
 
 /**
- * Fails when an attachment isn't the file that the seller has added. With the digests that are known, only files that
- * look changed are read. Without them, every byte is. Refreshed source tables don't count: the seller can't add them
- * again, and each use of a table checks its file.
+ * Fails when one of these attachments isn't the file that the seller has added. Whoever makes something from files checks
+ * those, and no others: a lost one that nobody needs keeps the seller from nothing. With the digests that are known, only
+ * files that look changed are read. Without them, every byte is.
  */
 export async function assertAttachmentsUnchanged(
   root: string,
-  { id, preparation }: JobFiles,
+  jobId: string,
+  attachments: Attachment[],
   known?: KnownDigests,
 ): Promise<void> {
-  const attachments = preparation.attachments.filter(({ refreshed_from }) => !refreshed_from);
-  const folder = jobFolder(root, id);
-  // Every action does this for all files, so the way to a folder is looked at once. A file that is a link has no digest.
-  const folders = new Map<string, string>();
-  const paths = attachments.map(attachment => {
-    const { dir, base } = parse(attachment.relative ?? '');
-    const place = folders.get(dir) ?? attachmentPath(folder, { ...attachment, relative: dir });
-    folders.set(dir, place);
-    return join(place, base);
-  });
-  const digests = await Promise.all(paths.map(path => currentDigest(path, known)));
+  const folder = jobFolder(root, jobId);
+  const digests = await Promise.all(
+    attachments.map(attachment => currentDigest(attachmentPath(folder, attachment), known)),
+  );
   const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
+}
+
+/** The attachments that images are made from with these photos. Those that the seller doesn't use aren't among them. */
+export function usedPhotos(
+  { attachments }: JobFiles['preparation'],
+  photos: readonly Partial<SourceImage>[] = [],
+): Attachment[] {
+  const used = new Set(photos.filter(({ role }) => role !== 'unused').map(({ asset_id }) => asset_id));
+  return attachments.filter(({ asset_id, id }) => used.has(asset_id || id));
 }
 
 /** The photos of a product. Certificates aren't among them. */
@@ -95,6 +98,11 @@ export async function readAttachment(root: string, jobId: string, attachment: At
   const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), attachment), attachment.sha256);
   if (!bytes) throw attachmentChanged(attachment);
   return bytes;
+}
+
+/** The photos that images are made from: those of the adopted plan, else those that would be adopted now. */
+export function photosForImages(root: string, job: JobFiles): SourceImage[] {
+  return job.preparation.operation_plan?.adopted?.source_images ?? freezeImages(root, job);
 }
 
 /** The photos that images are made from now: those that the plan in force has selected, or all. */
@@ -135,5 +143,5 @@ export async function assertDeliveryUnchanged(
 }
 
 function attachmentChanged({ name }: Attachment) {
-  return refuse(`原始附件已变化：“${name}”`);
+  return refuse(`原始附件已变化：“${name}”。请到商品方案的“基础资料”，用“添加照片”重新添加这个文件`);
 }

@@ -1,18 +1,25 @@
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { currentDigest } from '../../../platform/digest.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import type { ProductJob } from '../record.ts';
+import type { Services } from '../work.ts';
 import { attachmentPath, jobFolder, photosOf } from './index.ts';
 
 /**
  * The product's photos as a page shows them. Answers carry small versions, because all photos together can have a hundred
  * megabytes, and a page saves every few seconds.
  */
-export function materialsOf(root: string, { id, preparation }: ProductJob): Promise<PlanMaterial[]> {
+export function materialsOf(
+  { root, known }: Services,
+  { id, preparation }: ProductJob,
+): Promise<PlanMaterial[]> {
   const folder = jobFolder(root, id);
   const materials = photosOf(preparation).map(async photo => {
     const { id, asset_id, name, role, sku_ids = [], sha256, dimensions } = photo;
     const path = attachmentPath(folder, photo);
-    const data_url = await cachedThumbnail(path, sha256);
+    // A thumbnail that was made before tells nothing about the file as it is now.
+    const isIntact = (await currentDigest(path, known)) === sha256;
+    const data_url = isIntact ? await cachedThumbnail(path, sha256) : '';
     return { id, asset_id, name, role, sku_ids, sha256, dimensions, data_url, path };
   });
   return Promise.all(materials);

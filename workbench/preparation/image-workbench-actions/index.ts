@@ -28,6 +28,6 @@ export const workOnImages: Action = async (services, id, body) => {
   const result = await operation(services, id, body);
   const job = services.jobs.get(id);
   requireProduct(job);
-  const [view, materials] = await Promise.all([viewProduct(services, job), materialsOf(services.root, job)]);
+  const [view, materials] = await Promise.all([viewProduct(services, job), materialsOf(services, job)]);
   return { ...view, ...(result as object | undefined), materials };
 };

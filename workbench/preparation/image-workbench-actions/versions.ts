@@ -6,14 +6,13 @@ import { isFinished, withEdits } from '../../../images/plans/sop-image-workbench
 import { refuse } from '../../../platform/refusal.ts';
 import { planning } from '../../plan/planning.ts';
 import { same } from '../digests.ts';
-import { assertAttachmentsUnchanged } from '../files/index.ts';
 import { planImages, plannedProduct } from '../planned-images.ts';
 import { assertEditVersions, requireEditable, type Step } from '../work.ts';
 import { saveAsDigest } from './digests.ts';
 import { requestedEdit } from './draft.ts';
 
 /** Saves the images as a version with a new name. The same request again leads to the same version. */
-export const saveVersion: Step<{ idempotent?: true }> = async (work, services) => {
+export const saveVersion: Step<{ idempotent?: true }> = async work => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const earlier = lookupOperation(preparation, body.operation_id);
@@ -27,7 +26,6 @@ export const saveVersion: Step<{ idempotent?: true }> = async (work, services) =
     return { idempotent: true };
   }
   assertEditVersions(work);
-  await assertAttachmentsUnchanged(services.root, job, services.known);
 
   preparation.revision += 1;
   const images = preparation.operation_plan?.image_draft;

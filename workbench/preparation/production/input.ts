@@ -6,7 +6,7 @@ import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/in
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
 import { imageSnapshots } from '../../sources/sop-source-images.ts';
-import { attachmentPath, freezeImages, jobFolder } from '../files/index.ts';
+import { attachmentPath, jobFolder, photosForImages } from '../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import { withoutAbsent } from '../skus/removed-skus.ts';
 
@@ -55,7 +55,7 @@ export function frozenInput(
   const plan = preparation.operation_plan?.adopted;
   // The seller may have moved the project folder since the plan was adopted.
   const places = new Map(attachments.map(({ asset_id, id, path }) => [asset_id || id, path]));
-  const source_images = (plan?.source_images ?? freezeImages(root, job)).map(photo => {
+  const source_images = photosForImages(root, job).map(photo => {
     return { ...photo, path: places.get(photo.asset_id) ?? photo.path };
   });
   return structuredClone({

@@ -6,6 +6,7 @@ import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
 import {
   PRODUCTION_MODULES,
+  type ProductionInput,
   type ProductionModule,
   type ProductionRequest,
   type ProgressStatus,
@@ -15,7 +16,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification, effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
-import { presentRequest, requestFolder } from '../files/index.ts';
+import { assertAttachmentsUnchanged, presentRequest, requestFolder, usedPhotos } from '../files/index.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, sourceFault } from '../readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
@@ -68,6 +69,8 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
     return presentRequest(services.root, structuredClone(current));
   }
 
+  const input = frozenInput(services.root, job, draft, module);
+  await requireSamePhotos(job, input, services);
   const id = randomUUID();
   const request: ProductionRequest = {
     id,
@@ -81,7 +84,7 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
     created_at: new Date().toISOString(),
     output_directory: requestFolder(services.root, job.id, id),
     producer: null,
-    input: frozenInput(services.root, job, draft, module),
+    input,
     requirements: requirementsFor(preparation, module),
     // What was paid for the same input still fits.
     previous_request_id: earlier.at(-1)?.id,
@@ -96,9 +99,13 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
 };
 
 /** An order is made by one producer. It may claim the order again, for example after its own restart. */
-export const claimRequest: Step<ProductionRequest> = async (work, { root }) => {
-  const { request_id, producer } = work.body;
-  return presentRequest(root, await claim(work, { id: String(request_id) }, producer));
+export const claimRequest: Step<ProductionRequest> = async (work, services) => {
+  const { job, draft, body } = work;
+  const id = String(body.request_id);
+  const request = currentRequest(job, draft, id);
+  // What a producer has begun may be paid for, so they can always go on with it.
+  if (request?.state === 'pending') await requireSamePhotos(job, request.input, services);
+  return presentRequest(services.root, await claim(work, { id }, body.producer));
 };
 
 /** The same for a producer inside the program. */
@@ -136,6 +143,15 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
   if (!request || request.state === 'stale') return undefined;
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
+}
+
+/** Images are paid for, so none is made from a photo that isn't the seller's own any more. */
+function requireSamePhotos(
+  { id, preparation }: ProductJob,
+  { source_images }: ProductionInput,
+  { root, known }: Services,
+): Promise<void> {
+  return assertAttachmentsUnchanged(root, id, usedPhotos(preparation, source_images), known);
 }
 
 /** When these are settled only later, images that were paid for don't fit the product any more. */

@@ -12,7 +12,6 @@ import { read } from '../../sources/sop-snapshot/index.ts';
 import { prepare } from '../../sources/sop-source-refresh.ts';
 import { columns } from '../../sources/sop-source-skus/index.ts';
 import { changed } from '../changes.ts';
-import { MOST_ATTACHMENTS } from '../files/add-file.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
 import type { ProductJob } from '../record.ts';
 import { viewProduct } from '../view.ts';
@@ -108,7 +107,6 @@ async function applyRefresh(
   const versions = versionsOf(attachments, table.id);
   const [original = table, ...replaced] = versions;
   const others = attachments.filter(file => !replaced.includes(file));
-  if (others.length >= MOST_ATTACHMENTS) throw refuse(`原始附件已达${MOST_ATTACHMENTS}个，旧快照未更新`);
   const bytes = Buffer.from(JSON.stringify(snapshot));
   if (bytes.length > LARGEST_IMAGE) throw refuse('来源表超过20MB，旧快照未更新');
 

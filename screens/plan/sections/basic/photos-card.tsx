@@ -9,7 +9,7 @@ import { OutcomeLine } from '../../outcome-line.tsx';
 import { LargePhotos } from '../../photos/large-photos.tsx';
 import { PhotoTile } from '../../photos/photo-tile.tsx';
 import { addPhotos, hasMainPhoto, PHOTOS_PLACE, photoOfSku, setRole } from '../../photos/product-photos.ts';
-import { ROLES } from '../../photos/roles.ts';
+import { LOST, ROLES } from '../../photos/roles.ts';
 
 /** Certificates are added to the listing. */
 const CHOICES = (Object.keys(ROLES) as PhotoRole[]).filter(role => role !== 'qualification');
@@ -27,6 +27,7 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
   const [enlarged, setEnlarged] = useState<string | null>(null);
   const photoOf = photoOfSku(job);
   const skus = job.form.skus ?? [];
+  const lost = photos.filter(({ data_url, role }) => !data_url && role !== 'unused');
   return (
     <Card
       title="商品照片"
@@ -40,6 +41,12 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
       {read?.length === 0 && <p className="hint">商品图片按真实照片制作，至少需要一张主照片。</p>}
       {photos.length > 0 && !hasMainPhoto(job) && (
         <p className="photo-remark">没有主照片，请把一张商品照片设为主照片</p>
+      )}
+      {lost.length > 0 && (
+        <p className="photo-remark">
+          {lost.map(({ name }) => `“${name}”`).join('、')}
+          {LOST}，请用“添加照片”重新添加原文件；没有原文件时，请把它的用途改为“{ROLES.unused.long}”
+        </p>
       )}
       <ul className="photo-grid">
         {photos.map((photo, index) => {
@@ -55,7 +62,7 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
               withoutRole="未选择"
               roles={CHOICES}
               setRole={role => void setRole(product, photo.asset_id, role)}
-              remark={isKnown ? '' : '请选用途'}
+              remark={!photo.data_url ? LOST : isKnown ? '' : '请选用途'}
               skus={shown.length > 1 ? `${shown.length} 个SKU` : shown.map(skuLabel).join()}
               disabled={!editable}
               enlarge={() => setEnlarged(photo.id)}

@@ -33,7 +33,7 @@ export async function recognizeOneclickIntake(
   const { receipt, source_digest } = reused ? begun : await carryOut(services, id, begun);
   const job = services.jobs.get(id);
   requireProduct(job);
-  const previews = await previewsOf(services.root, job);
+  const previews = await previewsOf(services, job);
   return { ...receipt, source_digest, reused, previews, job: await viewProduct(services, job) };
 }
 
@@ -113,8 +113,8 @@ async function noteFailure(work: Work, source_digest: string, error: unknown): P
   await work.persist();
 }
 
-async function previewsOf(root: string, job: ProductJob): Promise<Record<string, string>> {
-  const materials = await materialsOf(root, job);
+async function previewsOf(services: Services, job: ProductJob): Promise<Record<string, string>> {
+  const materials = await materialsOf(services, job);
   return Object.fromEntries(
     materials.filter(({ data_url }) => data_url).map(({ asset_id, data_url }) => [asset_id, data_url]),
   );

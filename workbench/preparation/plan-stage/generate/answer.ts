@@ -2,7 +2,6 @@ import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { waitAtMost } from '../../../../platform/wait.ts';
-import { assertAttachmentsUnchanged } from '../../files/index.ts';
 import { paidAnswer } from '../../paid-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { assertEditVersions, type Services, type Work } from '../../work.ts';
@@ -35,7 +34,7 @@ export async function askForPlan(work: Work, services: Services): Promise<Answer
   const digest = requestDigest(job.preparation, current.draft, request);
   if (job.preparation.operation_plan?.request_digest === digest) return { request, digest };
 
-  await assertCurrent(work, services);
+  assertEditVersions(work);
   const replaced = replacedPart(job.preparation, request.scope);
   const answered = { request, digest, replaced };
   const previous = previousPlan(job.preparation);
@@ -55,10 +54,4 @@ export async function askForPlan(work: Work, services: Services): Promise<Answer
 
 export function purposeOf({ scope }: GenerationRequest): string {
   return `plan.${scope}`;
-}
-
-/** The client has seen the latest product, and the seller's files are as they were added. */
-export async function assertCurrent(work: Work, { root, known }: Services): Promise<void> {
-  assertEditVersions(work);
-  await assertAttachmentsUnchanged(root, work.job, known);
 }

@@ -11,10 +11,10 @@ import { forgetAnswer, unlessRefused } from '../../paid-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
-import { ask, type Services, type Work } from '../../work.ts';
+import { ask, assertEditVersions, type Services, type Work } from '../../work.ts';
 import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
-import { type Answered, askForPlan, assertCurrent, purposeOf } from './answer.ts';
+import { type Answered, askForPlan, purposeOf } from './answer.ts';
 import { completePlan, planTexts } from './complete.ts';
 import { replacedPart } from './parts.ts';
 import { concernsImages, type GenerationRequest, requestDigest } from './request.ts';
@@ -33,7 +33,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
   const draft = draftToFill(work);
   const present = requestDigest(preparation, draft, request);
   if (preparation.operation_plan?.request_digest === present) return viewProduct(services, job, work.draft);
-  await assertCurrent(work, services);
+  assertEditVersions(work);
   if (!answer || present !== digest) throw refuse('资料版本冲突，请重新打开当前任务');
   // The answer is kept for the next request.
   if (!same(replacedPart(preparation, request.scope), replaced))

@@ -1,9 +1,11 @@
 import { statSync } from 'node:fs';
-import { extname } from 'node:path';
 import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
+import { IMAGE_FORMATS } from '../../../../contract/image-formats.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { nativeImage } from '../../../../platform/images.ts';
+import { readPhoto } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
@@ -14,13 +16,6 @@ import { concernsImages, type GenerationRequest, specRules } from './request.ts'
 
 /** The photos are sent together, in one message. */
 const MOST_PHOTO_BYTES = 100 * 1024 * 1024;
-
-const MEDIA_TYPES = new Map([
-  ['.png', 'image/png'],
-  ['.webp', 'image/webp'],
-  ['.jpg', 'image/jpeg'],
-  ['.jpeg', 'image/jpeg'],
-]);
 
 /** All that a model is told to propose a plan. */
 export async function planOrder(
@@ -70,18 +65,28 @@ function usablePhotos(job: Work['job'], draft: Work['draft']) {
 /** The photos as data URLs. They are refused before any of them is read. */
 async function readPhotos(root: string, jobId: string, attachments: ReturnType<typeof usablePhotos>) {
   const folder = jobFolder(root, jobId);
-  const photos = attachments.flatMap(photo => {
-    const type = MEDIA_TYPES.get(extname(photo.relative ?? '').toLowerCase());
-    return type ? [{ photo, type, size: statSync(attachmentPath(folder, photo)).size }] : [];
+  const photos = attachments.map(photo => {
+    // A lost one is refused when it is read.
+    const file = statSync(attachmentPath(folder, photo), { throwIfNoEntry: false });
+    return { photo, size: file?.size ?? 0 };
   });
   const large = photos.find(({ size }) => size > LARGEST_IMAGE);
   if (large) throw refuse(`照片“${large.photo.name}”超过20MB，请换一张小一些的照片`);
   if (photos.reduce((sum, { size }) => sum + size, 0) > MOST_PHOTO_BYTES)
     throw refuse('商品照片合计超过100MB，请先删除一些照片，再生成方案');
-  return Promise.all(
-    photos.map(async ({ photo, type }) => {
-      const bytes = await readAttachment(root, jobId, photo);
-      return { id: photo.asset_id, data_url: `data:${type};base64,${bytes.toString('base64')}` };
-    }),
-  );
+  const references: { id: string; data_url: string }[] = [];
+  // One after the other, because a decoded photo needs much memory.
+  for (const { photo } of photos) {
+    const bytes = await readAttachment(root, jobId, photo);
+    references.push({ id: photo.asset_id, data_url: await photoUrl(bytes, photo.name) });
+  }
+  return references;
+}
+
+/** Earlier versions have also added damaged photos. Nobody pays for a plan that is made from one. */
+async function photoUrl(bytes: Buffer, name: string): Promise<string> {
+  const { format } = await readPhoto(bytes, `“${name}”`);
+  // Models take no bitmaps.
+  if (format === IMAGE_FORMATS.bmp) return (await nativeImage.decode(bytes)).dataUrl();
+  return `data:${format.mime};base64,${bytes.toString('base64')}`;
 }

@@ -21,7 +21,7 @@ import { nextStep, type Services, takeTurn, type Work } from '../../work.ts';
 import type { ImageStart } from './image-plan.ts';
 import { extractLabeledMaterialFacts } from './labeled-facts.ts';
 import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './steps.ts';
-import { bindPhotos, readTemplate, skuOfRow, storeTemplate, type UploadedTemplate } from './template.ts';
+import { bindPhotos, keepTemplate, readTemplate, skuOfRow, type UploadedTemplate } from './template.ts';
 
 const LONGEST_DIRECTION = 4000;
 const TEMPLATE = '商品资料模板';
@@ -66,7 +66,8 @@ async function fillProduct(
   // After a start that has failed, the seller may have changed the name or the files.
   const wanted = new Set([template?.source.sha256, ...digests]);
   job.preparation.attachments = job.preparation.attachments.filter(({ sha256 }) => wanted.has(sha256));
-  await addFiles(work, services, [...(uploaded ? [await storeTemplate(services, uploaded)] : []), ...photos]);
+  if (uploaded) await keepTemplate(work, services, uploaded);
+  await addFiles(work, services, photos);
 
   const skus = template?.skus.map(sku => skuOfRow(job.id, sku)) ?? [];
   const materials = asText(body.materials);
@@ -150,7 +151,6 @@ function isPriced(skus: DraftSku[]): boolean {
   return skus.length > 0 && skus.every(({ price }) => Number(price) > 0);
 }
 
-/** The template's file is kept as a file that was read, not as one that nobody could read. */
 function templateMarks(
   { preparation }: ProductJob,
   template: ProductTemplate,
@@ -161,9 +161,7 @@ function templateMarks(
   }: { names: string[]; uploads: { name: string; sha256: string }[]; skus: DraftSku[] },
 ): Pick<PreparationRecord, 'material_template'> {
   const { attachments } = preparation;
-  const { name, sha256 } = template.source;
-  const file = attachments.find(attachment => attachment.sha256 === sha256);
-  if (file) Object.assign(file, { name, error: '', status: '已按商品模板解析' });
+  const file = attachments.find(({ sha256 }) => sha256 === template.source.sha256);
   const { bindings, warnings } = bindPhotos(template, uploads, { attachments, rows: skus });
   return {
     material_template: {

@@ -3,12 +3,12 @@ import type { IntakeReceipt } from '../../../../contract/intake.ts';
 import type { JobView } from '../../../../contract/jobs.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
-import { markChanged } from '../../changes.ts';
-import { attachFiles } from '../../files/attach.ts';
+import { changed, markChanged } from '../../changes.ts';
+import { addFile } from '../../files/add-file.ts';
 import type { Preparation } from '../../record.ts';
 import { mapToJob } from '../../sop-product-intake/map-to-job.ts';
 import { viewProduct } from '../../view.ts';
-import { nextStep, type Services, type Work } from '../../work.ts';
+import { nextStep, type Services, type Step, type Work } from '../../work.ts';
 import { type ImageStart, startImagePlan } from './image-plan.ts';
 import { describePhotos } from './photos.ts';
 
@@ -28,17 +28,14 @@ export function photoPaths({ reference_paths }: Payload): string[] {
   return asList(reference_paths).map(asText);
 }
 
+/** Adds all of these files to the new product, or fails: it can't be what the seller wanted without one of them. */
 export async function addFiles(work: Work, services: Services, files: string[]): Promise<void> {
   if (files.length === 0) return;
-  await nextStep(
-    work,
-    services,
-    ({ job, draft, ...next }) => {
-      const body = { revision: draft.revision, preparation_revision: job.preparation.revision };
-      return attachFiles({ ...next, job, draft, body }, services, files);
-    },
-    {},
-  );
+  const add: Step = async next => {
+    for (const file of files) await addFile(next, services, file);
+    await changed(next, next.draft);
+  };
+  await nextStep(work, services, add, {});
 }
 
 /** The last step of every start. All that it does is stored at once. */

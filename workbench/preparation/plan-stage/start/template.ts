@@ -9,13 +9,10 @@ import {
   type TemplateSku,
 } from '../../../../contract/product-template.ts';
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
-import { insideFolder, replaceFile } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { keepFile } from '../../files/add-file.ts';
 import { uploadedBytes } from '../../files/uploaded-photos.ts';
-import type { Services } from '../../work.ts';
-
-/** Below the project root. */
-const TEMPLATES = 'runtime/sop-api/templates';
+import type { Services, Work } from '../../work.ts';
 
 /** A photo as it was uploaded. */
 interface UploadedName {
@@ -41,12 +38,15 @@ export async function readTemplate({ invoke }: Services, file: unknown): Promise
   return { template: { ...read, source }, bytes };
 }
 
-/** Returns the path of the stored file. */
-export async function storeTemplate({ root }: Services, uploaded: UploadedTemplate): Promise<string> {
-  const { sha256, format } = uploaded.template.source;
-  const path = insideFolder(root, TEMPLATES, `${sha256}.${format}`);
-  await replaceFile(path, uploaded.bytes);
-  return path;
+/** The product keeps the file, although everything in it was read already. */
+export async function keepTemplate(
+  work: Work,
+  services: Services,
+  { template, bytes }: UploadedTemplate,
+): Promise<void> {
+  const { name, sha256, format } = template.source;
+  const content = { extension: format, status: '已按商品模板解析' };
+  await keepFile({ ...work, body: {} }, services, { name, sha256, bytes, content });
 }
 
 /** The SKU of a row has the same id however often the product is started. */
