@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { readPhoto } from './photo.ts';
+import { copyForModels, isForModels, readPhoto } from './photo.ts';
 
 function picture(width: number, height: number) {
   return sharp({ create: { width, height, channels: 3, background: '#c86428' } });
@@ -10,9 +10,13 @@ function picture(width: number, height: number) {
 
 test('the photo of a phone with 50 megapixels can be used, turned upright', async () => {
   const photo = await picture(8192, 6144).withMetadata({ orientation: 6 }).jpeg().toBuffer();
-  const { dimensions, small, format } = await readPhoto(photo);
+  const read = await readPhoto(photo);
+  const { dimensions, small, format } = read;
   assert.deepEqual(dimensions, { width: 6144, height: 8192 });
   assert.deepEqual([small.width, small.height, format.mime], [360, 480, 'image/jpeg']);
+  assert.equal(isForModels(read), false);
+  const copy = await readPhoto(await copyForModels(photo));
+  assert.deepEqual([copy.dimensions, isForModels(copy)], [{ width: 3072, height: 4096 }, true]);
 });
 
 test('a file that is no usable photo is refused with the reason and the remedy', async () => {

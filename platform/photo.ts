@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { LARGEST_IMAGE } from '../contract/drafts.ts';
-import { type ImageFormat, imageFormat } from '../contract/image-formats.ts';
+import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/image-formats.ts';
 import { photoFault, sizeFault } from '../contract/photo-fault.ts';
 import { readLimited } from './files.ts';
 import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';
@@ -25,6 +25,10 @@ export class UnusablePhoto extends Refusal {
     this.fault = fault;
   }
 }
+
+/** Models that look at pictures refuse those with more pixels. */
+const MOST_PIXELS_FOR_MODELS = 36_000_000;
+const SIZE_FOR_MODELS = { width: 4096, height: 4096 };
 
 /** The longer side of a preview, in pixels. */
 export const PREVIEW_SIZE = 480;
@@ -50,6 +54,16 @@ export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Phot
   } catch (error) {
     throw error instanceof ImageError ? new UnusablePhoto(subject, FAULTS[error.reason]) : error;
   }
+}
+
+/** Whether a photo can be shown to a model as it is. */
+export function isForModels({ format, dimensions }: Pick<Photo, 'format' | 'dimensions'>): boolean {
+  return format !== IMAGE_FORMATS.bmp && dimensions.width * dimensions.height <= MOST_PIXELS_FOR_MODELS;
+}
+
+/** A JPEG of any photo that a model takes. */
+export async function copyForModels(bytes: Buffer): Promise<Buffer> {
+  return (await nativeImage.decode(bytes, SIZE_FOR_MODELS)).jpeg(95);
 }
 
 /** The same for a file that the seller has chosen. */

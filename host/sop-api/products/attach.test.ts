@@ -4,8 +4,10 @@ import { readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSy
 import { basename, extname, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
+import type { Attachment } from '../../../contract/attachments.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
 import { noLinks } from '../../../platform/test-system.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';
@@ -107,7 +109,7 @@ test('a product takes 30 files, and those that an earlier version has kept in va
 });
 
 test('a lost or changed photo stops only what is made from it, until the seller adds it again', async t => {
-  const { attachNew, act, save, store, confirm, route, sent, root, id } = await openFilledOrders(t);
+  const { attachNew, act, read, save, store, confirm, route, sent, root, id } = await openFilledOrders(t);
   await store({ plan_source: { kind: 'materials', pending: [] } });
   const other = Buffer.from((await testPhoto('other.png')).data, 'base64');
   const { attachments = [] } = (await attachNew({ 'a.png': PIXEL, 'b.png': other })).preparation;
@@ -139,7 +141,21 @@ test('a lost or changed photo stops only what is made from it, until the seller 
     assert.equal(restored.preparation.revision, preparation.revision);
     assert.deepEqual(readFileSync(photo), PIXEL);
   }
+
+  // An earlier version has added a photo that wasn't whole.
+  async function replace(bytes: Buffer): Promise<void> {
+    writeFileSync(photo, bytes);
+    const [first, ...others] = (await read()).preparation.attachments ?? [];
+    await store({ attachments: [{ ...(first as Attachment), sha256: bytesDigest(bytes) }, ...others] });
+    await confirm();
+  }
+  await replace(other.subarray(0, other.length / 2));
+  const damaged = { message: /^“a.png”不完整或已损坏/ };
+  await assert.rejects(order(), damaged);
+  await assert.rejects(act('plan_generate', { content: '生成', scope: 'full' }), damaged);
   assert.equal(sent('builder.sop_plan'), 0);
+
+  await replace(PIXEL);
 
   const { id: request_id } = await order();
   const claim = () =>

@@ -14,7 +14,7 @@ import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Attachment } from '../../../contract/attachments.ts';
 import { buildDraft } from '../../../images/plans/sop-image-workbench/index.ts';
-import { bytesDigest, type KnownDigests } from '../../../platform/digest.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
 import { noLinks } from '../../../platform/test-system.ts';
 import { freezeSources } from '../../sources/sop-source-images.ts';
 import {
@@ -73,26 +73,14 @@ test('an attachment that is not the file that was added is refused by its name',
   for (const [name, spoil, needsLinks] of cases) {
     if (needsLinks && noLinks) continue;
     const { root, job, photo } = product(t);
-    const known: KnownDigests = new Map();
-    await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known);
+    await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments);
     spoil(photo);
     await assert.rejects(
-      assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known),
+      assertAttachmentsUnchanged(root, job.id, job.preparation.attachments),
       { message: /^原始附件已变化：“正面.png”/ },
       name,
     );
   }
-});
-
-test('a known file is read again only when nothing is taken as known', async t => {
-  const { root, job, photo } = product(t);
-  const known: KnownDigests = new Map();
-  await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known);
-  const read = known.get(photo);
-  assert.ok(read);
-  read.sha256 = 'not the digest of the bytes';
-  await assert.rejects(assertAttachmentsUnchanged(root, job.id, job.preparation.attachments, known));
-  await assertAttachmentsUnchanged(root, job.id, job.preparation.attachments);
 });
 
 test('an attachment never leads out of the folder of its job', t => {

@@ -5,8 +5,9 @@ import type { AcceptedReceipt, ProductionRequest } from '../../../contract/produ
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
-import { currentDigest, type KnownDigests, readUnchanged } from '../../../platform/digest.ts';
+import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
+import { type Photo, readPhoto } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { freezeSources, isQualification } from '../../sources/sop-source-images.ts';
 
@@ -18,7 +19,7 @@ export interface JobFiles {
   preparation: PreparationRecord & { attachments: Attachment[] };
 }
 
-type Photo = Attachment & Required<Pick<Attachment, 'asset_id' | 'dimensions'>>;
+type AttachedPhoto = Attachment & Required<Pick<Attachment, 'asset_id' | 'dimensions'>>;
 
 /** The folder for everything that a product's job keeps in files: the seller's own, and those that were ordered. */
 export function jobFolder(root: string, id: string): string {
@@ -56,19 +57,17 @@ export function attachmentPath(folder: string, attachment: Attachment): string {
 }
 
 /**
- * Fails when one of these attachments isn't the file that the seller has added. Whoever makes something from files checks
- * those, and no others: a lost one that nobody needs keeps the seller from nothing. With the digests that are known, only
- * files that look changed are read. Without them, every byte is.
+ * Fails when one of these attachments isn't the file that the seller has added. Every byte is read. Whoever makes something
+ * from files checks those, and no others: a lost one that nobody needs keeps the seller from nothing.
  */
 export async function assertAttachmentsUnchanged(
   root: string,
   jobId: string,
   attachments: Attachment[],
-  known?: KnownDigests,
 ): Promise<void> {
   const folder = jobFolder(root, jobId);
   const digests = await Promise.all(
-    attachments.map(attachment => currentDigest(attachmentPath(folder, attachment), known)),
+    attachments.map(attachment => currentDigest(attachmentPath(folder, attachment))),
   );
   const changed = attachments.find(({ sha256 }, index) => sha256 !== digests[index]);
   if (changed) throw attachmentChanged(changed);
@@ -84,7 +83,7 @@ export function usedPhotos(
 }
 
 /** The photos of a product. Certificates aren't among them. */
-export function photosOf({ attachments }: JobFiles['preparation']): Photo[] {
+export function photosOf({ attachments }: JobFiles['preparation']): AttachedPhoto[] {
   return attachments.flatMap(attachment => {
     const { id, asset_id, dimensions } = attachment;
     return dimensions && !isQualification([attachment])
@@ -98,6 +97,14 @@ export async function readAttachment(root: string, jobId: string, attachment: At
   const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), attachment), attachment.sha256);
   if (!bytes) throw attachmentChanged(attachment);
   return bytes;
+}
+
+/**
+ * A photo that something is paid for. Fails also when it isn't whole: earlier versions have added photos that were only
+ * half downloaded.
+ */
+export async function readAttachedPhoto(root: string, jobId: string, photo: Attachment): Promise<Photo> {
+  return readPhoto(await readAttachment(root, jobId, photo), `“${photo.name}”`);
 }
 
 /** The photos that images are made from: those of the adopted plan, else those that would be adopted now. */

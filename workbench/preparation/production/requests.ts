@@ -16,7 +16,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification, effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
-import { assertAttachmentsUnchanged, presentRequest, requestFolder, usedPhotos } from '../files/index.ts';
+import { presentRequest, readAttachedPhoto, requestFolder, usedPhotos } from '../files/index.ts';
 import { openImages, plannedProduct } from '../planned-images.ts';
 import { currentMatrix, sourceFault } from '../readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
@@ -70,7 +70,7 @@ export const openRequest: Step<ProductionRequest> = async (work, services) => {
   }
 
   const input = frozenInput(services.root, job, draft, module);
-  await requireSamePhotos(job, input, services);
+  await requirePhotos(job, input, services);
   const id = randomUUID();
   const request: ProductionRequest = {
     id,
@@ -104,7 +104,7 @@ export const claimRequest: Step<ProductionRequest> = async (work, services) => {
   const id = String(body.request_id);
   const request = currentRequest(job, draft, id);
   // What a producer has begun may be paid for, so they can always go on with it.
-  if (request?.state === 'pending') await requireSamePhotos(job, request.input, services);
+  if (request?.state === 'pending') await requirePhotos(job, request.input, services);
   return presentRequest(services.root, await claim(work, { id }, body.producer));
 };
 
@@ -145,13 +145,14 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
 }
 
-/** Images are paid for, so none is made from a photo that isn't the seller's own any more. */
-function requireSamePhotos(
+/** Images are paid for, so all of their photos must be whole, and still those that the seller has added. */
+async function requirePhotos(
   { id, preparation }: ProductJob,
   { source_images }: ProductionInput,
-  { root, known }: Services,
+  { root }: Services,
 ): Promise<void> {
-  return assertAttachmentsUnchanged(root, id, usedPhotos(preparation, source_images), known);
+  // One after the other, because a decoded photo needs much memory.
+  for (const photo of usedPhotos(preparation, source_images)) await readAttachedPhoto(root, id, photo);
 }
 
 /** When these are settled only later, images that were paid for don't fit the product any more. */

@@ -11,6 +11,7 @@ import {
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
+import { copyForModels, isForModels } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isPhotoRole } from '../../sources/photo-roles.ts';
 import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
@@ -103,14 +104,14 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   const dimensions = await nativeImage.size(bytes).catch(error => {
     throw error instanceof ImageError ? refusal('尺寸无法读取，请换一张') : error;
   });
-  const isBitmap = format === IMAGE_FORMATS.bmp;
+  const isShown = isForModels({ format, dimensions });
   return {
     ref_key: asText(image.ref_key) || `image-${index + 1}`,
     name,
-    read: isBitmap ? async () => asPng(await read()) : read,
+    read: isShown ? read : async () => copyOf(await read()),
     size: bytes.length,
     sha256,
-    mime: isBitmap ? IMAGE_FORMATS.png.mime : format.mime,
+    mime: (isShown ? format : IMAGE_FORMATS.jpeg).mime,
     dimensions,
     role: isPhotoRole(image.role) ? image.role : 'unused',
     sku_ids: [...new Set(asList(image.sku_ids).filter(isFilled))],
@@ -119,10 +120,8 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   };
 }
 
-/** Models take no bitmaps. */
-async function asPng(bitmap: string): Promise<string> {
-  const picture = await nativeImage.decode(Buffer.from(bitmap, 'base64'));
-  return (await picture.png()).toString('base64');
+async function copyOf(photo: string): Promise<string> {
+  return (await copyForModels(Buffer.from(photo, 'base64'))).toString('base64');
 }
 
 function fits(name: string, { extensions }: ImageFormat): boolean {

@@ -5,6 +5,7 @@ import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { ProductPhoto } from '../../photos/product-pictures.tsx';
+import { LOST } from '../../photos/roles.ts';
 import { PRODUCT_NAME } from './facts-card.tsx';
 import { SaveNote } from './save-note.tsx';
 
@@ -30,7 +31,7 @@ export function ProductCard({ product, state, job, photos }: Props) {
       }
     >
       <div className="basic-product">
-        <ProductPhoto photo={main} size={120} missing={photos && '还没有照片'} />
+        <ProductPhoto photo={main} size={120} missing={photos && (main ? LOST : '还没有照片')} />
         <div className="basic-fields">
           <NameField product={product} name={job.preparation.name ?? ''} editable={editable} />
           <CategoryPathSelects form={job.form} editable={editable} change={product.editForm} />

@@ -4,12 +4,11 @@ import { confirmedFacts } from '../../../../contract/fact-texts.ts';
 import { IMAGE_FORMATS } from '../../../../contract/image-formats.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { nativeImage } from '../../../../platform/images.ts';
-import { readPhoto } from '../../../../platform/photo.ts';
+import { copyForModels, isForModels, type Photo } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
-import { attachmentPath, jobFolder, photosOf, readAttachment } from '../../files/index.ts';
+import { attachmentPath, jobFolder, photosOf, readAttachedPhoto } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './request.ts';
@@ -76,17 +75,17 @@ async function readPhotos(root: string, jobId: string, attachments: ReturnType<t
     throw refuse('商品照片合计超过100MB，请先删除一些照片，再生成方案');
   const references: { id: string; data_url: string }[] = [];
   // One after the other, because a decoded photo needs much memory.
-  for (const { photo } of photos) {
-    const bytes = await readAttachment(root, jobId, photo);
-    references.push({ id: photo.asset_id, data_url: await photoUrl(bytes, photo.name) });
-  }
+  for (const { photo } of photos)
+    references.push({
+      id: photo.asset_id,
+      data_url: await photoUrl(await readAttachedPhoto(root, jobId, photo)),
+    });
   return references;
 }
 
-/** Earlier versions have also added damaged photos. Nobody pays for a plan that is made from one. */
-async function photoUrl(bytes: Buffer, name: string): Promise<string> {
-  const { format } = await readPhoto(bytes, `“${name}”`);
-  // Models take no bitmaps.
-  if (format === IMAGE_FORMATS.bmp) return (await nativeImage.decode(bytes)).dataUrl();
-  return `data:${format.mime};base64,${bytes.toString('base64')}`;
+async function photoUrl(photo: Photo): Promise<string> {
+  const [shown, { mime }] = isForModels(photo)
+    ? [photo.bytes, photo.format]
+    : [await copyForModels(photo.bytes), IMAGE_FORMATS.jpeg];
+  return `data:${mime};base64,${shown.toString('base64')}`;
 }
