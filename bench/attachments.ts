@@ -3,13 +3,14 @@ import { join } from 'node:path';
 import type { JobView } from '../contract/jobs.ts';
 import { startService } from '../host/sop-api/test-service.ts';
 import { testRoot } from '../sidecar/test-process.ts';
+import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { medianRatio } from './median-ratio.ts';
 
 const SAVES = 201;
 const FILES = 30;
 const FILE_BYTES = 20 * 1024 * 1024;
 
-/** The time to save a change of a product with 30 unchanged files of 20 MB ÷ the same for a product without files. */
+/** The time to save a change of a product with 30 photos of 20 MB ÷ the same for a product without photos. */
 export async function attachmentsFigure(): Promise<number> {
   const root = testRoot();
   const { route, service, end } = await startService(root);
@@ -30,7 +31,7 @@ export async function attachmentsFigure(): Promise<number> {
       return performance.now() - began;
     };
   }
-  const withFiles = await saver('with-files', largeFiles(join(root, 'chosen')));
+  const withFiles = await saver('with-files', await largePhotos(join(root, 'chosen')));
   const ratio = await medianRatio(SAVES, withFiles, await saver('without-files', []));
   await end();
   rmSync(root, { recursive: true, force: true, maxRetries: 5 });
@@ -41,12 +42,16 @@ function shown({ revision, preparation }: JobView) {
   return { revision, preparation_revision: preparation?.revision };
 }
 
-function largeFiles(folder: string): string[] {
+function largePhotos(folder: string): Promise<string[]> {
   mkdirSync(folder);
-  return Array.from({ length: FILES }, (_, index) => {
-    const file = join(folder, `${index}.pdf`);
-    writeFileSync(file, String(index));
-    truncateSync(file, FILE_BYTES);
-    return file;
-  });
+  return Promise.all(
+    Array.from({ length: FILES }, async (_, shade) => {
+      const file = join(folder, `${shade}.png`);
+      const { data } = await testPhoto(file, { shade });
+      writeFileSync(file, data, 'base64');
+      // What follows a picture in its file changes nothing.
+      truncateSync(file, FILE_BYTES);
+      return file;
+    }),
+  );
 }
