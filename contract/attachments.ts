@@ -34,13 +34,6 @@ export interface Attachment {
   [key: string]: unknown;
 }
 
-/** A file that the seller has chosen, but that wasn't added. */
-export interface UnusableFile {
-  name: string;
-  /** What is wrong and what helps, as it follows the name in a sentence. */
-  reason: string;
-}
-
 /** What a source table offers. */
 export interface SnapshotSummary {
   /** The columns that a mapping can name. */

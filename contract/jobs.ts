@@ -1,7 +1,7 @@
-import type { UnusableFile } from './attachments.ts';
 import { type Draft, type DraftAsset, type DraftCheck, type DraftForm, targetStores } from './drafts.ts';
 import type { ListedImagePlan } from './image-plans.ts';
 import type { Packed } from './packed.ts';
+import type { FaultyFile } from './photo-fault.ts';
 import type { PreparationRecord } from './preparation.ts';
 import { type RunReply, type TaskExecutionStatus, taskKey } from './tasks.ts';
 
@@ -98,7 +98,7 @@ export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'
   /** Somebody works on the job now. Others who want to change it have to wait. */
   in_work?: true;
   /** Only when the seller has just added files: those that can't be used. */
-  not_added?: UnusableFile[];
+  not_added?: FaultyFile[];
   /** Only in the answer to a plan's adoption that was to start the plan's images. */
   image_auto_start?: ImageStart;
   /** Rows of the list that could not be read. */

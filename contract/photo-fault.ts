@@ -19,3 +19,25 @@ export function sizeFault(size: number): string {
   if (size === 0) return '是空文件，请重新保存后再添加';
   return size > LARGEST_IMAGE ? `超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加` : '';
 }
+
+/** A file of the seller that can't be used. */
+export interface FaultyFile {
+  name: string;
+  /** What is wrong and what helps, as it follows the name in a sentence. */
+  fault: string;
+}
+
+/** More names don't help: the seller finds the others in the same folder. */
+const MOST_NAMES = 10;
+
+/** One sentence for all files that have the same fault. */
+export function faultSentences(files: readonly FaultyFile[]): string[] {
+  const alike = Map.groupBy(files, ({ fault }) => fault);
+  return [...alike].map(([fault, files]) => quotedNames(files.map(({ name }) => name)) + fault);
+}
+
+/** Such as “1.jpg”、“2.jpg”. Of many files, it names the first ones. */
+export function quotedNames(names: readonly string[], unit = '文件', most = MOST_NAMES): string {
+  const first = names.slice(0, most).map(name => `“${name}”`);
+  return first.join('、') + (names.length > most ? `等 ${names.length} 个${unit}` : '');
+}

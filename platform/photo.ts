@@ -16,8 +16,8 @@ export interface Photo {
   small: Picture;
 }
 
-/** The fault follows the photo's name in a sentence. It is the same for all photos with this fault. */
-export class UnusablePhoto extends Refusal {
+/** The fault follows the file's name in a sentence. It is the same for all files with this fault. */
+export class UnusableFile extends Refusal {
   readonly fault: string;
 
   constructor(subject: string, fault: string) {
@@ -46,13 +46,13 @@ const FAULTS: Record<ImageError['reason'], string> = {
 export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Photo> {
   const fault = photoFault(bytes.length, bytes);
   const format = imageFormat(bytes);
-  if (fault || !format) throw new UnusablePhoto(subject, fault);
+  if (fault || !format) throw new UnusableFile(subject, fault);
   try {
     const dimensions = await nativeImage.size(bytes);
     const small = await nativeImage.decode(bytes, { width: PREVIEW_SIZE, height: PREVIEW_SIZE });
     return { bytes, format, dimensions, small };
   } catch (error) {
-    throw error instanceof ImageError ? new UnusablePhoto(subject, FAULTS[error.reason]) : error;
+    throw error instanceof ImageError ? new UnusableFile(subject, FAULTS[error.reason]) : error;
   }
 }
 
@@ -75,9 +75,9 @@ export async function readPhotoFile(path: string): Promise<Photo> {
 /** Any file that the seller has chosen. None is larger than a photo may be. */
 export async function readChosenFile(path: string, subject: string): Promise<Buffer> {
   const unreadable = () => {
-    throw new UnusablePhoto(subject, FAULTS['no-file']);
+    throw new UnusableFile(subject, FAULTS['no-file']);
   };
   const { size } = await stat(path).catch(unreadable);
-  if (sizeFault(size)) throw new UnusablePhoto(subject, sizeFault(size));
+  if (sizeFault(size)) throw new UnusableFile(subject, sizeFault(size));
   return readLimited(path, LARGEST_IMAGE).catch(unreadable);
 }

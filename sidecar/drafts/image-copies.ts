@@ -12,11 +12,11 @@ import { imageFormat } from '../../contract/image-formats.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { isDiskFull } from '../../platform/failure.ts';
 import { replaceFile } from '../../platform/files.ts';
-import { type Photo, readPhotoFile, UnusablePhoto } from '../../platform/photo.ts';
+import { type Photo, readPhotoFile, UnusableFile } from '../../platform/photo.ts';
 import { refuse } from '../refusal.ts';
 import { folderGone, isFolder, readStoredImage } from './image-files.ts';
 import { queueImageWork } from './image-queue.ts';
-import { faultSentences } from './left-out.ts';
+import { faultsOf } from './left-out.ts';
 import { previewFile, writePreview } from './previews.ts';
 
 /** An image in a draft's folder. No other image ever gets the same file name. */
@@ -52,7 +52,7 @@ export async function importImages(
       const namesakes = present.filter(({ name }) => name === basename(path));
       return namesakes.some(({ sha256 }) => sha256 === bytesDigest(photo.bytes)) ? undefined : photo;
     } catch (error) {
-      if (!(error instanceof UnusablePhoto)) throw error;
+      if (!(error instanceof UnusableFile)) throw error;
       if (!(await isFolder(dirname(path)))) throw folderGone(dirname(path));
       faults.set(path, error.fault);
       return undefined;
@@ -63,7 +63,7 @@ export async function importImages(
       const copy = copies[index];
       return copy ? [{ category, ...copy }] : [];
     });
-    const reasons = faultSentences(paths, faults);
+    const reasons = faultsOf(paths, faults);
     if (added.length === 0 || (reasons.length > 0 && !usable_only))
       throw refuse(reasons.join('；') || '这些图片都已经添加过了', 'no_new_images');
     const draft = save(added);

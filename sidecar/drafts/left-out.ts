@@ -1,14 +1,15 @@
 import { basename } from 'node:path';
+import { faultSentences, quotedNames } from '../../contract/photo-fault.ts';
 import type { FolderContent } from './image-files.ts';
 
-/** The seller finds the others in the same folder. */
-const MOST_NAMES = 10;
-
 /** Why some of these files aren't in a draft: one sentence for all that have the same fault. */
-export function faultSentences(paths: string[], faults: Map<string, string>): string[] {
-  const refused = paths.filter(path => faults.has(path));
-  const alike = Map.groupBy(refused, path => faults.get(path));
-  return [...alike].map(([fault, files]) => `${namesOf(files)}${fault}`);
+export function faultsOf(paths: string[], faults: Map<string, string>): string[] {
+  return faultSentences(
+    paths.flatMap(path => {
+      const fault = faults.get(path);
+      return fault ? { name: basename(path), fault } : [];
+    }),
+  );
 }
 
 /** Names the files in these folders that are no images, in one short line. */
@@ -17,8 +18,10 @@ export function noImageNotes(folders: FolderContent[]): string[] {
   return others.length > 0 ? [`${namesOf(others, '文件', 3)}不是图片，没有加入`] : [];
 }
 
-/** Such as “1.jpg”、“2.jpg”. Of many files, it names the first ones. */
-export function namesOf(paths: string[], unit = '文件', most = MOST_NAMES): string {
-  const names = paths.slice(0, most).map(path => `“${basename(path)}”`);
-  return names.join('、') + (paths.length > most ? `等 ${paths.length} 个${unit}` : '');
+export function namesOf(paths: string[], unit?: string, most?: number): string {
+  return quotedNames(
+    paths.map(path => basename(path)),
+    unit,
+    most,
+  );
 }

@@ -19,7 +19,7 @@ const MOST_BYTES = 20 * 1024 * 1024;
 
 /** What can't be added, as the seller reads it. */
 function refusals({ not_added = [] }: ProductView): string[] {
-  return not_added.map(({ name, reason }) => name + reason);
+  return not_added.map(({ name, fault }) => name + fault);
 }
 
 function assertEachMatches(texts: string[], patterns: RegExp[]): void {

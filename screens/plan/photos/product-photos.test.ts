@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Attachment, UnusableFile } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/attachments.ts';
 import { emptySku } from '../../../contract/drafts.ts';
+import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { createOpenProduct } from '../open-product/index.ts';
@@ -16,7 +17,7 @@ async function open(
   attachments: Attachment[],
   chosen: Attachment[] | null = null,
   plan: object = {},
-  not_added: UnusableFile[] = [],
+  not_added: FaultyFile[] = [],
 ) {
   let preparation: PreparationRecord = { revision: 1, attachments, ...plan };
   const view = () => ({
@@ -65,13 +66,13 @@ test('a photo that is chosen for SKUs replaces theirs, and is the main photo whe
 
 test('added photos show the product, and the seller learns which files were not added and why', async () => {
   const table = { ...photo('t'), name: '资料.json', dimensions: undefined };
-  const reason = '不是图片，请换一张';
-  const not_added = ['1.pdf', '2.pdf', '3.heic'].map(name => ({ name, reason }));
+  const fault = '不是图片，请换一张';
+  const not_added = ['1.pdf', '2.pdf', '3.heic'].map(name => ({ name, fault }));
   const added = await open([], [photo('a'), photo('b'), table], {}, not_added);
   await addPhotos(added.product);
   assert.deepEqual(added.shown(), ['a product_primary', 'b product_front', 't ']);
   const told = ({ product }: typeof added) => product.state().outcomes[PHOTOS_PLACE]?.text;
-  assert.equal(told(added), `已添加 3 个文件，3 个没有添加：“1.pdf”、“2.pdf”、“3.heic”${reason}`);
+  assert.equal(told(added), `已添加 3 个文件，3 个没有添加：“1.pdf”、“2.pdf”、“3.heic”${fault}`);
 
   const side = photo('a', 'product_side');
   const restored = await open([side], [{ ...side, at: 'later' }]);

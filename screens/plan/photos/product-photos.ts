@@ -1,17 +1,15 @@
-import type { Attachment, UnusableFile } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import type { PhotoRole } from '../../../contract/intake.ts';
 import { asText } from '../../../contract/payload.ts';
+import { faultSentences } from '../../../contract/photo-fault.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 
 /** Where the outcome of a change of the photos is shown. */
 export const PHOTOS_PLACE = 'photos';
-
-/** More names than these don't help. */
-const MOST_NAMES = 5;
 
 type Product = Pick<PlannedJob, 'form' | 'preparation'>;
 
@@ -134,7 +132,7 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
     }));
   const { not_added = [] } = answer;
   if (not_added.length > 0) {
-    const text = `${countText(added.length, not_added.length)}：${reasonsText(not_added)}`;
+    const text = `${countText(added.length, not_added.length)}：${faultSentences(not_added).join('；')}`;
     product.tell(PHOTOS_PLACE, { kind: 'warning', text });
   } else if (added.length === 0)
     product.tell(PHOTOS_PLACE, { kind: 'warning', text: '所选照片已经在商品里' });
@@ -145,18 +143,6 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
 
 function countText(added: number, others: number): string {
   return added > 0 ? `已添加 ${added} 个文件，${others} 个没有添加` : `${others} 个文件没有添加`;
-}
-
-/** Files with the same fault are named together, and only the first ones of many. */
-function reasonsText(files: UnusableFile[]): string {
-  const alike = Map.groupBy(files, ({ reason }) => reason);
-  return [...alike]
-    .map(([reason, files]) => {
-      const names = files.slice(0, MOST_NAMES).map(({ name }) => `“${name}”`);
-      const more = files.length > names.length ? `等 ${files.length} 个文件` : '';
-      return names.join('、') + more + reason;
-    })
-    .join('；');
 }
 
 /** Sends what is said about photos now. Returns whether that has worked. */

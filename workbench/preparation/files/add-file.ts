@@ -3,8 +3,7 @@ import { basename } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
 import { bytesDigest, currentDigest } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
-import { readChosenFile } from '../../../platform/photo.ts';
-import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { readChosenFile, UnusableFile } from '../../../platform/photo.ts';
 import type { Preparation } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import { type FileContent, type NamedBytes, readContent } from './file-content.ts';
@@ -27,18 +26,21 @@ interface KeptFile {
   outcome: 'added' | 'restored' | 'known';
 }
 
-/** Reads a file for the product. Refuses one that it can't use; the reason follows the file's name in a sentence. */
+/** Reads a file for the product. Refuses one that it can't use. */
 export async function readFile(
   source_path: string,
   { attachments, facts }: Preparation,
 ): Promise<UsableFile> {
-  const bytes = await readChosenFile(source_path, '');
-  const file = { name: basename(source_path), sha256: bytesDigest(bytes), bytes };
+  const name = basename(source_path);
+  const subject = `“${name}”`;
+  const bytes = await readChosenFile(source_path, subject);
+  const file = { name, sha256: bytesDigest(bytes), bytes };
   const held = attachments.filter(holdsPlace);
   const isKnown = held.some(({ sha256 }) => sha256 === file.sha256);
   // The product has the facts of a known file already.
   const content = await readContent(file, isKnown ? [] : facts);
-  if (!isKnown && held.length >= MOST_FILES) throw refuse(`放不下了，每个商品最多${MOST_FILES}个附件`, 400);
+  if (!isKnown && held.length >= MOST_FILES)
+    throw new UnusableFile(subject, `放不下了，每个商品最多${MOST_FILES}个附件`);
   return { ...file, source_path, content };
 }
 
@@ -81,8 +83,5 @@ export async function keepFile(
 
 /** The same in one step, for a file that has to be there. */
 export async function addFile(work: Work, services: Services, path: string): Promise<KeptFile> {
-  const file = await readFile(path, work.job.preparation).catch(error => {
-    throw error instanceof Refusal ? refuse(`“${basename(path)}”${error.message}`, 400) : error;
-  });
-  return keepFile(work, services, file);
+  return keepFile(work, services, await readFile(path, work.job.preparation));
 }

@@ -1,7 +1,7 @@
 import { basename } from 'node:path';
-import type { UnusableFile } from '../../../contract/attachments.ts';
 import type { JobView } from '../../../contract/jobs.ts';
-import { Refusal } from '../../../platform/refusal.ts';
+import type { FaultyFile } from '../../../contract/photo-fault.ts';
+import { UnusableFile } from '../../../platform/photo.ts';
 import { changed } from '../changes.ts';
 import { viewProduct } from '../view.ts';
 import { assertEditVersions, type Services, type Work } from '../work.ts';
@@ -16,14 +16,14 @@ export async function attachFiles(work: Work, services: Services, files: string[
   assertEditVersions(work);
   const { job, draft, body } = work;
   if (body.target !== undefined) return bindPhoto(work, services, files);
-  const not_added: UnusableFile[] = [];
+  const not_added: FaultyFile[] = [];
   const outcomes = new Set<string>();
   try {
     // One after the other, because a decoded photo needs much memory.
     for (const path of files) {
       const file = await readFile(path, job.preparation).catch((error: unknown) => {
-        if (!(error instanceof Refusal)) throw error;
-        not_added.push({ name: basename(path), reason: error.message });
+        if (!(error instanceof UnusableFile)) throw error;
+        not_added.push({ name: basename(path), fault: error.fault });
       });
       if (file) outcomes.add((await keepFile(work, services, file)).outcome);
     }

@@ -3,7 +3,7 @@ import type { Attachment, SnapshotSummary } from '../../../contract/attachments.
 import { imageFormat } from '../../../contract/image-formats.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductFact } from '../../../contract/preparation.ts';
-import { readPhoto } from '../../../platform/photo.ts';
+import { readPhoto, UnusableFile } from '../../../platform/photo.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { read } from '../../sources/sop-snapshot/index.ts';
 import { columns } from '../../sources/sop-source-skus/index.ts';
@@ -25,11 +25,11 @@ export interface NamedBytes extends Pick<Attachment, 'name' | 'sha256'> {
   bytes: Buffer;
 }
 
-/** Reads a photo, a source table, or a list of facts. Refuses any other file; the reason follows its name in a sentence. */
+/** Reads a photo, a source table, or a list of facts. Refuses any other file. */
 export async function readContent(file: NamedBytes, known: readonly ProductFact[]): Promise<FileContent> {
   const { name, bytes } = file;
   if (extname(name).toLowerCase() === '.json' && !imageFormat(bytes)) return readRecord(file, known);
-  const { format, dimensions } = await readPhoto(bytes, '');
+  const { format, dimensions } = await readPhoto(bytes, `“${name}”`);
   const [extension = ''] = format.extensions;
   return { extension, dimensions, status: '原图已核验，内容待人工确认' };
 }
@@ -47,7 +47,7 @@ function readRecord({ name, sha256, bytes }: NamedBytes, known: readonly Product
     requireFewFacts([...known, ...facts]);
     return { extension, facts, status: '已解析为候选事实' };
   } catch (error) {
-    throw error instanceof Refusal ? refuse(`无法使用：${error.message}`, 400) : error;
+    throw error instanceof Refusal ? new UnusableFile(`“${name}”`, `无法使用：${error.message}`) : error;
   }
 }
 
