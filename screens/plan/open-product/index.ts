@@ -57,6 +57,8 @@ export interface ActionOptions {
   done?: string;
   /** The unsaved input that is stored with it. It is then no longer unsaved. */
   saves?: (keyof UnsavedInput)[];
+  /** Whether the product has that input. When the answer is lost, a later read tells it. */
+  isStored?(job: PlannedJob): boolean;
   limit?: TimeLimit;
 }
 
@@ -119,6 +121,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   let saving: Promise<void> | undefined;
   /** What was sent in saves without an answer. A read may show that it was stored. */
   let unanswered: Content[] = [];
+  /** The same for actions that save what the seller has typed for them. */
+  let unansweredActions: { place: string; isStored(job: PlannedJob): boolean; end(): void }[] = [];
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(task);
@@ -139,6 +143,12 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (answered) unanswered = unanswered.slice(unanswered.indexOf(answered) + 1);
     const base = answered ?? known;
     change({ stored: job, readFailure: '', edited: base && withEdits(content, edited, base) });
+    const ended = unansweredActions.filter(({ isStored }) => isStored(job));
+    unansweredActions = unansweredActions.filter(action => !ended.includes(action));
+    for (const { place, end } of ended) {
+      tell(place, null);
+      end();
+    }
   }
 
   async function read(): Promise<void> {
@@ -234,7 +244,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   async function act<T extends ProductCommand>(
     type: T,
     content: ActionContent<T>,
-    { place, work, done, saves = [], limit }: ActionOptions,
+    { place, work, done, saves = [], isStored, limit }: ActionOptions,
   ): Promise<ResultOf<T> | undefined> {
     settleTyping();
     if (facts().work) return undefined;
@@ -242,7 +252,13 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       ? { label: work, since: Date.now(), stop: MODEL_WORK.test(type) ? undefined : 'impossible' }
       : null;
     tell(place, null);
+    unansweredActions = unansweredActions.filter(action => action.place !== place);
     const { unsaved } = facts();
+    const end = () => {
+      const stored = saves.filter(key => facts().unsaved[key] === unsaved[key]);
+      keepInput(Object.fromEntries(stored.map(key => [key])));
+      if (done) tell(place, { kind: 'success', text: done });
+    };
     try {
       const edits = saveEdits();
       // From now on, the fields are locked. The last edit is on its way already.
@@ -252,14 +268,14 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       // Later commands don't wait for long work: the seller may go on without it.
       const answer = own ? await lastTurn.then(send) : await inTurn(send);
       if (isView(answer)) accept(answer);
-      keepInput(
-        Object.fromEntries(saves.filter(key => facts().unsaved[key] === unsaved[key]).map(key => [key])),
-      );
-      if (done) tell(place, { kind: 'success', text: done });
+      end();
       // What would follow isn't wanted any more when the seller has gone on meanwhile.
       return own && facts().work?.since !== own.since ? undefined : answer;
     } catch (failure) {
-      tell(place, await outcomeOf(failure, work));
+      const action = isStored && leavesDoubt(failureText(failure)) && { place, isStored, end };
+      if (action) unansweredActions.push(action);
+      const outcome = await outcomeOf(failure, work);
+      if (!action || unansweredActions.includes(action)) tell(place, outcome);
       return undefined;
     } finally {
       if (own && facts().work?.since === own.since) change({ work: null });

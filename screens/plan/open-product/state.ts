@@ -2,7 +2,7 @@ import type { CopyValues } from '../../../contract/copy-skills.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/jobs.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -43,6 +43,8 @@ export interface Outcome {
  */
 export interface UnsavedInput extends Partial<CopyValues> {
   attributes?: UnsavedAttributes;
+  /** It becomes a fact as soon as it has a name and a content. */
+  new_fact?: Pick<ProductFact, 'field' | 'value'>;
   /** The next ones belong to the plan editor. */
   instruction?: string;
   final_title?: string;

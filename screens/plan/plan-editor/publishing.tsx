@@ -9,6 +9,7 @@ import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
+import { same } from '../../kit/record-parts.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { OpenProduct } from '../open-product/index.ts';
@@ -205,7 +206,11 @@ function savePolicy(product: OpenProduct, execution_policy: ExecutionPolicy) {
   return product.act(
     'sop.preparation_plan_policy_save',
     { execution_policy },
-    { place: 'execution_policy', saves: ['execution_policy'] },
+    {
+      place: 'execution_policy',
+      saves: ['execution_policy'],
+      isStored: ({ preparation }) => same(savedPolicy(preparation.operation_plan ?? {}), execution_policy),
+    },
   );
 }
 

@@ -8,6 +8,7 @@ import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import type { Editor } from '../editor.ts';
+import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
 import { FIELDS } from '../ways-out.ts';
@@ -85,6 +86,10 @@ function saveTitle(product: OpenProduct, title: string, source: TitleSource) {
   return product.act(
     'sop.preparation_plan_title_set',
     { title, source },
-    { place: 'final_title', saves: ['final_title'] },
+    {
+      place: 'final_title',
+      saves: ['final_title'],
+      isStored: job => shownPlan(job).plan?.title === title.trim(),
+    },
   );
 }

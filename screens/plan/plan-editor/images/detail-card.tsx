@@ -4,6 +4,7 @@ import { Card } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
+import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
 import {
@@ -36,7 +37,11 @@ export function DetailImages({ editor, plan }: { editor: Editor; plan: ProductPl
     product.act(
       'sop.preparation_plan_copy_set',
       { detail_plan: { version: 1, requested_types: types, visual: { D3: { mode: scene } } } },
-      { place: 'detail_images', saves: ['detail_images'] },
+      {
+        place: 'detail_images',
+        saves: ['detail_images'],
+        isStored: job => same(savedWish(shownPlan(job).plan ?? {}), wish),
+      },
     );
 
   return (

@@ -5,6 +5,7 @@ import { Card, EmptyState } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
+import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
 import { FactSelect, PhotoSelect, usePhotoPictures } from './choices.tsx';
@@ -91,7 +92,11 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
     product.act(
       'sop.preparation_plan_copy_set',
       { image_recipes: [{ id: slot, image_type: 'marketing_hero', recipe: result }] },
-      { place: 'marketing_image', saves: ['marketing_image'] },
+      {
+        place: 'marketing_image',
+        saves: ['marketing_image'],
+        isStored: job => same(savedForm(shownPlan(job).plan ?? {}), form),
+      },
     );
 
   const text = (field: T1Text) => (

@@ -1,33 +1,51 @@
 import { categoryNames, type DraftForm } from '../../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
+import { same } from '../../../kit/record-parts.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
 import { settleTyping } from '../../../kit/typed-text.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { shownPlan } from '../plan-facts.ts';
 import {
   areNamesCurrent,
   currentSkus,
   hasCategoryRules,
   nameProblem,
+  type PlannedSku,
   type Spec,
   specsOf,
   specTypes,
 } from './sku-plan.ts';
 
 export function saveNames(product: OpenProduct, specs: Spec[]) {
-  return product.act(
-    'sop.preparation_plan_spec_names_set',
-    { names: specs.map(({ name }) => name), source: 'manual' },
-    { place: 'spec_names', saves: ['spec_names'] },
+  return setNames(
+    product,
+    specs.map(({ name }) => name),
+    'manual',
   );
 }
 
 export function restoreNames(product: OpenProduct, specs: Spec[]) {
+  return setNames(
+    product,
+    specs.map(({ originalName }) => originalName),
+    'restore_original',
+  );
+}
+
+function setNames(product: OpenProduct, names: string[], source: 'manual' | 'restore_original') {
   return product.act(
     'sop.preparation_plan_spec_names_set',
-    { names: specs.map(({ originalName }) => originalName), source: 'restore_original' },
-    { place: 'spec_names', saves: ['spec_names'] },
+    { names, source },
+    { place: 'spec_names', saves: ['spec_names'], isStored: job => hasNames(job, names) },
+  );
+}
+
+function hasNames(job: PlannedJob, names: string[]): boolean {
+  const { plan } = shownPlan(job);
+  return same(
+    plan?.sku_plan?.dimensions.map(({ spec_name }) => spec_name),
+    names,
   );
 }
 
@@ -63,15 +81,26 @@ export async function updateSkuPlan(product: OpenProduct): Promise<void> {
   // They hold for a day only. The seller needn't know them.
   const hasRules = hasCategoryRules(preparation, form);
   if (!hasRules && !(await product.act('sop.preparation_category_rules', {}, { place }))) return;
+  const names = specs.map(({ name }) => name);
   await product.act(
     'sop.preparation_plan_sku_refresh',
     {
       spec_types,
-      spec_names: specs.map(({ name }) => name),
+      spec_names: names,
       rows: rows.map(({ id, text }) => ({ sku_id: id, sale_content: text })),
     },
-    { place, saves: ['spec_names', 'sale_contents'] },
+    {
+      place,
+      saves: ['spec_names', 'sale_contents'],
+      isStored: job => hasNames(job, names) && hasTexts(job, rows),
+    },
   );
+}
+
+function hasTexts(job: PlannedJob, rows: PlannedSku[]): boolean {
+  const { plan } = shownPlan(job);
+  const texts = new Map(plan?.sku_plan?.combinations.map(sku => [sku.sku_id, sku.sale_content]));
+  return rows.every(({ id, text }) => texts.get(id) === text.trim());
 }
 
 /** The marketplace's names, as far as they are known. The host checks the chosen ones again. */

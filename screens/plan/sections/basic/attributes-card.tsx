@@ -1,6 +1,6 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { AttributePanel } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -14,6 +14,7 @@ import { OutcomeLine } from '../../outcome-line.tsx';
 import { knownProperties } from './facts-card.tsx';
 
 const PLACE = 'basic.attributes';
+const SAVED = { kind: 'success', text: '商品属性已保存' } as const;
 
 interface Props {
   product: OpenProduct;
@@ -28,7 +29,15 @@ export function AttributesCard({ product, state, job }: Props) {
   const { attributes: draft } = unsaved;
   const [saving, setSaving] = useState(false);
   // While they are saved, a read can show them before the answer comes.
-  const isOutdated = !saving && draft !== undefined && !same(draft.before, stored);
+  const isChanged = !saving && draft !== undefined && !same(draft.before, stored);
+  // The answer to a save was lost, and a later read shows that it was stored.
+  const isStored = isChanged && same(draft.edited, stored);
+  const isOutdated = isChanged && !isStored;
+  useEffect(() => {
+    if (!isStored) return;
+    product.keepInput({ attributes: undefined });
+    product.tell(PLACE, SAVED);
+  }, [product, isStored]);
   const change: ChangeForm = useCallback(
     patch => {
       const { job, unsaved } = product.state();
@@ -140,5 +149,5 @@ async function save(product: OpenProduct): Promise<void> {
   const before = isSaved ? stored : draft.before;
   const { edited } = unsaved.attributes ?? { edited: isSaved ? stored : sent };
   product.keepInput({ attributes: same(edited, before) ? undefined : { edited, before } });
-  if (isSaved) product.tell(PLACE, { kind: 'success', text: '商品属性已保存' });
+  if (isSaved) product.tell(PLACE, SAVED);
 }

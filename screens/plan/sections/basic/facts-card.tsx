@@ -1,13 +1,14 @@
 import { Input } from 'antd';
-import { useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { useTypedText } from '../../../kit/typed-text.ts';
+import { forgetTyping, useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
 
 /** The fact that only repeats the product's name. */
 export const PRODUCT_NAME = 'product-name';
@@ -34,7 +35,9 @@ interface Props {
 export function FactsCard({ product, job, editable }: Props) {
   const facts = (job.preparation.facts ?? []).filter(isShown);
   const open = facts.filter(isOpen);
-  const [adding, setAdding] = useState(false);
+  const { new_fact: begun } = useProduct(product).unsaved;
+  const [opened, setOpened] = useState(false);
+  const adding = opened || begun !== undefined;
   // These come first, also after they were confirmed: no row moves while the seller goes through them.
   const [openAtFirst] = useState(() => open.map(({ id }) => id));
   const rank = ({ id }: ProductFact) => Number(!openAtFirst.includes(id));
@@ -62,7 +65,7 @@ export function FactsCard({ product, job, editable }: Props) {
               全部确认
             </ActionButton>
           )}
-          <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setAdding(true)}>
+          <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setOpened(true)}>
             添加事实
           </ActionButton>
         </>
@@ -90,12 +93,17 @@ export function FactsCard({ product, job, editable }: Props) {
           ))}
         {adding && (
           <NewFact
+            begun={begun}
+            focused={opened}
             editable={editable}
-            add={(field, value) => {
-              const fact = { id: crypto.randomUUID(), field, value, source: TYPED };
-              change(facts => [...facts, { ...fact, status: 'confirmed' }]);
-            }}
-            close={() => setAdding(false)}
+            keep={new_fact => product.keepInput({ new_fact })}
+            add={fact =>
+              change(facts => [
+                ...facts,
+                { ...fact, id: crypto.randomUUID(), source: TYPED, status: 'confirmed' },
+              ])
+            }
+            close={() => setOpened(false)}
           />
         )}
       </ul>
@@ -185,50 +193,67 @@ function addButton(card: Element | null): HTMLElement | null | undefined {
   return card?.querySelector<HTMLElement>('[data-ui-role=add]');
 }
 
+type NewFactText = Pick<ProductFact, 'field' | 'value'>;
+
 interface NewProps {
+  /** What the seller has typed so far. */
+  begun?: NewFactText;
+  /** The seller has just opened it. */
+  focused: boolean;
   editable: boolean;
-  add(field: string, value: string): void;
+  keep(fact?: NewFactText): void;
+  add(fact: NewFactText): void;
   close(): void;
 }
 
-/** Becomes a fact as soon as it has a name and a content. */
-function NewFact({ editable, add, close }: NewProps) {
-  const [field, setField] = useState('');
-  const [value, setValue] = useState('');
-  const finish = () => {
-    // While a model works, what was typed stays here.
-    if (!editable || !field.trim() || !value.trim()) return;
-    add(field.trim(), value.trim());
+/** Becomes a fact as soon as it has a name and a content. Until then, what was typed stays with the product. */
+function NewFact({ begun = { field: '', value: '' }, focused, editable, keep, add, close }: NewProps) {
+  const type = (part: Partial<NewFactText>) => {
+    const fact = { ...begun, ...part };
+    if (!fact.field || !fact.value) return keep(fact.field || fact.value ? fact : undefined);
+    add(fact);
+    keep();
     close();
   };
+  const field = useTypedText({ value: begun.field, send: text => type({ field: text.trim() }) });
+  const value = useTypedText({
+    value: begun.value,
+    send: text => type({ value: text.trim() }),
+    sentence: true,
+  });
   return (
     <li>
       <Input
-        autoFocus
+        {...field}
+        autoFocus={focused}
         aria-label="事实名称"
         placeholder="名称，如：容量"
-        value={field}
         disabled={!editable}
-        onChange={event => setField(event.target.value)}
-        onBlur={finish}
       />
       <Input
+        {...value}
         aria-label="事实内容"
         placeholder="内容，如：640毫升"
-        value={value}
         disabled={!editable}
-        onChange={event => setValue(event.target.value)}
-        onBlur={finish}
-        onPressEnter={event => {
+        onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !value.value.trim()) return;
           // Otherwise the same key would press the button.
           event.preventDefault();
-          if (value.trim()) addButton(event.currentTarget.closest('section'))?.focus();
+          // Leaving the field sends its text.
+          addButton(event.currentTarget.closest('section'))?.focus();
         }}
       />
       <small>填好后自动保存</small>
       <RowActions>
         {/* Otherwise the fields lose the focus first, and the fact is added. */}
-        <RowButton onMouseDown={event => event.preventDefault()} onClick={close}>
+        <RowButton
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => {
+            forgetTyping();
+            keep();
+            close();
+          }}
+        >
           取消
         </RowButton>
       </RowActions>

@@ -1,7 +1,8 @@
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import { same } from '../../../kit/record-parts.ts';
 import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
-import type { ActionContent, ActionOptions, OpenProduct } from '../../open-product/index.ts';
-import { type ListingText, TEXT_NAMES } from './listing-text.ts';
+import type { ActionContent, ActionOptions, OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { type ListingText, listingText, TEXT_NAMES } from './listing-text.ts';
 
 /** Where an action on several texts shows how it ended. */
 export const COPY_PLACE = 'copy';
@@ -39,7 +40,12 @@ export function adoptProposal(product: OpenProduct, skill: CopySkill, option_ind
 }
 
 export function saveText(product: OpenProduct, skill: CopySkill, value: CopyValues[CopySkill]) {
-  return send(product, { skill, operation: 'manual', value }, { saves: [skill], limit: SAVE_LIMIT });
+  const isStored = (job: PlannedJob) => isText(job, skill, value);
+  return send(
+    product,
+    { skill, operation: 'manual', value },
+    { saves: [skill], isStored, limit: SAVE_LIMIT },
+  );
 }
 
 /** Goes back to the text that was proposed last. */
@@ -50,11 +56,20 @@ export function restoreProposed(product: OpenProduct, skill: CopySkill) {
 /** Adopts or saves several texts at once, or none of them. */
 export function settleTexts(product: OpenProduct, operation: 'adopt' | 'save', values: Partial<CopyValues>) {
   const saves = Object.keys(values) as CopySkill[];
+  const isStored = (job: PlannedJob) => saves.every(skill => isText(job, skill, values[skill] ?? ''));
   return product.act(
     'sop.preparation_plan_copy_bulk',
     { operation, values },
-    { place: COPY_PLACE, saves, limit: SAVE_LIMIT },
+    { place: COPY_PLACE, saves, isStored, limit: SAVE_LIMIT },
   );
+}
+
+/** Whether the listing says this. The host keeps a text without the blanks around it, and more about each point. */
+function isText(job: PlannedJob, skill: CopySkill, value: CopyValues[CopySkill]): boolean {
+  const { value: stored } = listingText(skill, job);
+  if (typeof value === 'string') return value.trim() === stored;
+  const entries = value.map((entry, index) => ({ ...(stored[index] as object), ...entry }));
+  return same(entries, stored);
 }
 
 function send(product: OpenProduct, content: SkillAction, options: Omit<ActionOptions, 'place'>) {
