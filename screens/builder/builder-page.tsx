@@ -177,7 +177,7 @@ function DraftTools({
   editor,
 }: Pick<EditorState, 'editable' | 'canUndo'> & { draft: Draft; editor: DraftEditor }) {
   return (
-    <div className="controls builder-tools" data-undo={canUndo || undefined}>
+    <div className="controls builder-tools">
       <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
         <AutoTidyTool
           item={draft}

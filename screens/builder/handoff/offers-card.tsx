@@ -45,7 +45,7 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor, chos
     <Card
       title="发布配置"
       note={`${category.filter(Boolean).join(' / ') || '类目待选择'} · ${form.skus?.length ?? 0} 个SKU`}
-      actions={canUndo && <UndoButton canUndo editor={editor} />}
+      actions={<UndoButton canUndo={canUndo} editor={editor} />}
     >
       <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
         {!hadCategory && categories}

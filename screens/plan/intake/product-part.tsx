@@ -39,35 +39,39 @@ export function ProductPart({ intake, state, locked }: Props) {
       )}
 
       <TemplateField intake={intake} state={state} disabled={disabled} />
-      <div className="intake-field">
-        <label htmlFor={`${id}-name`}>商品名称</label>
-        <Input
-          id={`${id}-name`}
-          placeholder="已选商品自动带入，也可填写新商品"
-          value={name}
-          disabled={locked}
-          onChange={({ target }) => intake.enter({ name: target.value })}
-          onBlur={event => leave(event, intake)}
-        />
-        {nameFrom === 'selected' && <p className="hint">带入了已选商品的名称，新商品请修改。</p>}
-      </div>
       <details className="intake-more">
         <summary>方案怎样使用这些资料</summary>
         <p className="hint">
           正常流程默认采用更优方案：参考商品只用于结构、差评和场景分析，本款标题、价格、库存、品牌、资质、SKU及性能只使用本款已确认资料。可在下方补充本款事实，生成方案时一次落位到商品基础信息、文案信息、图片素材和方案检查。
         </p>
       </details>
-      <div className="intake-field">
-        <label htmlFor={`${id}-materials`}>补充商品资料</label>
-        <Input.TextArea
-          id={`${id}-materials`}
-          rows={3}
-          placeholder="模板里没有的卖点、材质或用法，可以不填"
-          value={materials}
-          disabled={locked}
-          onChange={({ target }) => intake.enter({ materials: target.value })}
-          onBlur={event => leave(event, intake)}
-        />
+      <div className="intake-words">
+        <div className="intake-field">
+          <div className="intake-head">
+            <label htmlFor={`${id}-name`}>商品名称</label>
+            {nameFrom === 'selected' && <p className="hint">带入了已选商品的名称，新商品请修改。</p>}
+          </div>
+          <Input
+            id={`${id}-name`}
+            placeholder="已选商品自动带入，也可填写新商品"
+            value={name}
+            disabled={locked}
+            onChange={({ target }) => intake.enter({ name: target.value })}
+            onBlur={event => leave(event, intake)}
+          />
+        </div>
+        <div className="intake-field">
+          <label htmlFor={`${id}-materials`}>补充商品资料</label>
+          <Input.TextArea
+            id={`${id}-materials`}
+            rows={3}
+            placeholder="模板里没有的卖点、材质或用法，可以不填"
+            value={materials}
+            disabled={locked}
+            onChange={({ target }) => intake.enter({ materials: target.value })}
+            onBlur={event => leave(event, intake)}
+          />
+        </div>
       </div>
     </section>
   );

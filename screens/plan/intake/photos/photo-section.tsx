@@ -72,20 +72,6 @@ export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }:
           target.value = '';
         }}
       />
-      {refusals.length > 0 && (
-        <Alert
-          type="warning"
-          showIcon
-          title={
-            <div className="photos-refusals">
-              {refusals.map(refusal => (
-                <div key={refusal}>{refusal}</div>
-              ))}
-            </div>
-          }
-          closable={{ onClose: intake.forgetRefusals }}
-        />
-      )}
       {photos.length === 0 ? (
         <div className="intake-empty">
           <p>把商品照片拖到这里，会自动认出主照片、细节和资质。</p>
@@ -114,11 +100,25 @@ export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }:
               />
             ))}
           </ul>
-          {skus.length + templatePhotos.length > 0 && (
-            <p className="photos-line intake-open">{!isWaiting && <span title={open}>{open}</span>}</p>
-          )}
+          <p className="photos-line intake-open">{!isWaiting && <span title={open}>{open}</span>}</p>
           <LookFields intake={intake} state={state} disabled={disabled} />
         </>
+      )}
+      {/* Below the fields, so that they stay where they are. */}
+      {refusals.length > 0 && (
+        <Alert
+          className="photos-refused"
+          type="warning"
+          showIcon
+          title={
+            <div className="photos-refusals">
+              {refusals.map(refusal => (
+                <div key={refusal}>{refusal}</div>
+              ))}
+            </div>
+          }
+          closable={{ onClose: intake.forgetRefusals }}
+        />
       )}
       <LargePhotos
         photos={photos.flatMap(({ ref_key: key, handed }) => (handed ? { key, path: handed.path } : []))}
