@@ -4,11 +4,15 @@ import { focusBuilderField } from './focus-field.ts';
 
 const PAGE = `
   <div id="builder-edit-target"><input id="stores" aria-label="任务店铺"><input id="date" aria-label="发布日期"></div>
-  <div id="builder-edit-materials">图片</div>
+  <div id="builder-edit-materials">
+    <button id="main" data-action-label="添加主图"></button><button id="detail" data-action-label="添加详情图"></button>
+    <section aria-label="AI图片"><input id="scene" aria-label="生成内容"></section>
+  </div>
   <details id="outer"><div id="builder-edit-category">
     <input id="category" aria-label="一级类目"><input id="category3" aria-label="三级类目">
     <div data-attribute-name="材质"><input id="material"></div>
     <details><div data-attribute-name='a"b'><input id="attribute"></div></details>
+    <div data-attribute-name=""><input id="unnamed"></div>
   </div></details>
   <div id="builder-edit-sku"><input id="spec" aria-label="规格一名称"><input id="spec2" aria-label="规格二名称">
     <table><tr id="builder-edit-sku-7" data-sku-id="7">
@@ -46,7 +50,10 @@ test('a hint leads to its field, and opens the sections around it', () => {
   assert.equal(focused('category', { attribute: 'a"b', message: '' }), 'attribute');
   assert.ok([...document.querySelectorAll('details')].every(section => section.open));
   assert.equal(focused('category', { attribute: 'gone', message: '' }), 'category');
-  assert.equal(focused('materials'), 'builder-edit-materials');
+  assert.equal(focused('category', { attribute: '', message: '有多个属性没有名称' }), 'unnamed');
+  // The first field there belongs to the tool that makes an image from the missing one.
+  assert.equal(focused('materials', { message: '缺少主图' }), 'main');
+  assert.equal(focused('materials', { message: '缺少详情图' }), 'detail');
 
   assert.equal(shown.at(-1), 'builder-edit-materials');
   assert.equal(document.querySelectorAll('[data-located]').length, 1);

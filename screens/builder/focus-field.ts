@@ -5,11 +5,24 @@ const FIELDS = ':is(input, textarea):enabled:not([data-sku-id])';
 const SKU_FIELDS = '[data-column]';
 const MARKED_MS = 1800;
 
+/** What settles a hint that no field can settle: the first button whose words fit. */
+const BUTTONS: Partial<Record<IssueTarget, [words: RegExp, label: string][]>> = {
+  materials: [
+    [/详情图/, '添加详情图'],
+    [/SKU图/, '添加SKU图'],
+    [/停用/, '预览已停用'],
+    [/^/, '添加主图'],
+  ],
+  category: [[/仍待检查$/, '读取平台类目与属性']],
+  sku: [[/^SKU：/, '添加规格']],
+  formal: [[/^/, '检查填写']],
+};
+
 let unmark = () => {};
 
 type Hint = Pick<CheckIssue, 'message' | 'sku_id' | 'attribute'>;
 
-/** Scrolls to the field that a hint is about, focuses it and marks it for a moment. */
+/** Scrolls to the field or the button that settles a hint, focuses it and marks its place for a moment. */
 export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }): void {
   const places = [skuRow(hint.sku_id), attributeCell(hint), anchor(key)].filter(place => place !== null);
   // The value fields of a SKU are disabled until the specs have names. Then the place above the table is used.
@@ -22,7 +35,9 @@ export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }
   bringIntoView(target);
   mark(target);
 
-  const field = fieldIn(target, hint);
+  // A part of the page that is still empty has only the button for its first row.
+  const first = target.querySelector<HTMLElement>('[data-ui-role=add]:enabled');
+  const field = buttonIn(target, key, hint) ?? fieldIn(target, hint) ?? first;
   if (!field && target.tabIndex < 0) target.tabIndex = -1;
   (field ?? target).focus({ preventScroll: true });
 }
@@ -47,7 +62,10 @@ function skuRow(id?: string): HTMLElement | null {
 
 function attributeCell({ attribute, message }: Hint): HTMLElement | null {
   const cells = document.querySelectorAll<HTMLElement>('[data-attribute-name]');
-  const isMeant = (name = '') => name !== '' && (name === attribute || message.includes(`属性“${name}”`));
+  // A category has no name either.
+  const isUnnamed = !attribute && /属性.*名称/.test(message);
+  const isMeant = (name = '') =>
+    name === '' ? isUnnamed : name === attribute || message.includes(`属性“${name}”`);
   return [...cells].find(({ dataset }) => isMeant(dataset.attributeName)) ?? null;
 }
 
@@ -55,6 +73,12 @@ function attributeCell({ attribute, message }: Hint): HTMLElement | null {
 function addButton(hint: Hint): HTMLElement | null {
   if (!hint.message.startsWith('属性“') || attributeCell(hint)) return null;
   return document.querySelector('.attribute-fields [data-ui-role=add]');
+}
+
+function buttonIn(place: HTMLElement, key: IssueTarget, { message }: Hint): HTMLElement | undefined {
+  const [, label] = BUTTONS[key]?.find(([words]) => words.test(message)) ?? [];
+  const buttons = [...place.querySelectorAll<HTMLElement>('button:enabled')];
+  return buttons.find(button => (button.dataset.actionLabel ?? button.getAttribute('aria-label')) === label);
 }
 
 /** The field that the message names, or else the first one. Nothing when it is disabled. */
