@@ -27,7 +27,7 @@ function openStep(editor: Editor): Steps | undefined {
     const way = wayOut(item, job);
     // The seller is there already, and has chosen the names.
     const isHere = 'part' in way && way.part === 'sku' && place?.part === 'sku';
-    const take = () => (isHere ? updateSkuPlan(product) : takeWay(editor, way));
+    const take = () => (isHere ? updateSkuPlan(product, field => open('sku', field)) : takeWay(editor, way));
     return { hint: item.reason, main: { label: way.label, take } };
   }
   const unsaved = unsavedStep(editor);

@@ -10,7 +10,9 @@ import {
   areNamesCurrent,
   currentSkus,
   hasCategoryRules,
-  nameProblem,
+  NAMES_READ,
+  nameFault,
+  nameField,
   type PlannedSku,
   type Spec,
   specsOf,
@@ -59,8 +61,8 @@ export function suggestNames(product: OpenProduct) {
   );
 }
 
-/** Plans the SKUs anew, as they are on screen. */
-export async function updateSkuPlan(product: OpenProduct): Promise<void> {
+/** Plans the SKUs anew, as they are on screen. `show` leads to the field without which that can't be done. */
+export async function updateSkuPlan(product: OpenProduct, show: (field: string) => void): Promise<void> {
   // The seller may have typed something just before the click.
   settleTyping();
   const { job, unsaved } = product.state();
@@ -70,8 +72,11 @@ export async function updateSkuPlan(product: OpenProduct): Promise<void> {
   const place = 'sale_contents';
   const specs = specsOf(plan, form, unsaved);
   const offered = await readNames(plan, form);
-  const problem = nameProblem(specs, offered);
-  if (problem) return product.tell(place, { kind: 'warning', text: problem });
+  const fault = nameFault(specs, offered);
+  if (fault) {
+    product.tell('spec_names', { kind: 'warning', text: fault.text });
+    return show(offered.length > 0 ? nameField(fault.spec) : NAMES_READ);
+  }
 
   const rows = currentSkus(plan, form, unsaved);
   const spec_types = specTypes(plan, specs, offered);

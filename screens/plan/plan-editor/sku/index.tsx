@@ -64,7 +64,7 @@ function SkuPlanCard({ editor, plan }: { editor: Editor; plan: ProductPlan }) {
           label="更新SKU规格方案"
           problem={problem}
           isEdited={edited > 0 || specs.some(({ name, savedName }) => name !== savedName)}
-          save={() => updateSkuPlan(product)}
+          save={() => updateSkuPlan(product, field => editor.open('sku', field))}
         >
           {hasTarget && <UpdateText {...{ problem, edited, isOutdated, isCurrent }} />}
         </SaveRow>

@@ -126,12 +126,26 @@ export function hasCategoryRules(
 
 /** Why the names can't be saved. Empty when they can. `offered` are those that the marketplace has, as far as they are known. */
 export function nameProblem(specs: Spec[], offered: string[]): string {
-  const names = specs.map(({ name }) => name);
-  if (!names.every(Boolean)) return '请选择规格名称';
-  if (new Set(names).size < names.length) return '两个规格的名称相同，请选择不同的名称';
-  const unknown = offered.length > 0 && names.find(name => !offered.includes(name));
-  return unknown ? `“${unknown}”不在平台规格类型中，请重新选择` : '';
+  return nameFault(specs, offered)?.text ?? '';
 }
+
+/** The same with the spec whose name has to be chosen. */
+export function nameFault(specs: Spec[], offered: string[]): { spec: Spec; text: string } | undefined {
+  const empty = specs.find(({ name }) => !name);
+  if (empty) return { spec: empty, text: `请选择${empty.caption}的名称` };
+  const repeated = specs.find(({ name }, index) => specs.findIndex(other => other.name === name) < index);
+  if (repeated) return { spec: repeated, text: '两个规格的名称相同，请选择不同的名称' };
+  const unknown = offered.length > 0 && specs.find(({ name }) => !offered.includes(name));
+  return unknown ? { spec: unknown, text: `“${unknown.name}”不在平台规格类型中，请重新选择` } : undefined;
+}
+
+/** The id of the field for a spec's name. */
+export function nameField({ caption }: Spec): string {
+  return `plan-editor-name-${caption}`;
+}
+
+/** The id of the place where the marketplace's names are read, as long as there are none to choose from. */
+export const NAMES_READ = 'plan-editor-names';
 
 /** The kinds of values that the SKUs have. A kind that the marketplace doesn't have any more gives way to the chosen name. */
 export function specTypes({ sku_plan }: ProductPlan, specs: Spec[], offered: string[]): string[] {

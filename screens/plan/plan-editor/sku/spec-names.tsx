@@ -1,6 +1,5 @@
 import { ReloadOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
-import { useId } from 'react';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { untilLeft } from '../../open-product/until-left.ts';
@@ -9,7 +8,7 @@ import type { Editor } from '../editor.ts';
 import { keep } from '../unsaved.ts';
 import { restoreNames, saveNames, suggestNames } from './actions.ts';
 import type { usePlatformNames } from './platform-names.ts';
-import { nameProblem, type PlannedSku, type Spec } from './sku-plan.ts';
+import { NAMES_READ, nameField, nameProblem, type PlannedSku, type Spec } from './sku-plan.ts';
 
 interface Props {
   editor: Editor;
@@ -104,7 +103,7 @@ interface SpecProps {
 }
 
 function SpecName({ spec, values, offered, isAdopted, disabled, change }: SpecProps) {
-  const id = useId();
+  const id = nameField(spec);
   const { caption, name, originalName, suggestedName } = spec;
   if (isAdopted)
     return (
@@ -164,7 +163,7 @@ function PlatformRead({ names, answered, failure, reading, canRead, read }: Prop
       ? '已读取平台规格类型，请明确选择规格类型。'
       : '平台规格类型仍未读全；当前方案未改。';
   return (
-    <div className="controls spec-read" role="status">
+    <div id={NAMES_READ} className="controls spec-read" role="status">
       {!isRead && (
         <ActionButton icon={<ReloadOutlined />} loading={reading} onClick={() => read()}>
           读取平台规格类型
