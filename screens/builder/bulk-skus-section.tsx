@@ -3,13 +3,22 @@ import { Input, message } from 'antd';
 import { useState } from 'react';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { usePageState } from '../kit/page-state.ts';
 import { failureText } from '../kit/ui-report.ts';
 import { skusFromText, withAddedSkus } from './bulk-skus.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
 
+interface Props {
+  /** The id of the draft. */
+  id: string;
+  editor: DraftEditor;
+  editable: boolean;
+}
+
 /** Takes SKUs over from a spreadsheet. */
-export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; editable: boolean }) {
-  const [text, setText] = useState('');
+export function BulkSkusSection({ id, editor, editable }: Props) {
+  const [text, setText] = usePageState(`builder.bulk-skus.${id}`, '');
+  const [isBegun] = useState(text !== '');
 
   function add() {
     const form = editor.state().draft?.form;
@@ -23,7 +32,7 @@ export function BulkSkusSection({ editor, editable }: { editor: DraftEditor; edi
   }
 
   return (
-    <details className="builder-section">
+    <details className="builder-section" open={isBegun}>
       <summary>从表格批量添加SKU</summary>
       <p className="hint">
         在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多{MOST_SKUS}个。

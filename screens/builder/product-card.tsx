@@ -55,9 +55,10 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
           <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
         </RegionErrorBoundary>
       </section>
-      <BulkSkusSection editor={editor} editable={editable} />
+      <BulkSkusSection key={draft.id} id={draft.id} editor={editor} editable={editable} />
 
       <Qualifications
+        draft={draft.id}
         qualifications={form.qualifications}
         assets={draft.assets}
         editable={editable}

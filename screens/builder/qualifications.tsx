@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { Input, Select } from 'antd';
+import { Input } from 'antd';
 import { memo } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset, DraftForm } from '../../contract/drafts.ts';
@@ -9,10 +9,13 @@ import { RowButton } from '../kit/page/index.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import type { ChangeForm } from './draft-editor/index.ts';
 import { imageName } from './image-name.ts';
+import { ImageSelect } from './image-select.tsx';
 
 type Qualification = NonNullable<DraftForm['qualifications']>[number];
 
 interface Props {
+  /** The id of the draft. */
+  draft: string;
   qualifications?: Qualification[];
   assets: DraftAsset[];
   editable: boolean;
@@ -20,15 +23,13 @@ interface Props {
 }
 
 /** The certificates that some products need, each with its picture. */
-export const Qualifications = memo(({ qualifications = [], assets, editable, change }: Props) => {
+export const Qualifications = memo(({ draft, qualifications = [], assets, editable, change }: Props) => {
   const replace = (next: (rows: Qualification[]) => Qualification[]) =>
     change(form => ({ qualifications: next(form.qualifications ?? []) }));
   const fill = (index: number, entry: Partial<Qualification>) =>
     replace(rows => rows.map((row, at) => (at === index ? { ...row, ...entry } : row)));
-  const options = assets.map(asset => ({
-    value: asset.id,
-    label: `${builderImageCategories.find(({ value }) => value === asset.category)?.label}/${imageName(asset)}`,
-  }));
+  const nameOf = (asset: DraftAsset) =>
+    `${builderImageCategories.find(({ value }) => value === asset.category)?.label}/${imageName(asset)}`;
 
   return (
     <details className="builder-section" id="builder-edit-qualification">
@@ -39,14 +40,15 @@ export const Qualifications = memo(({ qualifications = [], assets, editable, cha
       {qualifications.map((row, index) => (
         <div className="builder-qualification" key={index}>
           <QualificationName name={row.name} editable={editable} send={name => fill(index, { name })} />
-          <Select
+          <ImageSelect
             aria-label="选择资质图片"
             placeholder="选择资质图片"
-            options={options}
-            value={options.find(({ value }) => value === row.image)?.value}
+            draft={draft}
+            images={assets}
+            nameOf={nameOf}
+            value={row.image}
             disabled={!editable}
             allowClear
-            showSearch={{ optionFilterProp: 'label' }}
             notFoundContent="还没有图片，请先在素材里添加"
             onChange={image => fill(index, { image: image ?? '' })}
           />

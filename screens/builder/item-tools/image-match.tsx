@@ -1,10 +1,10 @@
-import { Alert, Select, Table, type TableProps } from 'antd';
+import { Alert, Table, type TableProps } from 'antd';
 import { useState } from 'react';
 import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
-import { imageName } from '../image-name.ts';
+import { ImageSelect, NamedImage } from '../image-select.tsx';
 
 interface Props {
   item: Draft;
@@ -52,23 +52,28 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
     { title: '匹配依据', dataIndex: 'reason' },
     {
       title: '当前图片',
-      width: 140,
+      width: 160,
       ellipsis: true,
       render: (_, row) => {
         const image = item.assets.find(asset => asset.id === row.current);
-        return image ? imageName(image) : <span className="price-tool-scope">暂无图片</span>;
+        return image ? (
+          <NamedImage draft={id} image={image} />
+        ) : (
+          <span className="price-tool-scope">暂无图片</span>
+        );
       },
     },
     {
       title: '推荐图片',
       width: 250,
       render: (_, row) => (
-        <Select
+        <ImageSelect
           className="price-tool-image"
           aria-label={`推荐图片-${row.label}`}
           placeholder="请选择图片"
-          value={row.image || undefined}
-          options={row.candidates.map(image => ({ value: image.id, label: imageName(image) }))}
+          draft={id}
+          images={row.candidates.flatMap(({ id }) => item.assets.find(asset => asset.id === id) ?? [])}
+          value={row.image}
           onChange={image =>
             changeRows(other =>
               other.sku_id === row.sku_id

@@ -1,12 +1,14 @@
-import { Select } from 'antd';
 import { useState } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { type ChangeForm, eachSku } from '../draft-editor/index.ts';
-import { imageOptions } from './item.ts';
+import { ImageSelect } from '../image-select.tsx';
+import { skuImages } from './item.ts';
 import { withValues } from './row-values.ts';
 
 interface Props {
+  /** The id of the draft with the images. */
+  draft: string;
   skus: DraftSku[];
   assets: DraftAsset[];
   selected: readonly string[];
@@ -21,12 +23,12 @@ interface ImageBatch {
 }
 
 /** Sets one image for all ticked SKUs, and can undo that. */
-export function BatchImage({ skus, assets, selected, editable, change }: Props) {
+export function BatchImage({ draft, skus, assets, selected, editable, change }: Props) {
   const [chosen, setChosen] = useState<string>();
   const [done, setDone] = useState<ImageBatch | null>(null);
-  const options = imageOptions(assets);
+  const images = skuImages(assets);
   // The image may have been removed from the draft.
-  const image = options.find(({ value }) => value === chosen)?.value;
+  const image = images.find(({ id }) => id === chosen)?.id;
   const ticked = skus.filter(({ id }) => selected.includes(id));
 
   function setImages(image: string) {
@@ -42,14 +44,14 @@ export function BatchImage({ skus, assets, selected, editable, change }: Props) 
 
   return (
     <div className="sku-batch">
-      <Select
+      <ImageSelect
         className="sku-batch-image"
         aria-label="批量图片"
         placeholder="给勾选的规格选图片"
-        showSearch={{ optionFilterProp: 'label' }}
+        draft={draft}
+        images={images}
         allowClear
         value={image}
-        options={options}
         disabled={!editable}
         onChange={setChosen}
       />

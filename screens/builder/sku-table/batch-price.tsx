@@ -2,17 +2,20 @@ import { Input, type InputRef, Tooltip } from 'antd';
 import { useRef, useState } from 'react';
 import { typedPrice } from '../../../contract/money.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { usePageState } from '../../kit/page-state.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { UNAPPLIED_PRICE } from './unapplied-price.ts';
 
 interface Props {
+  /** The id of the draft or the product with the SKUs. */
+  id: string;
   editable: boolean;
   setPrices(price: number): void;
 }
 
 /** One price for all SKUs. */
-export function BatchPrice({ editable, setPrices }: Props) {
-  const [text, setText] = useState('');
+export function BatchPrice({ id, editable, setPrices }: Props) {
+  const [text, setText] = usePageState(`sku.batch-price.${id}`, '');
   const [refusal, setRefusal] = useState('');
   const [isFocused, setIsFocused] = useState(false);
   const input = useRef<InputRef>(null);

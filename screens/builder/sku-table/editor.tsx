@@ -102,12 +102,18 @@ export const SkuTableEditor = memo((props: Props) => {
             添加规格
           </ActionButton>
           {ownPrices ? (
-            <BatchPrice editable={editable} setPrices={price => apply(eachSku(sku => ({ ...sku, price })))} />
+            <BatchPrice
+              key={item.id}
+              id={item.id}
+              editable={editable}
+              setPrices={price => apply(eachSku(sku => ({ ...sku, price })))}
+            />
           ) : (
             <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
           )}
           <BatchImage
             key={item.id}
+            draft={item.builder_id ?? item.id}
             skus={skus}
             assets={item.assets}
             selected={selected}

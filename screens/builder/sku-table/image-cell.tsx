@@ -1,10 +1,11 @@
-import { type RefSelectProps, Select } from 'antd';
+import type { RefSelectProps } from 'antd';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
 import { imageName } from '../image-name.ts';
-import { imageOptions, type SkuTableItem } from './item.ts';
+import { ImageSelect } from '../image-select.tsx';
+import { type SkuTableItem, skuImages } from './item.ts';
 import { describedCell } from './text-cell.tsx';
 
 interface Props {
@@ -24,6 +25,7 @@ interface Props {
 
 /** The image of a SKU. A click on it takes an image from the computer, the list beside it one of the draft's images. */
 export function ImageCell({ sku, number, mark, asset, editable, draft, assets, pick, choose }: Props) {
+  const id = draft.builder_id ?? draft.id;
   return (
     <div>
       <button
@@ -34,23 +36,21 @@ export function ImageCell({ sku, number, mark, asset, editable, draft, assets, p
         disabled={!editable || !pick}
         onClick={pick}
       >
-        {asset ? (
-          <SkuImageThumb item={{ ...draft, id: draft.builder_id ?? draft.id }} asset={asset} />
-        ) : (
-          '上传图片'
-        )}
+        {asset ? <SkuImageThumb item={{ ...draft, id }} asset={asset} /> : '上传图片'}
       </button>
-      <ImageChoice {...{ sku, number, mark, asset, assets, choose }} disabled={!editable} />
+      <ImageChoice {...{ sku, number, mark, asset, assets, choose }} draft={id} disabled={!editable} />
     </div>
   );
 }
 
 interface ChoiceProps extends Pick<Props, 'sku' | 'number' | 'mark' | 'asset' | 'assets' | 'choose'> {
+  /** The id of the draft. */
+  draft: string;
   disabled: boolean;
 }
 
 /** A button that looks like a select and becomes one when it is opened. A hundred real ones would take seconds to draw. */
-function ImageChoice({ sku, number, mark, asset, disabled, assets, choose }: ChoiceProps) {
+function ImageChoice({ sku, number, mark, asset, draft, disabled, assets, choose }: ChoiceProps) {
   const [open, setOpen] = useState(false);
   const closed = useRef<HTMLButtonElement>(null);
   const list = useRef<RefSelectProps>(null);
@@ -65,17 +65,16 @@ function ImageChoice({ sku, number, mark, asset, disabled, assets, choose }: Cho
 
   if (open)
     return (
-      <Select
+      <ImageSelect
         ref={list}
         className="sku-image-choice"
         aria-label={label}
         placeholder="选择对应图片"
-        showSearch={{ optionFilterProp: 'label' }}
+        draft={draft}
+        images={skuImages(assets())}
         autoFocus
         defaultOpen
-        popupMatchSelectWidth={240}
         value={asset?.id}
-        options={imageOptions(assets())}
         onSelect={choose}
         onOpenChange={open => open || close()}
       />

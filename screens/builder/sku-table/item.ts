@@ -1,6 +1,5 @@
 import type { Draft, DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import { imageName } from '../image-name.ts';
 
 /** A draft, or the job of a product plan with the form and the images of its draft. */
 export interface SkuTableItem extends Draft {
@@ -21,9 +20,8 @@ export interface PlannedSku extends DraftSku {
 }
 
 /** The images to choose from for a SKU. Those of the kind “SKU” come first. */
-export function imageOptions(assets: DraftAsset[]): { value: string; label: string }[] {
+export function skuImages(assets: DraftAsset[]): DraftAsset[] {
   return assets
     .filter(({ category }) => category !== 'unused')
-    .toSorted((a, b) => Number(b.category === 'sku') - Number(a.category === 'sku'))
-    .map(asset => ({ value: asset.id, label: imageName(asset) || asset.id }));
+    .toSorted((a, b) => Number(b.category === 'sku') - Number(a.category === 'sku'));
 }
