@@ -152,8 +152,8 @@ test('after a save without an answer the next one works, whether or not the firs
     editor.editBuilderForm({ title: 'first' });
     await pass(500);
     await pass(30_000);
-    assert.match(editor.state().saveFailure, /没有回应/);
-    assert.match(editor.state().saveStatus, /待确认/);
+    assert.match(editor.state().saveFailure, arrives ? /^$/ : /没有回应/);
+    assert.match(editor.state().saveStatus, arrives ? /已保存/ : /待确认/);
     answers = {};
     editor.editBuilderForm({ title: 'second' });
     await pass(500);

@@ -1,5 +1,5 @@
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import { DRAFT_LOCKED, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { same, withBothChanges } from '../../kit/record-parts.ts';
@@ -73,7 +73,7 @@ export function createSaves(store: FactStore): Saves {
   async function send({ id, revision, form }: Draft): Promise<void> {
     queue.unanswered.push(form);
     try {
-      const answer = await invokeInBackground('builder.save', { id, revision, form }, SAVE_LIMIT);
+      const answer = await saved({ id, revision, form });
       const { draft } = store.facts();
       // Meanwhile the seller may have opened another draft, or this one was read again.
       if (draft?.id !== id || draft.revision !== revision) return;
@@ -87,6 +87,20 @@ export function createSaves(store: FactStore): Saves {
       const draft = await catchUp(id, revision);
       if (!draft) throw failure;
       await send(draft);
+    }
+  }
+
+  /** When only the answer was lost, the stored draft takes its place. */
+  async function saved(sent: Pick<Draft, 'id' | 'revision' | 'form'>): Promise<Pick<Draft, 'revision'>> {
+    try {
+      return await invokeInBackground('builder.save', sent, SAVE_LIMIT);
+    } catch (failure) {
+      if (stopped || !leavesDoubt(failureText(failure))) throw failure;
+      const { id, revision, form } = sent;
+      const stored = await invokeInBackground('builder.get', { id }, SAVE_LIMIT).catch(() => null);
+      // With another revision, somebody else has changed the draft, too.
+      if (stored?.revision !== revision + 1 || !same(stored.form, form)) throw failure;
+      return stored;
     }
   }
 
