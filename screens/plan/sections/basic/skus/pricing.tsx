@@ -81,7 +81,8 @@ export function PricingChoice({ product, job, editable }: Props) {
   );
 }
 
-/** What the seller has to decide about the prices, beside the mode. */
+/** What the prices rest on, and what the seller has to decide about them. It is there also when nothing is open: a price that
+ * settles it doesn't move the rows below. */
 export function PricingDetails({ product, job, editable }: Props) {
   const { pricing = {} } = job.preparation;
   const mode = modeOf(job);
@@ -90,9 +91,8 @@ export function PricingDetails({ product, job, editable }: Props) {
   const isIncomplete = mode === 'source_plus' && !pricing.multiplier;
   // A rule can be confirmed before it has given any price.
   const isOpen = !pricing.confirmed && (mode === 'direct' ? isPriced : !isIncomplete);
-  if (mode === 'direct' && !isOpen) return null;
   return (
-    <div className="controls">
+    <div className="controls basic-price-rule">
       {mode !== 'direct' && (
         <Amount
           label="系数"
