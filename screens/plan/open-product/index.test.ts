@@ -287,6 +287,23 @@ test('what an action saves is no longer unsaved, unless the seller has typed on'
   assert.deepEqual([questions, product.state().unsaved], [1, {}]);
 });
 
+test('a typed text is saved as soon as a read shows it, although the answer was lost', async () => {
+  const product = await open();
+  answers['sop.preparation_plan_copy_skill'] = () => Promise.reject(new Error('等待超时'));
+  product.keepInput({ title: 'new' });
+  await product.act(
+    'sop.preparation_plan_copy_skill',
+    { skill: 'title', value: 'new' },
+    { place: 'copy.title', saves: ['title'], isStored: ({ form }) => form.title === 'new' },
+  );
+  // The host hasn't finished yet.
+  assert.equal(product.state().outcomes['copy.title']?.kind, 'warning');
+  assert.deepEqual(product.state().unsaved, { title: 'new' });
+  change({ title: 'new' });
+  await product.read();
+  assert.deepEqual([product.state().unsaved, product.state().outcomes], [{}, {}]);
+});
+
 test('what was typed for a product holds the window open also when another product is shown', async () => {
   const product = openProduct('p');
   product.keepInput({ title: 'a' });

@@ -60,5 +60,5 @@ test('names that the marketplace does not have any more must be chosen again', (
   assert.deepEqual(specTypes(plan, names('规格'), ['规格', '尺寸']), ['规格']);
   // Without any names, SKUs with two values need two.
   const form = { spec1: '颜色分类', skus: [{ ...sku('a', '白色'), value2: '大号' }] };
-  assert.match(nameProblem(specsOf({}, form, {}), []), /请选择规格一的名称/);
+  assert.match(nameProblem(specsOf({}, form, {}), []), /请选择规格二的名称/);
 });
