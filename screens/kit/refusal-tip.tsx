@@ -1,14 +1,15 @@
 import { Tooltip } from 'antd';
-import { type Ref, useImperativeHandle, useSyncExternalStore } from 'react';
-import { followRefusals, refusalAtCursor } from './refusals.ts';
+import { type Ref, useEffect, useImperativeHandle, useSyncExternalStore } from 'react';
+import { followOpenTexts, refusedTextAtCursor } from './open-texts.ts';
 
 /** Says beside the field with the cursor why its text was refused. */
 export function RefusalTip() {
-  const refusal = useSyncExternalStore(followRefusals, refusalAtCursor);
-  if (!refusal) return null;
+  const refused = useSyncExternalStore(followOpenTexts, refusedTextAtCursor);
+  useEffect(() => refused?.hideToast(), [refused]);
+  if (!refused) return null;
   return (
-    <Tooltip open placement="topLeft" title={<span role="alert">{refusal.reason}</span>}>
-      <Place field={refusal.field} />
+    <Tooltip open placement="topLeft" title={<span role="alert">{refused.refusal}</span>}>
+      <Place field={refused.field} />
     </Tooltip>
   );
 }

@@ -3,16 +3,18 @@ import { beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
+import { isTypingTaken, mayLeaveTyping, settleTyping } from './open-texts.ts';
 import { typeInto } from './test-typing.ts';
-import { mayLeaveTyping, settleTyping, useTypedText } from './typed-text.ts';
+import { useTypedText } from './typed-text.ts';
 
 const warn = mock.method(message, 'warning', () => {});
 mock.method(message, 'error', () => {});
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let sent: string[];
+let accepted: string;
 
 function send(text: string): void {
-  if (text === 'refused') throw new Error('no price');
+  if (text === 'refused' && accepted !== text) throw new Error('no price');
   sent.push(text);
 }
 
@@ -47,6 +49,7 @@ async function type(text: string): Promise<void> {
 
 beforeEach(() => {
   sent = [];
+  accepted = '';
   warn.mock.resetCalls();
 });
 
@@ -59,23 +62,27 @@ test('a text is sent when its field is left, and not when another window comes i
   assert.deepEqual(sent, ['57.22']);
 });
 
-test('a click reaches its aim before the page can move, and counts on what was typed', async t => {
-  let counted: string[] | undefined;
-  const click = t.mock.fn(() => {
-    counted = [...sent];
-  });
-  for (const text of ['57.22', 'refused']) {
+test('a click reaches its aim before the page can move, and counts on what was typed', async () => {
+  const outcomes: [text: string, outcome: unknown][] = [
+    ['57.22', [['57.22'], true]],
+    ['refused', [[], false]],
+  ];
+  for (const [text, outcome] of outcomes) {
     await type(text);
+    let counted: unknown;
     const button = find('button');
-    button.onclick = click;
+    button.onclick = () => {
+      counted = [[...sent], isTypingTaken()];
+    };
     button.onmousedown = () => button.focus();
     const press = new MouseEvent('mousedown', { bubbles: true, buttons: 1 });
     await act(async () => button.dispatchEvent(press));
     assert.deepEqual(sent, []);
     await act(async () => button.click());
-    assert.deepEqual([click.mock.callCount(), counted], [1, ['57.22']], text);
+    assert.deepEqual(counted, outcome);
     sent = [];
   }
+  assert.equal(document.activeElement, find('input'));
 });
 
 test('a press that becomes no click sends the text all the same', async () => {
@@ -101,6 +108,7 @@ test('a refused text stays with its reason, until the user corrects it or takes 
   const key = (name: string) =>
     act(async () => find('input').dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true })));
   const state = () => [find('input').value, find('input').title];
+  const isTaken = () => act(async () => settleTyping());
   await show({ pauseMs: 500 });
   await act(async () => find('input').focus());
   await typeInto(find('input'), 'refused');
@@ -110,13 +118,22 @@ test('a refused text stays with its reason, until the user corrects it or takes 
   assert.deepEqual(state(), ['refused', 'no price']);
   await type('57.22');
   await key('Enter');
-  assert.deepEqual([sent, settleTyping()], [['57.22'], true]);
+  assert.deepEqual([sent, await isTaken()], [['57.22'], true]);
 
   await type('refused');
   await key('Enter');
-  assert.equal(settleTyping(), false);
+  assert.equal(await isTaken(), false);
   await key('Escape');
-  assert.deepEqual([...state(), settleTyping()], ['62.90', '', true]);
+  assert.deepEqual([...state(), await isTaken()], ['62.90', '', true]);
+});
+
+test('a refused text is taken as soon as what it lacked is there', async () => {
+  await type('refused');
+  await act(async () => find('button').focus());
+  assert.equal(await act(async () => isTypingTaken()), false);
+  accepted = 'refused';
+  assert.equal(await act(async () => isTypingTaken()), true);
+  assert.deepEqual(sent, ['refused']);
 });
 
 test('a refused text gives way to a newer value, but not under the cursor', async () => {

@@ -3,13 +3,11 @@ import {
   type ClipboardEvent,
   type FocusEvent,
   type KeyboardEvent,
-  useCallback,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import type { Ask } from './actions/ask.tsx';
-import { askAboutRefusals, dropRefusal, forgetRefusals, hasRefusals, noteRefusal } from './refusals.ts';
+import { dropOpenText, noteOpenText } from './open-texts.ts';
 import { failureText } from './ui-report.ts';
 
 interface Options {
@@ -28,44 +26,12 @@ interface Options {
   sentence?: boolean;
 }
 
-interface Typing {
+/** What a field shows in place of the record's value. */
+interface Shown {
   /** The typed text that the record hasn't taken over yet. */
   text: string | null;
   /** Why the text was refused. Empty while nobody has refused it. */
   refusal: string;
-  field: HTMLElement | null;
-  /** The field in which an input method is putting a word together. */
-  composing: HTMLElement | null;
-  timer?: ReturnType<typeof setTimeout>;
-}
-
-/**
- * The field in which the seller types. There is only one, because a field sends its text when it loses the focus. What is
- * refused then stays in its field.
- */
-let openField = { settle() {}, forget() {} };
-
-/**
- * Sends the text that is still being typed. To be called before anything else is done with the record. It also ends an
- * unfinished word. Answers whether everything is taken over: a refused text still stands in its field.
- */
-export function settleTyping(): boolean {
-  openField.settle();
-  return !hasRefusals();
-}
-
-/** Asks the seller before refused texts are lost with their page. Answers whether they leave. */
-export async function mayLeaveTyping(ask: Ask): Promise<boolean> {
-  return settleTyping() || askAboutRefusals(ask);
-}
-
-/**
- * Drops the text that is still being typed, and those that were refused around this element. To be called when the seller
- * cancels the whole form.
- */
-export function forgetTyping(around: Element | null = document.activeElement): void {
-  openField.forget();
-  forgetRefusals(around);
 }
 
 const CUT_OFF = '刚才输入的内容没有保存，请核对';
@@ -77,112 +43,142 @@ function isClosed(field: Element): boolean {
 
 /**
  * Ends the typing in a field that has lost the focus. While the mouse is pressed, this waits for the click: the sent
- * text may move the page, and the click would miss its button. When the text is refused, the click does nothing.
+ * text may move the page, and the click would miss its button.
  */
-function settleWithClick(settle: () => boolean): void {
+function settleWithClick(settle: () => void): void {
   if (!document.querySelector(':active')) {
     settle();
     return;
   }
-  const click = (event: Event) => {
-    if (settle()) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
   // After a press on a disabled field, or after a drag, there is no click. One of these events comes instead.
   const ends = ['pointerup', 'pointercancel'];
   const release = () => {
     for (const end of ends) window.removeEventListener(end, release, true);
     // Not every press becomes a click.
     setTimeout(() => {
-      window.removeEventListener('click', click, true);
+      window.removeEventListener('click', settle, true);
       settle();
     });
   };
-  window.addEventListener('click', click, { capture: true, once: true });
+  window.addEventListener('click', settle, { capture: true, once: true });
   for (const end of ends) window.addEventListener(end, release, true);
 }
 
-const NOTHING_TYPED = { text: null, refusal: '' };
+const NOTHING_TYPED: Shown = { text: null, refusal: '' };
+
+/** The text of one field, from the first key until the record has taken it over. */
+function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show: (shown: Shown) => void) {
+  let now = NOTHING_TYPED;
+  let field: HTMLElement | null = null;
+  /** The field in which an input method is putting a word together. */
+  let composing: HTMLElement | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Closes the toast with the reason for a refusal. */
+  let toast: (() => void) | undefined;
+
+  function keep(next: Shown): void {
+    now = next;
+    show(next);
+    if (!field) return;
+    if (next.text === null) dropOpenText(field);
+    else noteOpenText({ field, refusal: next.refusal, settle: finish, forget, hideToast });
+  }
+
+  /** Ends the typing. Returns the text if it differs from the record's. */
+  function take(): string | null {
+    const { text } = now;
+    clearTimeout(timer);
+    keep(NOTHING_TYPED);
+    return text === record.current.value ? null : text;
+  }
+
+  function settle(): void {
+    const { refusal: known } = now;
+    const text = composing ? null : take();
+    if (text === null) return;
+    try {
+      record.current.send(text);
+    } catch (failure) {
+      const refusal = failureText(failure);
+      const isLeft = field !== document.activeElement;
+      if (isLeft && refusal !== known) tell(refusal);
+      // Who empties a field and leaves it has nothing to correct: it shows the record's value again.
+      if (!isLeft || text.trim() !== '') keep({ text, refusal });
+    }
+  }
+
+  /** When a click leads the seller back to the field at once, they read the reason there. */
+  function tell(refusal: string): void {
+    setTimeout(() => {
+      if (now.refusal === refusal && field !== document.activeElement) toast = message.error(refusal);
+    });
+  }
+
+  function hideToast(): void {
+    toast?.();
+    toast = undefined;
+  }
+
+  function forget(): void {
+    hideToast();
+    take();
+  }
+
+  function finish(): void {
+    // Leaving the field ends the word, and then sends the text.
+    composing?.blur();
+    settle();
+  }
+
+  /** The field was disabled or removed while the seller typed. Nobody knows whether its text was finished. */
+  function cutOff(): void {
+    if (take() !== null) void message.warning(CUT_OFF);
+  }
+
+  return {
+    forget,
+    settle,
+    isRefused: () => now.refusal !== '',
+    type(text: string, pauseMs?: number): void {
+      hideToast();
+      if (field) dropOpenText(field);
+      field = document.activeElement as HTMLElement;
+      keep({ text, refusal: '' });
+      clearTimeout(timer);
+      if (pauseMs !== undefined) timer = setTimeout(settle, pauseMs);
+    },
+    compose(field: HTMLElement | null): void {
+      composing = field;
+    },
+    cutOff,
+    /** Nobody could correct a refused text in a closed field. */
+    leaveClosedField(): void {
+      if (now.refusal && field && isClosed(field)) cutOff();
+    },
+    /** A newer value takes the place of a refused text, but not under the cursor. */
+    giveWay(): void {
+      if (now.refusal && field !== document.activeElement) forget();
+    },
+  };
+}
 
 /** The properties of a text field whose text stays in the field while it is being typed, and after it was refused. */
 export function useTypedText(options: Options) {
   const { value, send, pauseMs, insteadOfCells = '请逐个粘贴', sentence = false } = options;
-  const [shown, show] = useState<Pick<Typing, 'text' | 'refusal'>>(NOTHING_TYPED);
-  const typing = useRef<Typing>({ ...NOTHING_TYPED, field: null, composing: null }).current;
-  const latest = useRef({ value, send });
+  const [shown, show] = useState(NOTHING_TYPED);
+  const record = useRef({ value, send });
+  const [typing] = useState(() => createTyping(record, show));
   useLayoutEffect(() => {
-    latest.current = { value, send };
+    record.current = { value, send };
   });
-
-  /** Ends the typing. Returns the text if it differs from the record's. */
-  const takeText = useCallback(() => {
-    const { text, timer, field } = typing;
-    clearTimeout(timer);
-    Object.assign(typing, NOTHING_TYPED);
-    show(NOTHING_TYPED);
-    if (field) dropRefusal(field);
-    return text === latest.current.value ? null : text;
-  }, [typing]);
-
-  /** Returns false when the text was refused, and the seller didn't know that. */
-  const settle = useCallback(() => {
-    const { field, refusal: known } = typing;
-    const text = typing.composing ? null : takeText();
-    if (text === null) return true;
-    try {
-      latest.current.send(text);
-      return true;
-    } catch (failure) {
-      const refusal = failureText(failure);
-      const isLeft = field !== document.activeElement;
-      if (isLeft && refusal !== known) void message.error(refusal);
-      // Who empties a field and leaves it has nothing to correct: it shows the record's value again.
-      if (field && !(isLeft && text.trim() === '')) {
-        Object.assign(typing, { text, refusal });
-        show({ text, refusal });
-        noteRefusal({ field, reason: refusal, forget: takeText });
-      }
-      return refusal === known;
-    }
-  }, [typing, takeText]);
-
-  /** The field was disabled or removed while the seller typed. Nobody knows whether its text was finished. */
-  const cutOff = useCallback(() => {
-    if (takeText() !== null) void message.warning(CUT_OFF);
-  }, [takeText]);
-  useLayoutEffect(() => cutOff, [cutOff]);
-
-  // Nobody could correct a refused text in a closed field.
-  useLayoutEffect(() => {
-    if (typing.refusal && typing.field && isClosed(typing.field)) cutOff();
-  });
-  // A newer value takes the place of a refused text, but not under the cursor.
-  useLayoutEffect(() => {
-    if (typing.refusal && typing.field !== document.activeElement) takeText();
-  }, [value]);
-
-  const type = (text: string) => {
-    if (typing.field) dropRefusal(typing.field);
-    openField = {
-      settle() {
-        // Leaving the field ends the word, and then sends the text.
-        typing.composing?.blur();
-        settle();
-      },
-      forget: takeText,
-    };
-    const typed = { text, refusal: '' };
-    Object.assign(typing, typed, { field: document.activeElement });
-    show(typed);
-    clearTimeout(typing.timer);
-    if (pauseMs !== undefined) typing.timer = setTimeout(settle, pauseMs);
-  };
+  useLayoutEffect(() => typing.cutOff, [typing]);
+  useLayoutEffect(typing.leaveClosedField);
+  useLayoutEffect(typing.giveWay, [value]);
 
   return {
     value: shown.text ?? value,
     ...(shown.refusal !== '' && { status: 'error' as const, title: shown.refusal, 'aria-invalid': true }),
-    onChange: (event: { target: { value: string } }) => type(event.target.value),
+    onChange: (event: { target: { value: string } }) => typing.type(event.target.value, pauseMs),
     onPaste: (event: ClipboardEvent) => {
       const cells = sentence ? /\t/ : /[\t\n]/;
       if (!cells.test(event.clipboardData.getData('text').trim())) return;
@@ -192,29 +188,27 @@ export function useTypedText(options: Options) {
     onBlur: (event?: FocusEvent) => {
       // Another window has the focus now, and the cursor is still in the field.
       if (event && document.activeElement === event.target) return;
-      if (event && isClosed(event.target)) cutOff();
-      else if (event) settleWithClick(settle);
-      else settle();
+      if (event && isClosed(event.target)) typing.cutOff();
+      else if (event) settleWithClick(typing.settle);
+      else typing.settle();
     },
     onKeyDown: (event: KeyboardEvent) => {
       if (event.nativeEvent.isComposing) return;
       // A refused text must not submit its form.
       if (event.key === 'Enter') {
-        settle();
-        if (typing.refusal) event.preventDefault();
+        typing.settle();
+        if (typing.isRefused()) event.preventDefault();
       }
-      if (event.key === 'Escape' && typing.refusal) {
-        takeText();
+      if (event.key === 'Escape' && typing.isRefused()) {
+        typing.forget();
         // The next Escape closes the dialog.
         event.stopPropagation();
       }
     },
-    onCompositionStart: (event: { currentTarget: HTMLElement }) => {
-      typing.composing = event.currentTarget;
-    },
+    onCompositionStart: (event: { currentTarget: HTMLElement }) => typing.compose(event.currentTarget),
     onCompositionEnd: (event: { currentTarget: { value: string } }) => {
-      typing.composing = null;
-      type(event.currentTarget.value);
+      typing.compose(null);
+      typing.type(event.currentTarget.value, pauseMs);
     },
   };
 }

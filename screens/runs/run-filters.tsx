@@ -10,7 +10,7 @@ import {
 } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
-import { forgetTyping } from '../kit/typed-text.ts';
+import { forgetTyping, isTypingTaken } from '../kit/open-texts.ts';
 import type { RunRecordFilter } from './run-records.ts';
 
 const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN_UNDERWAY].map(value => ({
@@ -33,7 +33,7 @@ export function RunFilters({ filter, change, reading, busy, load, reset }: Props
 
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void load({ ...filter, store: store.trim(), product_code: product_code.trim() });
+    if (isTypingTaken()) void load({ ...filter, store: store.trim(), product_code: product_code.trim() });
   };
 
   return (
@@ -86,7 +86,7 @@ export function RunFilters({ filter, change, reading, busy, load, reset }: Props
         disabled={busy}
         disabledReason="正在处理，请稍候"
         // Without this, the press would take the focus from a date field, and a wrong date would be refused.
-        onMouseDown={event => forgetTyping(event.currentTarget)}
+        onMouseDown={event => forgetTyping(event.currentTarget.closest('form'))}
         onClick={reset}
       >
         重置筛选

@@ -1,12 +1,16 @@
 import assert from 'node:assert/strict';
 import { afterEach, mock, test } from 'node:test';
-import { message } from 'antd';
+import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { Destination, PlanHandoff } from '../kit/navigate.ts';
+import { dropOpenText, noteOpenText } from '../kit/open-texts.ts';
 import { useNavigation } from './use-navigation.ts';
 
 Object.assign(window, { listingApp: { invoke: async () => null } });
+ConfigProvider.config({
+  holderRender: dialog => <ConfigProvider theme={{ token: { motion: false } }}>{dialog}</ConfigProvider>,
+});
 
 let shell: ReturnType<typeof useNavigation>;
 function Shell() {
@@ -83,6 +87,21 @@ test('a page that does not let go stays, and its guard is asked until it has gon
     assert.equal(await go(page), true);
     assert.equal(calls, asked, page);
   }
+});
+
+test('a refused text holds its section of the plan', async () => {
+  await start('plan-basic');
+  const field = document.createElement('input');
+  const forget = () => dropOpenText(field);
+  noteOpenText({ field, refusal: '金额有误', settle() {}, forget, hideToast() {} });
+  const away = shell.navigate('plan-copy');
+  const stay = () => document.querySelector<HTMLElement>('.ant-modal-confirm-btns button');
+  while (!stay() && shell.page === 'plan-basic')
+    await act(() => new Promise(resolve => setTimeout(resolve, 5)));
+  await act(async () => stay()?.click());
+  assert.deepEqual([await away, shell.page], [false, 'plan-basic']);
+  forget();
+  assert.equal(await go('plan-copy'), true);
 });
 
 test('a plan reaches the builder once', async () => {

@@ -28,8 +28,10 @@ export function useNavigation() {
   const navigate = useCallback<Navigate>(async (to, handoff) => {
     const next = to in ALIASES ? ALIASES[to as keyof typeof ALIASES] : (to as PageKey);
     const isNewest = requests.begin();
-    if (workspaceOf(next) !== workspaceOf(current.current)) {
-      if (leaveGuard.current && !(await letsGo(leaveGuard.current))) return false;
+    if (next !== current.current) {
+      const staysInWorkspace = workspaceOf(next) === workspaceOf(current.current);
+      const guard = staysInWorkspace ? mayLeaveSection : leaveGuard.current;
+      if (guard && !(await letsGo(guard))) return false;
       // The seller has chosen another page meanwhile.
       if (!isNewest()) return false;
     }
@@ -50,6 +52,15 @@ function startPage(): PageKey {
     return ALIASES.plan;
   }
   return isPlanPage(stored) ? stored : 'home';
+}
+
+/** The workspace keeps everything that was typed in its sections, but no refused text. */
+async function mayLeaveSection(): Promise<boolean> {
+  const [{ ask }, { mayLeaveTyping }] = await Promise.all([
+    import('../kit/actions/ask.tsx'),
+    import('../kit/open-texts.ts'),
+  ]);
+  return mayLeaveTyping(ask);
 }
 
 async function letsGo(guard: LeaveGuard): Promise<boolean> {

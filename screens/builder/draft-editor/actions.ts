@@ -1,6 +1,6 @@
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { settleTyping } from '../../kit/typed-text.ts';
+import { settleTyping } from '../../kit/open-texts.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';

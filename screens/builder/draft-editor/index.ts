@@ -11,10 +11,10 @@ import type { Ask } from '../../kit/actions/index.ts';
 import { cachedCommandResult } from '../../kit/cache.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import type { Followed } from '../../kit/followed-state.ts';
+import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/open-texts.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
-import { mayLeaveTyping, settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { createActionRunner } from './actions.ts';
 import { type Approval, createCheck } from './check.ts';
@@ -45,8 +45,9 @@ export {
 } from './state.ts';
 
 /**
- * Saves the draft and then runs an action. Only one runs at a time. With a label, the page shows how it ended; without
- * one, only a failure. Never throws: the result is undefined when the action failed or another one is running.
+ * Saves the draft and then runs an action. Only one runs at a time, and none while a refused text stands on the page: the
+ * fields are closed meanwhile. With a label, the page shows how it ended; without one, only a failure. Never throws: the
+ * result is undefined when the action failed or didn't run.
  */
 export type RunAction = <R>(
   task: (draft: Draft) => R | Promise<R>,
@@ -260,7 +261,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       });
     },
     async saveAsNew() {
-      settleTyping();
+      if (!isTypingTaken()) return;
       await run(async () => {
         const deleted = openedDraft(facts());
         accept(await create(''));
@@ -285,8 +286,9 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       change({ lostEdits: null });
     },
 
-    runBuilderAction: (task, label) =>
-      run(async () => {
+    runBuilderAction(task, label) {
+      if (!isTypingTaken()) return Promise.resolve(undefined);
+      return run(async () => {
         await saveBuilderItem();
         const open = openedDraft(facts());
         try {
@@ -296,7 +298,8 @@ export function createDraftEditor(ask: Ask): DraftEditor {
           if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
           throw new Error('资料在别处有改动，已读取最新内容，请再试一次');
         }
-      }, label),
+      }, label);
+    },
     ...createCheck(store, ask, accept),
     setAttributeState: attributeState => change({ attributeState }),
     signature,

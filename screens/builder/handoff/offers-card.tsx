@@ -2,6 +2,7 @@ import { Tabs } from 'antd';
 import { useState } from 'react';
 import { categoryNames, type Draft, targetStores } from '../../../contract/drafts.ts';
 import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import { Card } from '../../kit/page/index.ts';
 import type { PlannedJob } from '../../plan/open-product/index.ts';
 import { AttributePanel, CategoryPathSelects } from '../attributes/index.ts';
@@ -68,7 +69,7 @@ export function OffersCard({ job, draft, stores, editable, canUndo, editor, chos
           <Tabs
             size="small"
             activeKey={store}
-            onChange={choose}
+            onChange={key => isTypingTaken() && choose(key)}
             items={[
               { key: ALL_STORES, label: '全部店铺' },
               ...ids.map(id => ({

@@ -2,6 +2,7 @@ import { Input, Select } from 'antd';
 import { useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { ImageMatchTool } from './image-match.tsx';
@@ -55,6 +56,9 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
   const priced = scope.filter(isPriced);
   const unpriced = scope.length - priced.length;
   const { amount, refusal } = readAmount(change, text);
+  const showPreview = () => {
+    if (amount !== undefined && isTypingTaken()) setPreview(changedPrices(priced, change, amount));
+  };
 
   return (
     <>
@@ -79,7 +83,7 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
       <ActionButton
         disabled={!editable || amount === undefined || priced.length === 0 || unpriced > 0}
         disabledReason={refusal || (unpriced > 0 ? `有 ${unpriced} 个SKU还没有价格` : undefined)}
-        onClick={() => amount !== undefined && setPreview(changedPrices(priced, change, amount))}
+        onClick={showPreview}
       >
         预览新价
       </ActionButton>

@@ -17,8 +17,8 @@ import { originalValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { settleTyping } from '../../kit/open-texts.ts';
 import { same } from '../../kit/record-parts.ts';
-import { settleTyping } from '../../kit/typed-text.ts';
 import type { RunSkuCopy, SkuCopyJob } from './host.ts';
 import { appliedRules, editableRule, openingState, proposalsOf } from './opening.ts';
 import {

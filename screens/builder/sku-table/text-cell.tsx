@@ -26,7 +26,7 @@ export function TextCell({ sku, number, column, value, mark, insteadOfCells, sen
       <input
         className="sku-field"
         aria-label={`${column}-${sku}`}
-        aria-description={describedCell(number, shownMark)}
+        aria-description={describedCell(number, typed.title ?? shownMark)}
         data-sku-id={sku}
         data-column={column}
         data-marked={shownMark && true}

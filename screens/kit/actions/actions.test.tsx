@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { dropRefusal, noteRefusal } from '../refusals.ts';
+import { dropOpenText, noteOpenText, settleTyping } from '../open-texts.ts';
 import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
 import { getActionRecord, runTrackedAction } from './store.ts';
 
@@ -85,24 +85,42 @@ test('a button that its page disables meanwhile has the focus back, unless it ha
   assert.equal(document.activeElement, buttons()[1]);
 });
 
-test('a button leads back to a refused text on its page, and does nothing', async t => {
-  const work = t.mock.fn();
-  const field = document.createElement('input');
-  document.body.append(field);
-  noteRefusal({ field, reason: '金额有误', forget: () => dropRefusal(field) });
-  await show(<ActionButton onClick={work}>发布</ActionButton>);
-  await act(async () => button().click());
-  assert.deepEqual([work.mock.callCount(), document.activeElement === field], [0, true]);
-  // What stands behind a dialog can't be corrected there.
-  await show(
-    <div role="dialog">
-      <ActionButton onClick={work}>知道了</ActionButton>
-    </div>,
+test('a dialog answers for the refused texts in it, and leaves alone those of the page', async t => {
+  const done = t.mock.fn();
+  const refuse = (around: Element) => {
+    const field = around.appendChild(document.createElement('input'));
+    const forget = () => dropOpenText(field);
+    noteOpenText({ field, refusal: '金额有误', settle() {}, forget, hideToast() {} });
+    return { field, forget };
+  };
+  const dialog = (
+    <ActionModal open title="定时" onOk={done} transitionName="" maskTransitionName="">
+      <section />
+    </ActionModal>
   );
-  await act(async () => button().click());
-  assert.equal(work.mock.callCount(), 1);
-  field.remove();
-  dropRefusal(field);
+  const press = (index: number) =>
+    act(async () => {
+      const button = document.querySelectorAll<HTMLElement>('.ant-modal-footer button')[index];
+      button?.focus();
+      button?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+      button?.click();
+    });
+  const ofPage = refuse(document.body);
+  await show(dialog);
+  await press(1);
+  assert.equal(done.mock.callCount(), 1);
+
+  const own = refuse(document.querySelector('.ant-modal section') as Element);
+  await press(1);
+  assert.deepEqual([done.mock.callCount(), document.activeElement === own.field], [1, true]);
+  // Cancels.
+  await press(0);
+  await press(1);
+  assert.equal(done.mock.callCount(), 2);
+  assert.equal(settleTyping(), false);
+  ofPage.forget();
+  assert.equal(settleTyping(), true);
+  ofPage.field.remove();
 });
 
 test('the second half of a double click presses no other button', async () => {

@@ -8,7 +8,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { leadToRefusal } from '../refusals.ts';
 import { childrenText } from './children-text.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { actionButtonKey } from './keys.ts';
@@ -31,9 +30,6 @@ export interface ActionButtonProps extends Omit<ComponentProps<typeof Button>, '
   disabledReason?: string;
   uiRole?: UiRole;
 }
-
-/** Rows and files can come and go while a text nearby is still wrong. */
-const IGNORES_REFUSALS = ['add', 'delete'];
 
 /** The button that was clicked last. */
 let clicked: object | null = null;
@@ -64,10 +60,6 @@ export function ActionButton({
     // A double click on something else, in whose place this button has appeared meanwhile.
     if (event.detail > 1 && clicked !== control) return undefined;
     clicked = control;
-    if (!IGNORES_REFUSALS.includes(role) && leadToRefusal(event.currentTarget)) {
-      event.preventDefault();
-      return undefined;
-    }
     // A disabled button is inside a tooltip. So React creates a new element for it.
     focused.current = event.currentTarget === document.activeElement ? () => control.current : null;
     const key = actionButtonKey(event.currentTarget, label);

@@ -21,6 +21,7 @@ export { ariaHiddenIcon, type UiRole } from './roles.tsx';
 export { RunButton } from './run-button.tsx';
 export {
   type ActionRecord,
+  activeAction,
   attachCommand,
   runTrackedAction,
   setActionPage,

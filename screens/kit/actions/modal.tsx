@@ -1,8 +1,7 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
 import type { MouseEvent } from 'react';
-import { leadToRefusal } from '../refusals.ts';
-import { forgetTyping } from '../typed-text.ts';
+import { DIALOG, forgetTyping, isTypingTaken } from '../open-texts.ts';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
 import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
@@ -23,7 +22,7 @@ const CANCELS = '.ant-modal-close, .ant-modal-footer > .ant-btn:not(.ant-btn-pri
  * correct the text.
  */
 function forgetWithPress({ target, currentTarget }: MouseEvent): void {
-  if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping();
+  if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping(currentTarget);
 }
 
 function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, ...modal }: ActionModalProps) {
@@ -43,14 +42,14 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
       wrapProps={{ onMouseDownCapture: forgetWithPress }}
       onCancel={event => {
         // Escape cancels as well.
-        forgetTyping();
+        forgetTyping(document.activeElement?.closest(DIALOG));
         modal.onCancel?.(event);
       }}
       onOk={
         onOk &&
         (event => {
-          if (leadToRefusal(event.currentTarget)) event.preventDefault();
-          else runTrackedAction(key, label, () => onOk(event)).catch(() => {});
+          if (isTypingTaken()) runTrackedAction(key, label, () => onOk(event)).catch(() => {});
+          else event.preventDefault();
         })
       }
     />

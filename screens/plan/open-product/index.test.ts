@@ -3,6 +3,8 @@ import { beforeEach, mock, test } from 'node:test';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { runTrackedAction } from '../../kit/actions/index.ts';
+import { dropOpenText, noteOpenText } from '../../kit/open-texts.ts';
 import { closedReason } from '../sections/closed-reason.ts';
 import { createOpenProduct, type OpenProduct } from './index.ts';
 import { openedProducts, openProduct } from './open-products.ts';
@@ -251,6 +253,23 @@ test('long work saves the edits first, locks the product, and can be stopped or 
   assert.equal(await work, undefined);
   await settle();
   assert.equal(shown(product)?.preparation.operation_plan?.revision, 1);
+});
+
+test('a refused text keeps long work from starting with a click, and not what begins by itself', async () => {
+  const product = await open();
+  const field = document.body.appendChild(document.createElement('input'));
+  const forget = () => dropOpenText(field);
+  noteOpenText({ field, refusal: '金额有误', settle() {}, forget, hideToast() {} });
+  const generate = () =>
+    product.act('sop.preparation_plan_generate', {}, { place: 'plan', work: '正在生成' });
+  void runTrackedAction('generate', '生成', generate);
+  await settle();
+  assert.deepEqual([sent, document.activeElement], [[], field]);
+  void generate();
+  await settle();
+  assert.deepEqual(sent, ['plan_generate']);
+  forget();
+  field.remove();
 });
 
 test('an action works on what the seller has seen, also when the product got another revision meanwhile', async () => {

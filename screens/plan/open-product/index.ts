@@ -5,12 +5,13 @@ import { isRecord } from '../../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { ShownProduct } from '../../../contract/preparation.ts';
 import { type ChangeForm, patchedForm } from '../../builder/draft-editor/index.ts';
-import type { Ask } from '../../kit/actions/index.ts';
+import { type Ask, activeAction } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
+import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/open-texts.ts';
 import {
   NO_LIMIT,
   READ_LIMIT,
@@ -19,7 +20,6 @@ import {
   type TimeLimit,
   withTimeLimit,
 } from '../../kit/time-limit.ts';
-import { mayLeaveTyping, settleTyping } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { Guarded } from '../../kit/window-guard.ts';
 import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
@@ -247,6 +247,8 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     { place, work, done, saves = [], isStored, limit }: ActionOptions,
   ): Promise<ResultOf<T> | undefined> {
     settleTyping();
+    // Long work locks the fields, so the seller couldn't correct a refused text. Work that begins by itself doesn't wait.
+    if (work && activeAction() && !isTypingTaken()) return undefined;
     if (facts().work) return undefined;
     const own: LongWork | null = work
       ? { label: work, since: Date.now(), stop: MODEL_WORK.test(type) ? undefined : 'impossible' }

@@ -1,5 +1,6 @@
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { differences } from './differences.ts';
@@ -92,9 +93,10 @@ export function stepsAfterAdoption(editor: Editor): Steps {
 
 /** The seller sees there how the step ends, and how far the listing is. */
 function showing({ open }: Editor, take: () => Promise<unknown>): () => Promise<unknown> {
-  return () => {
+  return async () => {
+    if (!isTypingTaken()) return;
     open('check');
-    return take();
+    await take();
   };
 }
 

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
-import { settleTyping } from '../../kit/typed-text.ts';
+import { settleTyping } from '../../kit/open-texts.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { type PlanFacts, planFacts, shownPlan } from './plan-facts.ts';

@@ -1,9 +1,9 @@
 import { categoryNames, type DraftForm } from '../../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
+import { settleTyping } from '../../../kit/open-texts.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
-import { settleTyping } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { shownPlan } from '../plan-facts.ts';
 import {

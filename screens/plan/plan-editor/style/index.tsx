@@ -2,6 +2,7 @@ import { Radio } from 'antd';
 import { useState } from 'react';
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
+import { isTypingTaken } from '../../../kit/open-texts.ts';
 import { Card, EmptyState, FailedNotice, FailedState, LoadingState } from '../../../kit/page/index.ts';
 import { READ_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -68,7 +69,7 @@ function StyleEditor({ editor, stores }: { editor: Editor; stores: string[] }) {
   if (!shown) return null;
 
   async function save(targets: typeof styles): Promise<void> {
-    if (!shown) return;
+    if (!shown || !isTypingTaken()) return;
     const saved = await saveStyle(product, shown.visual, targets, nameOf);
     add(known => [...known, ...saved]);
     // Somebody else may have saved another revision meanwhile.
@@ -78,8 +79,13 @@ function StyleEditor({ editor, stores }: { editor: Editor; stores: string[] }) {
   return (
     <Card title={TITLE} note={BINDING_TAGS[binding]}>
       <p className="hint">图片的背景、商品大小和留白。多家店铺共用一套图片，风格要一致。</p>
-      <StoreList styles={styles} chosen={shown.store} choose={choose} nameOf={nameOf} />
-      <StyleFields editor={editor} style={shown} styles={styles} save={save} />
+      <StoreList
+        styles={styles}
+        chosen={shown.store}
+        choose={store => isTypingTaken() && choose(store)}
+        nameOf={nameOf}
+      />
+      <StyleFields key={shown.store} editor={editor} style={shown} styles={styles} save={save} />
       <Binding editor={editor} styles={styles} binding={binding} />
       {failure && <FailedNotice inForm title="店铺风格没有更新" reason={failure} retry={read} />}
     </Card>

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
+import { settleTyping } from '../../../kit/open-texts.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
 import { useEditor } from '../editor.ts';
@@ -84,13 +85,18 @@ const show = (product: OpenProduct) => act(async () => root.render(<Part product
 const button = (label: string) =>
   document.querySelector(`[data-action-label="${label}"]`) as HTMLButtonElement;
 const press = (label: string) => act(async () => button(label).click());
-const field = () => document.querySelector('.ant-input-number input') as HTMLInputElement;
+const field = () => document.querySelector('.style-percent input') as HTMLInputElement;
+async function enter(text: string): Promise<void> {
+  await act(async () => field().focus());
+  await typeInto(field(), text);
+  await act(async () => settleTyping());
+}
 const says = (text: string) => assert.match(document.body.textContent, new RegExp(text));
 const BIND = '采用各店铺最新视觉风格版本';
 
 test('one style is saved for all stores, and the plan then follows it', async () => {
   const product = await open();
-  await typeInto(field(), '30');
+  await enter('30');
   assert.ok(button(BIND).disabled);
   // What isn't saved outlasts the drawer.
   await act(async () => root.render(null));
@@ -127,7 +133,16 @@ test('a style out of range is not saved, and stores that disagree are not follow
   await open();
   says('各店铺的风格不一致');
   assert.ok(button(BIND).disabled);
-  await typeInto(field(), '90');
+  await enter('90');
   says('主体占比或安全边距超出允许范围');
   assert.ok(button('保存风格').disabled);
+
+  // Nobody knows which number is meant.
+  await enter('27');
+  await enter('3,5');
+  await press('保存风格');
+  assert.deepEqual([profiles.length, document.activeElement, field().value], [2, field(), '3,5']);
+  await enter('３５%');
+  await press('保存风格');
+  assert.equal(profiles.at(-1)?.visual.subject_ratio.min, 0.35);
 });

@@ -1,7 +1,9 @@
-import { InputNumber, Select } from 'antd';
-import { useId, useState } from 'react';
+import { Input, Select } from 'antd';
+import { useId } from 'react';
+import { typedPercentage } from '../../../../contract/money.ts';
 import type { StoreStyleVisual } from '../../../../contract/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
+import { useTypedText } from '../../../kit/typed-text.ts';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keepRow } from '../unsaved.ts';
@@ -100,21 +102,21 @@ interface PercentProps {
 
 function PercentField({ label, value, disabled, change }: PercentProps) {
   const id = useId();
-  /** An emptied field stays empty, although it counts as 0. */
-  const [emptied, setEmptied] = useState(false);
+  const typed = useTypedText({
+    value: String(percent(value)),
+    send: text => change(typedPercentage(text) / 10_000),
+    pauseMs: 300,
+  });
   return (
     <>
       <label htmlFor={id}>{label}</label>
-      <InputNumber
+      <Input
+        {...typed}
         id={id}
+        className="style-percent"
+        inputMode="decimal"
         suffix="%"
-        step={1}
         disabled={disabled}
-        value={emptied ? null : percent(value)}
-        onChange={typed => {
-          setEmptied(typed === null);
-          change(Number(typed) / 100);
-        }}
       />
     </>
   );

@@ -4,9 +4,10 @@ import { flushSync } from 'react-dom';
 import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { forgetTyping } from '../../../kit/open-texts.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { forgetTyping, useTypedText } from '../../../kit/typed-text.ts';
+import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 
@@ -248,8 +249,8 @@ function NewFact({ begun = { field: '', value: '' }, focused, editable, keep, ad
         {/* Otherwise the fields lose the focus first, and the fact is added. */}
         <RowButton
           onMouseDown={event => event.preventDefault()}
-          onClick={() => {
-            forgetTyping();
+          onClick={event => {
+            forgetTyping(event.currentTarget.closest('li'));
             keep();
             close();
           }}

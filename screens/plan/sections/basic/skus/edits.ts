@@ -8,6 +8,7 @@ import {
 import { isRecord } from '../../../../../contract/payload.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
+import { isTypingTaken } from '../../../../kit/open-texts.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
 import { type SkuLine, showsProduct, skuLines } from './lines.ts';
@@ -15,7 +16,7 @@ import { type SkuLine, showsProduct, skuLines } from './lines.ts';
 /** Where the outcome of a confirmation is shown. */
 export const SKUS_PLACE = 'basic.skus';
 
-const NO_PHOTO = '照片里的数量要有对应的商品照片，请先到“商品图片”添加照片，或清空这个数量';
+const NO_PHOTO = '照片里的数量要有对应的商品照片，请先在“商品照片”里添加，或清空这个数量';
 
 type Value = string | number | null;
 
@@ -55,6 +56,7 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
  * this is one save, so nothing is left half done.
  */
 export async function confirmSkus(product: OpenProduct): Promise<void> {
+  if (!isTypingTaken()) return;
   const lines = linesOf(product);
   const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed);
   const uncounted = open.find(({ values, photo }) => values.depicted_quantity && !showsProduct(photo));

@@ -2,6 +2,7 @@ import { Input, Select } from 'antd';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
+import { isTypingTaken } from '../../../../kit/open-texts.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
@@ -122,7 +123,9 @@ export function PricingDetails({ product, job, editable }: Props) {
           <ActionButton
             size="small"
             disabled={!editable}
-            onClick={() => setPricing(product, { mode, source: pricing.source || MODES[mode].source })}
+            onClick={() =>
+              isTypingTaken() && setPricing(product, { mode, source: pricing.source || MODES[mode].source })
+            }
           >
             确认售价
           </ActionButton>
