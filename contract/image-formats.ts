@@ -29,6 +29,16 @@ const OTHER_PICTURES: readonly [name: string, start: string][] = [
   ['PSD', '8BPS'],
 ];
 
+/** How the names of pictures end. Some have been saved twice, such as "红.jpg.jpg". */
+const NAME_ENDINGS = new RegExp(
+  `(?:\\.(?:${[...IMAGE_EXTENSIONS, 'heic', 'heif', 'avif', 'gif', 'tiff?', 'psd'].join('|')}))+$`,
+  'i',
+);
+
+export function withoutPictureEnding(name: string): string {
+  return name.replace(NAME_ENDINGS, '');
+}
+
 /** No image is shorter. */
 const FEWEST_BYTES = 12;
 

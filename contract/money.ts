@@ -8,7 +8,8 @@ export const MOST_CENTS = 999_999_999;
 const UNITS = {
   yuan: /^(?:¥|RMB|CNY)|(?:元|块钱?|¥|RMB|CNY)$/gi,
   percent: /%$/,
-  pieces: /[件个份套]$/,
+  // A box or a dozen is more than one.
+  pieces: /[件个份套只双条片张支把根块台本瓶罐盒包袋]?装?$/,
 };
 const PLAIN = /^\d+(?:\.\d+)?$/;
 const GROUPED = /^[1-9]\d{0,2}(?:,\d{3})+(?:\.\d+)?$/;

@@ -1,3 +1,4 @@
+import { withoutPictureEnding } from './image-formats.ts';
 import type { PhotoRole } from './intake.ts';
 import type { ProductFact } from './preparation.ts';
 import type { StyleDomain } from './source-images.ts';
@@ -26,6 +27,8 @@ export interface TemplateSku {
   specification: string;
   unit: string;
   quantity: number | null;
+  /** What the seller has written after the quantity, such as "双". */
+  quantity_unit?: string;
   lid: string;
   /** In yuan. */
   price: number | null;
@@ -71,19 +74,24 @@ export const PHOTO_TYPES: Record<string, { role: PhotoRole; style_domain?: Style
 };
 
 /**
- * The photos that a name in the template can mean. Windows hides how file names end, so sellers write "红" for 红.jpg.
- * Of several photos, only the seller knows the right one.
+ * The photos that a name in the template can mean. Windows hides how file names end, so sellers write "红" for 红.jpg. And
+ * the photo of a phone gets another ending when it is saved as a JPEG. Of several photos, only the seller knows the right
+ * one.
  */
 export function photosNamed<Photo>(
   name: string,
   photos: readonly Photo[],
   namesOf: (photo: Photo) => readonly string[],
 ): Photo[] {
-  const wanted = name.toLowerCase();
-  const find = (ending: RegExp | string) =>
-    photos.filter(photo => namesOf(photo).some(own => own.toLowerCase().replace(ending, '') === wanted));
-  const exact = find('');
-  return exact.length > 0 ? exact : find(/\.[^.]+$/);
+  const find = (readable: (name: string) => string) =>
+    photos.filter(photo => namesOf(photo).some(own => readable(own) === readable(name)));
+  const exact = find(name => name.toLowerCase());
+  return exact.length > 0 ? exact : find(spokenName);
+}
+
+/** What of a file's name sellers write down without a mistake. Input methods for Chinese type other brackets and digits. */
+function spokenName(name: string): string {
+  return withoutPictureEnding(name.normalize('NFKC').toLowerCase().replace(/\s/g, ''));
 }
 
 export interface TemplateIssue {

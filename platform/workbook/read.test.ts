@@ -31,9 +31,9 @@ test('cells are read as different programs write them', async () => {
   const rows = `
     <row r="3"><c r="A3" t="s"><v>0</v></c><c r="C3" s="4"/><c r="AB3" t="s"><v>1</v></c></row>
     <row><c><v>19.549999999999997</v></c><c><f>A4*2</f><v>39.1</v></c><c t="str"><f>T(A3)</f><v>红</v></c></row>
-    <row r="9"><c r="B9" t="inlineStr"><is><t>蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
+    <row r="9"><c r="B9" t="inlineStr"><is><t>\u202a蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
   const [first, second] = await readWorkbook(await zipped(sheet(rows)));
-  assert.deepEqual(first, { name: '说明', rows: [], merges: [], pictureRows: [] });
+  assert.deepEqual(first, { name: '说明', rows: [], merges: [], pictureRows: [], commentRows: [] });
   assert.equal(second?.name, 'A & B');
   assert.deepEqual(
     second?.rows.map(({ number, cells }) => [number, Object.fromEntries(cells)]),
@@ -102,7 +102,7 @@ test('a cell says what the seller sees, and a number that is shown in another wa
   );
 });
 
-test('pictures, and formulas that nobody has calculated, are no empty cells', async () => {
+test('pictures, comments and formulas that nobody has calculated are no empty cells', async () => {
   const rows = `<row>
     <c><f>A1*2</f></c><c><f>A1*3</f><v/></c><c t="str"><f>IF(A1="","",1)</f><v></v></c><c t="b"><v>1</v></c>
     <c t="str"><f>_xlfn.DISPIMG("ID_1A",1)</f><v>=DISPIMG("ID_1A",1)</v></c><c t="e" vm="1"><v>#VALUE!</v></c>
@@ -118,7 +118,10 @@ test('pictures, and formulas that nobody has calculated, are no empty cells', as
         '<x:calcPr fullCalcOnLoad="1"/>$&',
       ),
       'xl/worksheets/_rels/sheet9.xml.rels': `<Relationships><Relationship Id="rId1" Target="../drawings/drawing1.xml"/>
-          <Relationship Id="rId2" Target="http://" TargetMode="External"/></Relationships>`,
+          <Relationship Id="rId2" Target="http://" TargetMode="External"/>
+          <Relationship Id="rId3" Target="/xl/comments/comment1.xml"/></Relationships>`,
+      'xl/comments/comment1.xml':
+        '<comments><commentList><comment ref="AB12"><text/></comment></commentList></comments>',
       'xl/drawings/drawing1.xml': `<d:wsDr xmlns:d="drawing">${drawing.join('')}</d:wsDr>`,
     }),
   );
@@ -126,7 +129,7 @@ test('pictures, and formulas that nobody has calculated, are no empty cells', as
     ...{ 0: '=A1*2', 1: '=A1*3', 3: 'TRUE' },
     ...{ 4: PICTURE, 5: PICTURE, 6: '=A1*4', 7: 0 },
   });
-  assert.deepEqual(second?.pictureRows, [5, 8]);
+  assert.deepEqual([second?.pictureRows, second?.commentRows], [[5, 8], [12]]);
 });
 
 test('a file that is no workbook, or would fill the memory, is refused', async () => {

@@ -10,6 +10,8 @@ export interface Sheet {
   merges: Merge[];
   /** The numbers of the rows where a picture lies on the sheet. No cell has it. */
   pictureRows: number[];
+  /** The numbers of the rows where a cell has a comment. */
+  commentRows: number[];
 }
 
 export interface SheetRow {
@@ -50,7 +52,7 @@ interface Book {
 }
 
 const NEEDED_PARTS =
-  /^xl\/(?:(?:workbook|styles|sharedstrings|(?:worksheets|drawings)\/[^/]+)\.xml|(?:worksheets\/)?_rels\/[^/]+\.rels)$/;
+  /^xl\/(?:(?:workbook|styles|sharedstrings|comments\d*|comments\/[^/]+|(?:worksheets|drawings)\/[^/]+)\.xml|(?:worksheets\/)?_rels\/[^/]+\.rels)$/;
 const WORKBOOK = 'xl/workbook.xml';
 
 /** Of all needed parts together, when they are unpacked. These are some 10,000 rows; to read them takes a second. */
@@ -58,6 +60,9 @@ const MOST_BYTES = 4 * 1024 * 1024;
 
 /** Excel writes control characters as their codes, such as "_x000D_". */
 const CONTROL_CHARACTER = /_x([\dA-F]{4})_/g;
+
+/** Signs that nobody sees, but that come with what sellers copy. Emojis need the others of their kind. */
+const INVISIBLE = /[\u200b\u200e\u200f\u202a-\u202e\u2060\ufeff]/g;
 
 /** Excel calculates with more digits than it shows. */
 const SHOWN_DIGITS = 15;
@@ -103,12 +108,14 @@ function sheetsOf(parts: Map<string, XmlElement>): Sheet[] {
   return all(workbook, 'sheets', 'sheet').map(sheet => {
     const part = targets.get(relationOf(sheet)) ?? '';
     const content = parts.get(part);
+    const related = targetsOf(parts, part);
     const drawings = all(content, 'drawing').map(relationOf);
     return {
       name: sheet.attributes.name ?? '',
       rows: rowsOf(content, cell => contentOf(cell, book)),
       merges: all(content, 'mergeCells', 'mergeCell').map(mergeOf),
-      pictureRows: drawings.flatMap(id => pictureRowsOf(parts.get(targetsOf(parts, part).get(id) ?? ''))),
+      pictureRows: drawings.flatMap(id => pictureRowsOf(parts.get(related.get(id) ?? ''))),
+      commentRows: [...related.values()].flatMap(name => commentRowsOf(parts.get(name))),
     };
   });
 }
@@ -133,6 +140,10 @@ function relationOf({ attributes }: XmlElement): string | undefined {
 function pictureRowsOf(drawing: XmlElement | undefined): number[] {
   const anchors = ['twoCellAnchor', 'oneCellAnchor', 'absoluteAnchor'].flatMap(name => all(drawing, name));
   return anchors.filter(hasPicture).map(anchor => Number(all(anchor, 'from', 'row')[0]?.text ?? 0) + 1);
+}
+
+function commentRowsOf(part: XmlElement | undefined): number[] {
+  return all(part, 'commentList', 'comment').map(({ attributes: { ref = '' } }) => Number(/\d+/.exec(ref)));
 }
 
 /** Pictures may be grouped. */
@@ -209,7 +220,10 @@ function textOf(text: XmlElement): string {
 }
 
 function plain(text: string): string {
-  return text.replace(CONTROL_CHARACTER, (_, code) => String.fromCharCode(Number.parseInt(code, 16))).trim();
+  return text
+    .replace(CONTROL_CHARACTER, (_, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(INVISIBLE, '')
+    .trim();
 }
 
 function isTrue(attribute: string | undefined): boolean {

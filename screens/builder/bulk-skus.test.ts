@@ -15,6 +15,19 @@ test('a pasted table becomes SKUs with the same values', () => {
   );
 });
 
+test('a cell with line breaks or tabs stays one cell, as spreadsheets copy it', () => {
+  const text = '"米色\r\n""加绒"""\tL\t￥59.00\r\n"米色\tM"\t"薄\n款"\t49\r\n"大"号\t\t9.9';
+  assert.deepEqual(
+    skusFromText(text).map(({ value1, value2, price }) => [value1, value2, price]),
+    [
+      ['米色 "加绒"', 'L', 59],
+      ['米色 M', '薄 款', 49],
+      ['"大"号', '', 9.9],
+    ],
+  );
+  assert.throws(() => skusFromText(`${text}元/件`), { message: /^第3行：金额/ });
+});
+
 const REFUSED: readonly [fault: string, line: string, message: RegExp][] = [
   ['two columns', '红色\t10', /^第3行：需要3列.*有2列$/],
   ['four columns', '红色\tL\t10\t5', /^第3行：需要3列.*有4列$/],

@@ -3,9 +3,15 @@ import { typedSpecValue } from '../../contract/listing-texts.ts';
 import { typedPrice } from '../../contract/money.ts';
 import { failureText } from '../kit/ui-report.ts';
 
-/** Reads SKUs from a pasted table. Each line has two spec values and a price. An error names its line. */
+/** Spreadsheets put quotes around a cell with line breaks or tabs, and double the quotes in it. */
+const QUOTED_CELL = /(?<=^|[\t\n])"((?:[^"]|"")*)"(?=[\t\r\n]|$)/g;
+
+/** Reads SKUs from a pasted table. Each row has two spec values and a price. An error names it. */
 export function skusFromText(text: string): DraftSku[] {
-  const lines = text.replace(/(?:\r?\n\s*)+$/, '').split(/\r?\n/);
+  const rows = text.replace(QUOTED_CELL, (cell, content: string) =>
+    /[\t\n]/.test(content) ? content.replaceAll('""', '"').replace(/\s+/g, ' ') : cell,
+  );
+  const lines = rows.replace(/(?:\r?\n\s*)+$/, '').split(/\r?\n/);
   const first = lines.findIndex(line => line.trim() !== '');
   return lines.slice(first).map((line, index) => {
     try {

@@ -50,6 +50,7 @@ test('a filled template becomes a product with its SKUs, photos and facts', asyn
   const [first, second] = template.skus;
   assert.deepEqual(first, {
     ...{ row: 4, specification: '透明 大号', unit: '', quantity: 3, lid: '带盖', price: 39.9 },
+    quantity_unit: '个',
     ...{ stock: 0, stock_source: '商品资料模板', cost: 16.2, shipping_fee: 4.5, pricing_factor: '1.5' },
     ...{ code: 'B-1', image_name: '大号.jpg', note: '' },
   });
@@ -159,6 +160,48 @@ test('nothing is lost that stands where the template has no place for it', async
   );
   skus.name = '红色';
   assert.throws(() => readTemplate(sheets), /没有找到工作表“SKU”。请把它改回这个名称/);
+});
+
+test('what sellers add to a row or a header changes nothing else', async () => {
+  const row = (specification: string, quantity: string, price: number, photos = '') => {
+    return [specification, '', quantity, '', price, '', '', '', '', '', photos, ''];
+  };
+  const sheets = await readWorkbook(
+    await writeTemplate({
+      SKU: [
+        row('黑', '５双装', 25, '"D:\\照片\\黑.jpg"\n黑 侧面'),
+        row('白', '1,000条', 25, '白.jpg、白2.PNG，白3'),
+        row('合 计：', '', 50),
+      ],
+    }),
+  );
+  const [, skus] = sheets;
+  const head = skus?.rows[2]?.cells;
+  head?.set(4, '*售价\n（元/份）');
+  head?.set(6, '成本(旧)').set(12, '成本(新)');
+  skus?.rows[3]?.cells.set(6, 9).set(12, 11);
+  skus?.commentRows.push(4);
+  const template = readTemplate(sheets);
+  assert.deepEqual(
+    template.skus.map(sku => [sku.quantity, sku.quantity_unit, sku.price, sku.cost, sku.image_name]),
+    [
+      [5, '双', 25, null, '黑.jpg'],
+      [1000, '条', 25, null, '白.jpg'],
+    ],
+  );
+  assert.deepEqual(
+    template.materials.map(({ sku_row, file_name }) => [sku_row, file_name]),
+    [
+      [4, '黑 侧面'],
+      [5, '白2.PNG'],
+      [5, '白3'],
+    ],
+  );
+  const named = template.issues.filter(({ field }) => field.startsWith('SKU'));
+  assert.deepEqual(
+    named.map(({ field, message }) => field + message.slice(0, 8)),
+    ['SKU“成本(旧)”列', 'SKU“成本(新)”列', 'SKU 第4行批注没有读取，需', 'SKU 第6行这一行是合计，没'],
+  );
 });
 
 test('a text is what the seller sees in its cell, and a number is what it means', async () => {

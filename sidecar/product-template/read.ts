@@ -38,10 +38,13 @@ export function readTemplate(sheets: Sheet[]): Omit<ProductTemplate, 'source'> {
   const issues: TemplateIssue[] = [];
   reportOtherSheets(sheets, issues);
   const product = readProduct(filledRows(sheets, '商品', issues), issues);
-  const skuRows = filledRows(sheets, 'SKU', issues);
+  const skuRows = filledRows(sheets, 'SKU', issues).filter(row => !isSum(row, issues));
   const skus = skuRows.map(row => readSku(row, issues));
   const numbers = new Set(skuRows.map(({ number }) => number));
-  const materials = filledRows(sheets, '图片', issues).map(row => readMaterial(row, numbers, issues));
+  const materials = [
+    ...skuRows.flatMap(otherPhotos),
+    ...filledRows(sheets, '图片', issues).flatMap(row => readMaterials(row, numbers, issues)),
+  ];
   const hasErrors = () => issues.some(({ level }) => level === 'error');
   const { name, brand, description, facts } = product;
   const isFilled = [name, brand, description, ...facts, ...skus, ...materials].some(Boolean);
@@ -77,6 +80,14 @@ function readProduct(
   return { name, brand, description, facts };
 }
 
+/** Sellers add up their stock below the SKUs. A SKU with the sum of all prices would be listed like the others. */
+function isSum({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): boolean {
+  const found = /^(?:合计|总计|小计|共计)[:：]?$/.test(texts.specification.replace(/\s/g, ''));
+  if (found)
+    issues.push({ field: `SKU 第${number}行`, level: 'warning', message: '这一行是合计，没有作为规格读取' });
+  return found;
+}
+
 function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[]): TemplateSku {
   const report = (level: TemplateIssue['level'], message: string) =>
     issues.push({ field: `SKU 第${number}行`, level, message });
@@ -91,14 +102,17 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
   };
   if (!texts.specification) report('pending', '还没有规格，上架前请补上');
   if (!texts.price) report('pending', '还没有售价，上架前请补上');
-  const { unit, lid, code, image_name, note } = texts;
+  const { unit, lid, code, note } = texts;
+  const [image_name = ''] = fileNames(texts.image_name);
+  const quantity = numberIn('quantity');
   if (lid && !SKU_COLUMNS.lid.choices.includes(lid)) report('error', `盖型“${lid}”有误，请从列表选择`);
   return {
     row: number,
     ...{ image_name, code, unit, lid, note },
     // Sellers break long texts into lines.
     specification: texts.specification.replace(/\s+/g, ' '),
-    quantity: numberIn('quantity'),
+    quantity,
+    quantity_unit: quantity === null ? '' : texts.quantity.replace(/^.*\p{Nd}|装$/gsu, '').trim(),
     price: numberIn('price'),
     stock: numberIn('stock') ?? USUAL_STOCK,
     stock_source: texts.stock ? '商品资料模板' : `模板未填写，默认${USUAL_STOCK}`,
@@ -108,19 +122,32 @@ function readSku({ number, texts }: TemplateRow<'SKU'>, issues: TemplateIssue[])
   };
 }
 
-function readMaterial(
+/** The row of a SKU has one photo. What the seller has written after it is listed with the other photos. */
+function otherPhotos({ number, texts }: TemplateRow<'SKU'>): TemplateMaterial[] {
+  const [, ...others] = fileNames(texts.image_name);
+  return others.map(file_name => ({ sku_row: number, 类型: 'SKU图', file_name, 说明: '' }));
+}
+
+function readMaterials(
   { number, texts }: TemplateRow<'图片'>,
   skuRows: Set<number>,
   issues: TemplateIssue[],
-): TemplateMaterial {
+): TemplateMaterial[] {
   const report = (message: string) => issues.push({ field: `图片 第${number}行`, level: 'error', message });
-  const { file_name, type, note } = texts;
-  if (!file_name) report('没有文件名，请补上，或删除这一行');
+  const { type, note } = texts;
+  const names = fileNames(texts.file_name);
+  if (names.length === 0) report('没有文件名，请补上，或删除这一行');
   if (!IMAGE_COLUMNS.type.choices.includes(type))
     report(type ? `类型“${type}”有误，请从列表选择` : '请从列表选择类型');
   const sku_row = texts.sku_row ? Number(typedNumber(texts.sku_row) ?? 0) : null;
   if (sku_row !== null && !skuRows.has(sku_row)) report(`“SKU”表第${texts.sku_row}行没有规格，请核对行号`);
-  return { sku_row, 类型: type, file_name, 说明: note };
+  return names.map(file_name => ({ sku_row, 类型: type, file_name, 说明: note }));
+}
+
+/** The files that a cell names. Windows copies a path with its folders and quotes. */
+function fileNames(text: string): string[] {
+  const names = text.split(/[\r\n]+|(?<=\.[a-z]{3,4}"?)\s*[,，、;；/]/i);
+  return names.map(name => name.replace(/^.*\\|"/g, '').trim()).filter(Boolean);
 }
 
 /** "150%" is one and a half times. */

@@ -76,11 +76,13 @@ export function filledRows<Name extends SheetName>(
     if (columns.some(column => column.place === place)) continue;
     const header = headRow.cells.get(place);
     const column = typeof header === 'string' ? `“${header}”列` : `第${place + 1}列`;
-    report('warning', `${column}不是模板的列，没有读取`);
+    report('warning', `${column}不是模板的列，没有读取。需要时请改成模板里的表头`);
   }
   for (const row of rows.filter(({ isHidden }) => isHidden))
     report('warning', '这一行被隐藏或筛掉了，但也已读取，不需要请删除', row);
   for (const number of new Set(sheet.pictureRows)) report('warning', PICTURE_LEFT_OUT, { number });
+  for (const number of new Set(sheet.commentRows))
+    report('warning', '批注没有读取，需要的内容请写到单元格里', { number });
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
     const texts = columns.map(column => [column.key, usable(row.cells.get(column.place), column)]);
@@ -100,9 +102,18 @@ export function reportOtherSheets(sheets: Sheet[], issues: TemplateIssue[]): voi
 
 function columnsIn(name: SheetName, { cells }: SheetRow): Column[] {
   return Object.entries<TemplateColumn>(SHEETS[name]).map(([key, { header, isNumber }]) => {
-    const place = [...cells.keys()].find(place => cells.get(place) === header) ?? -1;
-    return { key, header, isNumber, place };
+    const find = (readable: (text: string) => string) =>
+      [...cells.keys()].filter(place => readable(String(cells.get(place))) === header);
+    const [place = -1] = find(text => text);
+    // Of several prices, such as “售价（日常）” and “售价（活动）”, only the seller knows the right one.
+    const [similar = -1, another] = place < 0 ? find(plainHeader) : [place];
+    return { key, header, isNumber, place: another === undefined ? similar : -1 };
   });
+}
+
+/** Sellers mark a header, or add a unit: “*售价 (元)”. */
+function plainHeader(text: string): string {
+  return text.replace(/[(（[【].*$|[\s*＊:：]/gs, '');
 }
 
 function plainName({ name }: Sheet): string {

@@ -20,15 +20,16 @@ export function templateRowKey(row: number): string {
 /** The SKUs of a filled template. The product's own SKUs will be found by the numbers of their rows. */
 export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
   return skus.map(sku => {
-    const { row, code, quantity } = sku;
+    const { row, code, quantity, quantity_unit } = sku;
     const ref_key = templateRowKey(row);
-    // The template's unit belongs to the size. In which unit the pieces are counted, it doesn't say.
+    // The template's own unit belongs to the size.
     const source_specification = sizeText(sku);
     return skuRow(ref_key, source_specification || code, {
       id: ref_key,
       source_template_row: String(row),
       source_specification,
       source_quantity: quantity,
+      source_unit: quantity_unit ?? '',
     });
   });
 }

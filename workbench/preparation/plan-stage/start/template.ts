@@ -51,13 +51,13 @@ export async function keepTemplate(
 
 /** The SKU of a row has the same id however often the product is started. */
 export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
-  const { row, code, quantity, lid, price, stock, stock_source, cost } = sku;
+  const { row, code, quantity, quantity_unit = '', lid, price, stock, stock_source, cost } = sku;
   const value1 = sizeText(sku);
   return {
     id: writtenDigest([jobId, 'template', row]).slice(0, 32),
     code,
     value1,
-    value2: [quantity === null ? '' : `${quantity}装`, lid].filter(Boolean).join(' '),
+    value2: [quantity === null ? '' : `${quantity}${quantity_unit}装`, lid].filter(Boolean).join(' '),
     price,
     stock,
     stock_source,
@@ -66,9 +66,9 @@ export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
     pricing_factor: sku.pricing_factor ?? null,
     image: '',
     source_template_row: row,
-    // The unit belongs to the specification. In which unit the pieces are counted, the template doesn't say.
+    // The template's own unit belongs to the specification.
     source_specification: value1,
-    source_unit: '',
+    source_unit: quantity_unit,
     source_quantity: quantity,
     source_lid: lid,
     reference_image_name: sku.image_name,
