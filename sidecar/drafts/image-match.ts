@@ -1,4 +1,5 @@
 import { type Draft, type DraftAsset, type SkuImageMatch, skuLabel } from '../../contract/drafts.ts';
+import { withoutPictureEnding } from '../../contract/image-formats.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -22,7 +23,7 @@ export function matchRows({ form, assets }: Draft): Row[] {
   const skus = form.skus ?? [];
   const images = assets
     .filter(({ category }) => category !== 'unused')
-    .map(asset => ({ asset, name: comparable(asset.name.replace(/\.[^.]*$/, '')) }));
+    .map(asset => ({ asset, name: comparable(withoutPictureEnding(asset.name)) }));
   const firstValues = new Set(skus.map(({ value1 }) => comparable(value1)));
   return skus.map(sku => {
     const values = [sku.value1, sku.value2].map(comparable).filter(Boolean);
