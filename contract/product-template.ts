@@ -46,6 +46,15 @@ export function sizeText({ specification, unit }: Pick<TemplateSku, 'specificati
   return [specification, hasUnit ? '' : unit].filter(Boolean).join(' ');
 }
 
+/** How many pieces are sold together, such as "3双装 带盖". */
+export function packText({
+  quantity,
+  quantity_unit = '',
+  lid,
+}: Pick<TemplateSku, 'quantity' | 'quantity_unit' | 'lid'>): string {
+  return [quantity === null ? '' : `${quantity}${quantity_unit}装`, lid].filter(Boolean).join(' ');
+}
+
 /** A photo that the template names. The file itself comes separately. */
 export interface TemplateMaterial {
   /** The number of the SKU's row; null for a photo of the product in general. */

@@ -37,7 +37,8 @@ async function upload(content: object, outcome: RegExp): Promise<void> {
     ...content,
   };
   const input = find<HTMLInputElement>('[aria-label=已填写模板]');
-  const files = [new window.File(['x'], '保鲜盒.xlsx')];
+  // Sellers drop all that lies in their folder.
+  const files = ['正面.docx', '保鲜盒.xlsx'].map(name => new window.File(['x'], name));
   await act(async () => {
     Object.defineProperty(input, 'files', { configurable: true, value: files });
     input.dispatchEvent(new window.Event('change', { bubbles: true }));
@@ -75,4 +76,5 @@ test('the dialog opens also when it was wanted too early, and always says what i
     ['9.90', '待补'],
   );
   assert.equal(mainButton().disabled, false);
+  assert.match(shown(), /“正面\.docx”不是图片/);
 });

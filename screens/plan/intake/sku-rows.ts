@@ -1,7 +1,8 @@
+import { skuLabel } from '../../../contract/drafts.ts';
 import type { IntakeSku } from '../../../contract/intake.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
-import { sizeText, type TemplateSku } from '../../../contract/product-template.ts';
+import { packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
 
 /** A SKU of a product that doesn't exist yet, as its photos name it and a model is told about it. */
 export interface IntakeSkuRow extends IntakeSku {
@@ -24,7 +25,8 @@ export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
     const ref_key = templateRowKey(row);
     // The template's own unit belongs to the size.
     const source_specification = sizeText(sku);
-    return skuRow(ref_key, source_specification || code, {
+    const label = skuLabel({ value1: source_specification || code || `第${row}行`, value2: packText(sku) });
+    return skuRow(ref_key, label, {
       id: ref_key,
       source_template_row: String(row),
       source_specification,

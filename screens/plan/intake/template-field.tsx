@@ -15,8 +15,11 @@ interface Props {
 export function TemplateField({ intake, state, disabled }: Props) {
   const { source, template, downloadedTo, failures, busy } = state;
   const picker = useRef<HTMLInputElement>(null);
-  const take = ([file]: File[]) => {
-    if (file) void intake.uploadTemplate(file);
+  // Sellers also drop the photos that lie beside the template.
+  const take = (files: File[]) => {
+    const template = files.find(({ name }) => /\.xlsx$/i.test(name)) ?? files[0];
+    if (template) void intake.uploadTemplate(template);
+    void intake.photos.add(files.filter(file => file !== template));
   };
   const dropped = useDrop(take, disabled);
   const isEmpty = !template && busy !== 'checking';

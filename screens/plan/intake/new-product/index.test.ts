@@ -146,7 +146,7 @@ test('no late answer replaces a name that the seller has typed', async () => {
   const [sku] = skus;
   assert.deepEqual(
     [sku?.value, sku?.label, sku?.source_quantity, sku?.source_unit],
-    ['row-4', '640 ML', 2, ''],
+    ['row-4', '640 ML / 2装', 2, ''],
   );
 });
 

@@ -4,6 +4,7 @@ import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   type ProductTemplate,
+  packText,
   photosNamed,
   sizeText,
   type TemplateSku,
@@ -57,7 +58,7 @@ export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
     id: writtenDigest([jobId, 'template', row]).slice(0, 32),
     code,
     value1,
-    value2: [quantity === null ? '' : `${quantity}${quantity_unit}装`, lid].filter(Boolean).join(' '),
+    value2: packText(sku),
     price,
     stock,
     stock_source,
