@@ -64,6 +64,13 @@ function settleWithClick(settle: () => void): void {
   for (const end of ends) window.addEventListener(end, release, true);
 }
 
+/** Keeps several cells of a spreadsheet out of a field: from the prices 29 and 39, it would make 2939. */
+export function refuseCells(event: ClipboardEvent, instead: string, between = /[\t\n]/): void {
+  if (!between.test(event.clipboardData.getData('text').trim())) return;
+  event.preventDefault();
+  void message.error(`复制的内容有多个单元格，${instead}`);
+}
+
 const NOTHING_TYPED: Shown = { text: null, refusal: '' };
 
 /** The text of one field, from the first key until the record has taken it over. */
@@ -179,12 +186,7 @@ export function useTypedText(options: Options) {
     value: shown.text ?? value,
     ...(shown.refusal !== '' && { status: 'error' as const, title: shown.refusal, 'aria-invalid': true }),
     onChange: (event: { target: { value: string } }) => typing.type(event.target.value, pauseMs),
-    onPaste: (event: ClipboardEvent) => {
-      const cells = sentence ? /\t/ : /[\t\n]/;
-      if (!cells.test(event.clipboardData.getData('text').trim())) return;
-      event.preventDefault();
-      void message.error(`复制的内容有多个单元格，${insteadOfCells}`);
-    },
+    onPaste: (event: ClipboardEvent) => refuseCells(event, insteadOfCells, sentence ? /\t/ : undefined),
     onBlur: (event?: FocusEvent) => {
       // Another window has the focus now, and the cursor is still in the field.
       if (event && document.activeElement === event.target) return;

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { isTypingTaken } from '../../kit/open-texts.ts';
+import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { ImageMatchTool } from './image-match.tsx';
@@ -77,6 +78,7 @@ function PriceChanges({ item, editable, apply, selected }: Omit<Props, 'id' | 'a
         suffix={PRICE_CHANGES[change].unit}
         status={refusal && 'error'}
         disabled={!editable}
+        onPaste={event => refuseCells(event, '这里只填一个数')}
         onFocus={event => event.target.select()}
         onChange={event => setText(event.target.value)}
       />

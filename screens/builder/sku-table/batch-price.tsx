@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { typedPrice } from '../../../contract/money.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { usePageState } from '../../kit/page-state.ts';
+import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { UNAPPLIED_PRICE } from './unapplied-price.ts';
 
@@ -44,6 +45,7 @@ export function BatchPrice({ id, editable, setPrices }: Props) {
           value={text}
           status={refusal ? 'error' : empty ? undefined : 'warning'}
           disabled={!editable}
+          onPaste={event => refuseCells(event, '这里只填一个价格')}
           onFocus={() => setIsFocused(true)}
           onBlur={() => setIsFocused(false)}
           onChange={event => {

@@ -111,13 +111,14 @@ test('a text that is no price, stock or spec value stays to be corrected, and th
   await leave();
   assert.equal(field('库存-1').value, '5000');
 
-  for (const [text, isRefused] of [
-    ['红\t19.9', true],
-    ['19.9\r\n', false],
+  for (const [label, text, isRefused] of [
+    ['价格-1', '红\t19.9', true],
+    ['价格-1', '19.9\r\n', false],
+    ['批量价格', '29\r\n39\r\n', true],
   ] as const) {
     const paste = new window.Event('paste', { bubbles: true, cancelable: true });
     Object.assign(paste, { clipboardData: { getData: () => text } });
-    await act(async () => field('价格-1').dispatchEvent(paste));
+    await act(async () => field(label).dispatchEvent(paste));
     assert.equal(paste.defaultPrevented, isRefused, text);
   }
 
