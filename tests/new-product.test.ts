@@ -59,6 +59,8 @@ async function readProduct(): Promise<JobView> {
 
 test('a filled template and photos become a product that two stores publish', async () => {
   await page.locator('.nav-menu button[data-page=new-product]').click();
+  // The page before has this button, too.
+  await page.waitForSelector('main[data-action-page=plan-basic]');
   await button('录入新商品资料').click();
   const template = await writeTemplate({
     商品: [
