@@ -29,11 +29,17 @@ const OTHER_PICTURES: readonly [name: string, start: string][] = [
   ['PSD', '8BPS'],
 ];
 
+/**
+ * For the dialogs in which the seller chooses pictures. Those that can't be read are shown there, too: the seller would miss
+ * them, and learns only after the choice what to do about them.
+ */
+export const PICTURE_EXTENSIONS = [
+  ...IMAGE_EXTENSIONS,
+  ...['heic', 'heif', 'avif', 'gif', 'tif', 'tiff', 'psd'],
+];
+
 /** How the names of pictures end. Some have been saved twice, such as "红.jpg.jpg". */
-const NAME_ENDINGS = new RegExp(
-  `(?:\\.(?:${[...IMAGE_EXTENSIONS, 'heic', 'heif', 'avif', 'gif', 'tiff?', 'psd'].join('|')}))+$`,
-  'i',
-);
+const NAME_ENDINGS = new RegExp(`(?:\\.(?:${PICTURE_EXTENSIONS.join('|')}))+$`, 'i');
 
 export function withoutPictureEnding(name: string): string {
   return name.replace(NAME_ENDINGS, '');

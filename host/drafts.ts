@@ -1,6 +1,6 @@
 import type { Payload, PayloadOf } from '../contract/commands/index.ts';
 import type { DraftWithImages, PickedImages } from '../contract/drafts.ts';
-import { IMAGE_EXTENSIONS } from '../contract/image-formats.ts';
+import { PICTURE_EXTENSIONS } from '../contract/image-formats.ts';
 import { requiredText } from '../contract/payload.ts';
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
 import { messageOf } from '../platform/failure.ts';
@@ -14,7 +14,7 @@ export const draftsCommands = {
   'builder.link_logout': (_, { productReader }) => productReader.logout(),
 } satisfies Partial<HostAnswers>;
 
-const IMAGES = [{ name: '图片', extensions: IMAGE_EXTENSIONS }];
+const IMAGES = [{ name: '图片', extensions: PICTURE_EXTENSIONS }];
 
 async function pickFolder(
   payload: PayloadOf<'builder.pick_folder'>,

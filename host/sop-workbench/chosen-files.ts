@@ -1,4 +1,4 @@
-import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { PICTURE_EXTENSIONS } from '../../contract/image-formats.ts';
 import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
@@ -10,7 +10,7 @@ export function withChosenFiles<P extends object, R>(answer: Answer<P, R>): Answ
     const { target } = payload as { target?: unknown };
     const files = await host.desktop.chooseFiles(
       target
-        ? { title: '选择要绑定的图片', filters: [{ name: '图片', extensions: IMAGE_EXTENSIONS }] }
+        ? { title: '选择要绑定的图片', filters: [{ name: '图片', extensions: PICTURE_EXTENSIONS }] }
         : { title: '选择商品资料', multiple: true },
     );
     return files && answer({ ...payload, files }, host);

@@ -1,7 +1,7 @@
 import { open, readdir, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
-import { IMAGE_EXTENSIONS, imageFormat, otherPicture } from '../../contract/image-formats.ts';
+import { imageFormat, otherPicture, PICTURE_EXTENSIONS } from '../../contract/image-formats.ts';
 import { readIfPresent, whenFree } from '../../platform/files.ts';
 import type { Refusal } from '../../platform/refusal.ts';
 import { refuse } from '../refusal.ts';
@@ -87,7 +87,7 @@ export function dataUrl(bytes: Buffer): string {
 
 /** Files get lost names on their way, so their first bytes count as well. A damaged picture is known by its name. */
 async function isImage(path: string): Promise<boolean> {
-  if (IMAGE_EXTENSIONS.includes(extname(path).slice(1).toLowerCase())) return true;
+  if (PICTURE_EXTENSIONS.includes(extname(path).slice(1).toLowerCase())) return true;
   try {
     await using file = await open(path);
     const { buffer } = await file.read(Buffer.alloc(START_BYTES));

@@ -1,4 +1,4 @@
-import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
+import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/intake.ts';
 import { photoFault } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
@@ -18,7 +18,7 @@ export interface ChosenImage {
 const PART = 3 * 150_000;
 
 /** For the file picker. */
-export const ACCEPTED = IMAGE_EXTENSIONS.map(name => `.${name}`).join();
+export const ACCEPTED = PICTURE_EXTENSIONS.map(name => `.${name}`).join();
 const MEGABYTE = 1024 * 1024;
 const NOT_ADDED = '刚才选的没有添加';
 
