@@ -77,7 +77,7 @@ export async function readChosenFile(path: string, subject: string): Promise<Buf
   const unreadable = () => {
     throw new UnusableFile(subject, FAULTS['no-file']);
   };
-  const { size } = await stat(path).catch(unreadable);
+  const { size } = await stat(path).then(found => (found.isFile() ? found : unreadable()), unreadable);
   if (sizeFault(size)) throw new UnusableFile(subject, sizeFault(size));
   return readLimited(path, LARGEST_IMAGE).catch(unreadable);
 }
