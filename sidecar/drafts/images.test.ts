@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { readdirSync, renameSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -216,7 +216,8 @@ test('every image of a product folder is taken or listed, however its folders ar
       [
         assets.map(({ category, name }) => `${category}/${name}`),
         folder_batches.map(
-          ({ category, folder }) => `${category} ${relative(join(root, `${index}`), folder)}`,
+          ({ category, folder }) =>
+            `${category} ${relative(join(root, `${index}`), folder).replaceAll(sep, '/')}`,
         ),
       ],
       [taken, waiting],
