@@ -25,7 +25,8 @@ export function ImageSelect({ draft, images, nameOf = imageName, value, ...selec
       {...select}
       showSearch={{ optionFilterProp: 'label' }}
       popupMatchSelectWidth={280}
-      listHeight={400}
+      // In the smallest window, there is room for this above or below each field. A longer list would cover it.
+      listHeight={300}
       // The image may have been removed from the draft.
       value={images.some(({ id }) => id === value) ? value : undefined}
       options={images.map(image => ({ value: image.id, label: nameOf(image) || image.id }))}

@@ -1,14 +1,30 @@
 import { Tooltip } from 'antd';
-import { type Ref, useEffect, useImperativeHandle, useSyncExternalStore } from 'react';
+import { type Ref, useEffect, useImperativeHandle, useState, useSyncExternalStore } from 'react';
 import { followOpenTexts, refusedTextAtCursor } from './open-texts.ts';
+
+/** For a text that can lie above the field that the seller clicks next. */
+export const CLICKED_THROUGH = { root: { pointerEvents: 'none' } } as const;
 
 /** Says beside the field with the cursor why its text was refused. */
 export function RefusalTip() {
   const refused = useSyncExternalStore(followOpenTexts, refusedTextAtCursor);
+  const field = refused?.field;
+  const [isInSight, setIsInSight] = useState(true);
   useEffect(() => refused?.hideToast(), [refused]);
+  useEffect(() => {
+    if (!field) return undefined;
+    const observer = new IntersectionObserver(([entry]) => setIsInSight(entry?.isIntersecting ?? true));
+    observer.observe(field);
+    return () => observer.disconnect();
+  }, [field]);
   if (!refused) return null;
   return (
-    <Tooltip open placement="topLeft" title={<span role="alert">{refused.refusal}</span>}>
+    <Tooltip
+      open={isInSight}
+      placement="topLeft"
+      styles={CLICKED_THROUGH}
+      title={<span role="alert">{refused.refusal}</span>}
+    >
       <Place field={refused.field} />
     </Tooltip>
   );

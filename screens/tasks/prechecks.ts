@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { isTypingTaken } from '../kit/open-texts.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
 import { missingTasks } from './allowed.ts';
@@ -10,6 +11,7 @@ import { storeLines } from './store-lines.ts';
 
 /** Checks the selected products for the target stores. The seller can then approve the warnings. */
 export async function validateSelection(board: TaskBoard): Promise<void> {
+  if (!isTypingTaken()) return;
   const missing = missingTasks(board.state());
   if (missing) {
     void message.warning(missing);

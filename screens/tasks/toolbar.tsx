@@ -11,7 +11,6 @@ import { message } from 'antd';
 import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { DateField } from '../kit/date-field.tsx';
-import { isTypingTaken } from '../kit/open-texts.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { allowed } from './allowed.ts';
 import type { TaskBoard } from './board/index.ts';
@@ -47,7 +46,7 @@ export function Toolbar() {
         value={taskDate}
         change={board.changeTaskDate}
       />
-      <ActionButton icon={<SyncOutlined />} loading={taskListBusy} onClick={onDate(board.syncTaskList)}>
+      <ActionButton icon={<SyncOutlined />} loading={taskListBusy} onClick={() => void board.syncTaskList()}>
         同步任务
       </ActionButton>
       <div className="controls-end">
@@ -56,7 +55,7 @@ export function Toolbar() {
           loading={prechecking}
           disabled={!mayPrecheck}
           disabledReason={prechecking ? '正在预检，请稍候' : startBlockedReason}
-          onClick={onDate(() => validateSelection(board))}
+          onClick={() => void validateSelection(board)}
         >
           数据预检
         </ActionButton>
@@ -64,7 +63,7 @@ export function Toolbar() {
           icon={<ClockCircleOutlined />}
           disabled={!maySchedule}
           disabledReason={startBlockedReason}
-          onClick={onDate(() => openScheduleDialog(board))}
+          onClick={() => openScheduleDialog(board)}
         >
           定时启动
         </ActionButton>
@@ -83,20 +82,13 @@ export function Toolbar() {
           loading={taskListBusy}
           disabled={!mayStart}
           disabledReason={startBlockedReason}
-          onClick={onDate(board.openStartDialog)}
+          onClick={() => board.openStartDialog()}
         >
           启动
         </ActionButton>
       </div>
     </section>
   );
-}
-
-/** For what is done with the tasks of the date in the field. */
-function onDate(action: () => unknown) {
-  return () => {
-    if (isTypingTaken()) void action();
-  };
 }
 
 async function stopTasks(board: TaskBoard): Promise<void> {

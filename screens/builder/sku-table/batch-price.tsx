@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { typedPrice } from '../../../contract/money.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { usePageState } from '../../kit/page-state.ts';
+import { CLICKED_THROUGH } from '../../kit/refusal-tip.tsx';
 import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { UNAPPLIED_PRICE } from './unapplied-price.ts';
@@ -34,7 +35,7 @@ export function BatchPrice({ id, editable, setPrices }: Props) {
 
   return (
     <div className="sku-batch" {...{ [UNAPPLIED_PRICE]: empty ? undefined : true }}>
-      <Tooltip title={refusal} open={refusal !== '' && isFocused}>
+      <Tooltip title={refusal} open={refusal !== '' && isFocused} styles={CLICKED_THROUGH}>
         <Input
           ref={input}
           className="sku-batch-price"

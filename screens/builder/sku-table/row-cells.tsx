@@ -2,6 +2,7 @@ import { type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-texts.ts';
 import { typedPrice } from '../../../contract/money.ts';
+import { forgetTyping } from '../../kit/open-texts.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
 import type { SkuRow } from './row-values.ts';
@@ -134,6 +135,7 @@ export const SkuCells = memo(
             aria-description={describedCell(number)}
             onClick={event => {
               focusNeighbour(event.currentTarget);
+              forgetRow(event.currentTarget.closest('tr'));
               actions.remove(id);
             }}
           >
@@ -157,6 +159,11 @@ function focusNeighbour(button: HTMLButtonElement): void {
   const neighbour = row?.nextElementSibling ?? row?.previousElementSibling;
   const isLast = row?.parentElement?.childElementCount === 2;
   neighbour?.querySelector<HTMLElement>(isLast ? '[data-column]:enabled' : '.sku-remove')?.focus();
+}
+
+/** Nobody has to correct a refused text of a row that is removed. A cell that several rows share stays with the others. */
+function forgetRow(row: HTMLTableRowElement | null): void {
+  for (const cell of row?.cells ?? []) if (cell.rowSpan === 1) forgetTyping(cell);
 }
 
 interface SharedCellProps extends Pick<Props, 'row' | 'editable' | 'actions'> {

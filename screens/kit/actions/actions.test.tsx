@@ -69,7 +69,9 @@ test('a button follows the run that it started, not that of its namesake in anot
 test('a button that its page disables meanwhile has the focus back, unless it had lost it before', async () => {
   const page = (disabled: boolean) => (
     <>
-      <ActionButton disabled={disabled}>检查</ActionButton>
+      <ActionButton autoFocus disabled={disabled}>
+        检查
+      </ActionButton>
       <ActionButton disabled={disabled}>保存</ActionButton>
     </>
   );

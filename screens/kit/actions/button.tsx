@@ -4,6 +4,7 @@ import {
   createContext,
   type MouseEvent,
   useContext,
+  useEffect,
   useImperativeHandle,
   useRef,
   useState,
@@ -42,11 +43,16 @@ export function ActionButton({
   disabled,
   disabledReason,
   uiRole,
+  autoFocus,
   ref,
   ...button
 }: ActionButtonProps) {
   const control = useRef<HTMLButtonElement>(null);
   useImperativeHandle(ref, () => control.current as HTMLButtonElement);
+  // Only once. The new element after each disabled time would take the cursor out of the field in which the seller types.
+  useEffect(() => {
+    if (autoFocus) control.current?.focus();
+  }, [autoFocus]);
 
   const [lastRun, setLastRun] = useState<ActionRecord>();
   const submitting = useContext(FormPendingContext) && button.htmlType === 'submit';

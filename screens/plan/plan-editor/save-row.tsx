@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { forgetTyping } from '../../kit/open-texts.ts';
 import type { UnsavedInput } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import type { Editor } from './editor.ts';
@@ -36,7 +37,13 @@ export function SaveRow({ editor, inputs, label, problem = '', isEdited, save, d
           {label}
         </RunButton>
         {isEdited && (
-          <ActionButton type="text" onClick={drop ?? dropAll}>
+          <ActionButton
+            type="text"
+            onClick={event => {
+              forgetTyping(event.currentTarget.closest('section'));
+              (drop ?? dropAll)();
+            }}
+          >
             放弃修改
           </ActionButton>
         )}

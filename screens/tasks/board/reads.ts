@@ -2,6 +2,7 @@ import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
@@ -55,7 +56,7 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
     refreshSchedules: () => takeOver([schedules]).catch(() => {}),
 
     async syncTaskList(): Promise<void> {
-      if (state().taskListBusy) return;
+      if (!isTypingTaken() || state().taskListBusy) return;
       change({ syncing: true });
       try {
         const { taskDate: publish_date } = state();

@@ -3,6 +3,7 @@ import { localDay } from '../../../contract/days.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { missingTasks } from '../allowed.ts';
 import type { TaskBoard } from '../board/index.ts';
@@ -19,6 +20,7 @@ export function scheduleCancellable({ state }: TaskSchedule): boolean {
 }
 
 export function openScheduleDialog(board: TaskBoard): void {
+  if (!isTypingTaken()) return;
   const missing = missingTasks(board.state());
   if (missing) {
     void message.warning(missing);

@@ -2,6 +2,7 @@ import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { isTypingTaken } from '../../kit/open-texts.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -227,6 +228,7 @@ export function createStarts(board: StartBoard): Starts {
       }
     },
     openStartDialog() {
+      if (!isTypingTaken()) return;
       const { startInFlight, taskListBusy, taskDate } = state();
       if (startInFlight || taskListBusy) return;
       const missing = missingTasks(state());

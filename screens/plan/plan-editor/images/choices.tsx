@@ -64,7 +64,8 @@ export function PhotoSelect({ label, photos, pictures, used, disabled, value, ch
       status={isGone ? 'warning' : undefined}
       disabled={disabled}
       popupMatchSelectWidth={280}
-      listHeight={400}
+      // In the smallest window, there is room for this above or below the field.
+      listHeight={300}
       options={photos.map(({ id, name }) => ({
         value: id,
         title: name,
