@@ -142,6 +142,8 @@ test('a style out of range is not saved, and stores that disagree are not follow
   await enter('3,5');
   await press('保存风格');
   assert.deepEqual([profiles.length, document.activeElement, field().value], [2, field(), '3,5']);
+  await press('放弃修改');
+  assert.equal(field().value, '25');
   await enter('３５%');
   await press('保存风格');
   assert.equal(profiles.at(-1)?.visual.subject_ratio.min, 0.35);
