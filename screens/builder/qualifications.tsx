@@ -49,7 +49,6 @@ export const Qualifications = memo(({ draft, qualifications = [], assets, editab
             value={row.image}
             disabled={!editable}
             allowClear
-            notFoundContent="还没有图片，请先在素材里添加"
             onChange={image => fill(index, { image: image ?? '' })}
           />
           <RowButton

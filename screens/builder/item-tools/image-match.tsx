@@ -71,6 +71,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
           className="price-tool-image"
           aria-label={`推荐图片-${row.label}`}
           placeholder="请选择图片"
+          notFoundContent="没有名称相符的图片"
           draft={id}
           images={row.candidates.flatMap(({ id }) => item.assets.find(asset => asset.id === id) ?? [])}
           value={row.image}
