@@ -3,6 +3,9 @@ import { imageFormat, otherPicture } from './image-formats.ts';
 
 const MEGABYTE = 1024 * 1024;
 
+/** The fault of a file that was moved or removed before it was read. */
+export const UNREADABLE = '无法读取，请确认文件仍在原处';
+
 /**
  * Why a file can't be used as a photo, as it follows the file's name in a sentence. Empty when its first bytes are those of
  * a photo. Whether the rest is whole, only decoding shows.
@@ -16,7 +19,7 @@ export function photoFault(size: number, start: Uint8Array): string {
 
 /** The same for the size alone, in bytes. */
 export function sizeFault(size: number): string {
-  if (size === 0) return '是空文件，请重新保存后再添加';
+  if (size === 0) return '是空文件或文件夹，请选择有内容的文件';
   return size > LARGEST_IMAGE ? `超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加` : '';
 }
 

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { LARGEST_IMAGE } from '../contract/drafts.ts';
 import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../contract/image-formats.ts';
-import { photoFault, sizeFault } from '../contract/photo-fault.ts';
+import { photoFault, sizeFault, UNREADABLE } from '../contract/photo-fault.ts';
 import { readLimited } from './files.ts';
 import { ImageError, type ImageSize, nativeImage, type Picture } from './images.ts';
 import { Refusal } from './refusal.ts';
@@ -34,7 +34,7 @@ const SIZE_FOR_MODELS = { width: 4096, height: 4096 };
 export const PREVIEW_SIZE = 480;
 
 const FAULTS: Record<ImageError['reason'], string> = {
-  'no-file': '无法读取，请确认文件仍在原处',
+  'no-file': UNREADABLE,
   damaged: '不完整或已损坏，请重新保存后再添加',
   'too-large': '超过 2 亿像素，请缩小后再添加',
 };
@@ -75,7 +75,7 @@ export async function readPhotoFile(path: string): Promise<Photo> {
 /** Any file that the seller has chosen. None is larger than a photo may be. */
 export async function readChosenFile(path: string, subject: string): Promise<Buffer> {
   const unreadable = () => {
-    throw new UnusableFile(subject, FAULTS['no-file']);
+    throw new UnusableFile(subject, UNREADABLE);
   };
   const { size } = await stat(path).then(found => (found.isFile() ? found : unreadable()), unreadable);
   if (sizeFault(size)) throw new UnusableFile(subject, sizeFault(size));

@@ -5,12 +5,14 @@ import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { replaceMainImage } from './manual-main-image.ts';
 
 const LIMIT = 20 * 1024 * 1024;
 const PLACE = { plan_id: 'plan-1', link_id: 'link_2', slot_id: 's3' };
-const PNG = Buffer.from('89504e470d0a1a0a0000000d', 'hex');
-const WEBP = Buffer.from('RIFF\0\0\0\0WEBP', 'latin1');
+const [PNG, JPEG, WEBP] = (await Promise.all(
+  ['1.png', '1.jpg', '1.webp'].map(async name => Buffer.from((await testPhoto(name)).data, 'base64')),
+)) as [Buffer, Buffer, Buffer];
 
 async function replacing(t: { after(end: () => Promise<void>): void }, failure?: Error) {
   const root = await mkdtemp(join(tmpdir(), 'main-image-'));
@@ -40,8 +42,7 @@ async function replacing(t: { after(end: () => Promise<void>): void }, failure?:
 
 test('the image is copied below the project root, and the sidecar gets its path, digest and type', async t => {
   const { root, replace, sent } = await replacing(t);
-  const largest = Buffer.alloc(LIMIT);
-  largest.set([0xff, 0xd8, 0xff]);
+  const largest = Buffer.concat([JPEG], LIMIT);
   const cases: [image: Buffer, mime: string, extension: string][] = [
     [PNG, 'image/png', 'png'],
     [WEBP, 'image/webp', 'webp'],
@@ -69,6 +70,7 @@ test('a file that is no image or too large and a wrong place are refused', async
     [Buffer.alloc(LIMIT + 1), PLACE, '图片为空或超过20MB'],
     [PNG.subarray(0, 11), PLACE, '仅支持真实JPEG、PNG、WebP图片'],
     [Buffer.from('<svg xmlns="">'), PLACE, '仅支持真实JPEG、PNG、WebP图片'],
+    [JPEG.subarray(0, JPEG.length / 2), PLACE, '图片不完整或已损坏，请重新保存后再添加'],
     [PNG, { ...PLACE, link_id: '../..' }, '主图位置有误，请刷新后重试'],
     [PNG, { ...PLACE, slot_id: 3 }, '主图位置有误，请刷新后重试'],
   ];

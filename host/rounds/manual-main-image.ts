@@ -7,6 +7,7 @@ import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/ima
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
+import { readPhoto } from '../../platform/photo.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 
@@ -32,6 +33,7 @@ export async function replaceMainImage(
   if (size === 0 || size > LARGEST_IMAGE) throw refuse('图片为空或超过20MB', 400);
   const image = await readLimited(chosen[0], LARGEST_IMAGE);
   const { mime, extensions } = acceptedFormat(image);
+  await readPhoto(image);
 
   const folder = join(host.root, 'runtime/multi-link/manual', plan_id, link_id, slot_id);
   const path = join(folder, `${randomUUID()}.${extensions[0]}`);

@@ -3,6 +3,7 @@ import { userErrorText } from './error-text.ts';
 
 interface Answer<T> {
   question: string;
+  subject: string | null;
   reads: number;
   content?: T;
   failure?: string;
@@ -10,9 +11,10 @@ interface Answer<T> {
 
 /**
  * What a command answers, for content that doesn't change by itself. `question` names what is asked, and null means that
- * nothing is. `ask` is called for each new question, and again with `read`. Answers to earlier questions are ignored.
+ * nothing is. `ask` is called for each new question, and again with `read`. Answers to earlier questions are ignored, but
+ * what is known about the same `subject` stays until the new answer is there.
  */
-export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
+export function useAnswer<T>(question: string | null, ask: () => Promise<T>, subject = question) {
   const [reads, setReads] = useState(0);
   const [last, setLast] = useState<Answer<T>>();
 
@@ -24,8 +26,9 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
       if (wanted)
         setLast(last => ({
           question,
+          subject,
           reads,
-          content: last?.question === question ? last.content : undefined,
+          content: last?.subject === subject ? last.content : undefined,
           ...answer,
         }));
     };
@@ -36,10 +39,10 @@ export function useAnswer<T>(question: string | null, ask: () => Promise<T>) {
     return () => {
       wanted = false;
     };
-  }, [question, reads]);
+  }, [question, subject, reads]);
 
-  const answer = last?.question === question ? last : undefined;
-  const reading = question !== null && answer?.reads !== reads;
+  const answer = last?.subject === subject ? last : undefined;
+  const reading = question !== null && !(answer?.question === question && answer.reads === reads);
   return {
     content: answer?.content,
     /** Stays while it is read again, so that the notice about it and its button keep their places. */

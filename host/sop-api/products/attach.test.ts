@@ -153,7 +153,8 @@ test('a lost or changed photo stops only what is made from it, until the seller 
   const damaged = { message: /^“a.png”不完整或已损坏/ };
   await assert.rejects(order(), damaged);
   await assert.rejects(act('plan_generate', { content: '生成', scope: 'full' }), damaged);
-  assert.equal(sent('builder.sop_plan'), 0);
+  await assert.rejects(act('oneclick_intake_recognize'), damaged);
+  assert.deepEqual([sent('builder.sop_plan'), sent('builder.product_intake_recognize')], [0, 0]);
 
   await replace(PIXEL);
 

@@ -352,15 +352,18 @@ test('a model sees the photos that may be used, and learns nothing about this ma
   assert.ok(!JSON.stringify(order).includes(root));
 });
 
-test('too many photos are refused before a model is asked', async t => {
-  const { attachNew, generate, sent } = await openPlain(t);
+test('too many photos are refused before a model is asked, until the seller leaves some out', async t => {
+  const { act, attachNew, generate, read, sent } = await openPlain(t);
   const photo = Buffer.from((await testPhoto('一张.png')).data, 'base64');
   for (let number = 1; number <= 6; number += 1) {
     const bytes = Buffer.concat([photo, Buffer.alloc(18 * 1024 * 1024, number)]);
     await attachNew({ [`${number}.png`]: bytes });
   }
-  await assert.rejects(generate(), /照片合计超过100MB/);
+  await assert.rejects(generate(), /照片合计超过100MB.*“不用这张”/);
   assert.equal(sent('builder.sop_plan'), 0);
+  const attachment_id = (await read()).preparation.attachments?.at(-1)?.id;
+  await act('source_images_reclassify', { images: [{ attachment_id, role: 'unused', sku_ids: [] }] });
+  await generate();
 });
 
 test('designed images need no model', async t => {

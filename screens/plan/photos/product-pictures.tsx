@@ -17,14 +17,15 @@ export function useProductPhotos(product: OpenProduct, job: PlannedJob): PlanMat
   const photos = preparation.attachments?.filter(({ dimensions }) => dimensions) ?? [];
   // A photo that was lost has a new time when the seller has added it again.
   const question = JSON.stringify([id, photos.map(({ sha256, at }) => [sha256, at])]);
-  const { content, failure, reading, read } = useAnswer(photos.length > 0 ? question : null, async () => {
+  const ask = async () => {
     const shown = { id, revision, preparation_revision: preparation.revision };
     const request = { ...shown, operation: 'get' } as const;
     const answer = await invokeInBackground('sop.preparation_image_workbench', request, READ_LIMIT);
     // The planned images may have followed the product only now.
     if (answer.preparation?.revision !== preparation.revision) void product.read();
     return answer.materials;
-  });
+  };
+  const { content, failure, reading, read } = useAnswer(photos.length > 0 ? question : null, ask, id);
   useEffect(() => {
     if (!failure || reading) return;
     const timer = setTimeout(read, RETRY_MS);

@@ -24,11 +24,11 @@ import {
   type JobFiles,
   jobFolder,
   photosOf,
-  readAttachment,
+  readAttachedPhoto,
 } from './index.ts';
+import { testPhoto } from './test-photos.ts';
 
-/** Only its beginning: nothing here draws it. */
-const PNG = Buffer.from('\x89PNG\r\n\x1a\n0000', 'latin1');
+const PNG = Buffer.from((await testPhoto('正面.png')).data, 'base64');
 
 /** A product with two attachments. Each file contains its own name. */
 function product(t: TestContext) {
@@ -102,10 +102,10 @@ test('certificates are no photos of the product, and no file is read whose bytes
   front.sha256 = bytesDigest(PNG);
 
   assert.deepEqual(photosOf(job.preparation), [front]);
-  assert.deepEqual(await readAttachment(root, job.id, front), PNG);
+  assert.deepEqual((await readAttachedPhoto(root, job.id, front)).bytes, PNG);
   for (const spoil of [() => writeFileSync(photo, 'x'), () => rmSync(photo)]) {
     spoil();
-    await assert.rejects(readAttachment(root, job.id, front), { message: /^原始附件已变化：“正面.png”/ });
+    await assert.rejects(readAttachedPhoto(root, job.id, front), { message: /^原始附件已变化：“正面.png”/ });
   }
 });
 

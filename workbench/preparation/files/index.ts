@@ -92,19 +92,14 @@ export function photosOf({ attachments }: JobFiles['preparation']): AttachedPhot
   });
 }
 
-/** The content of an attachment. Fails when it isn't the file any more that the seller has added. */
-export async function readAttachment(root: string, jobId: string, attachment: Attachment): Promise<Buffer> {
-  const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), attachment), attachment.sha256);
-  if (!bytes) throw attachmentChanged(attachment);
-  return bytes;
-}
-
 /**
- * A photo that something is paid for. Fails also when it isn't whole: earlier versions have added photos that were only
- * half downloaded.
+ * A photo that something is paid for. Fails when it isn't the file any more that the seller has added, or when it isn't
+ * whole: earlier versions have added photos that were only half downloaded.
  */
 export async function readAttachedPhoto(root: string, jobId: string, photo: Attachment): Promise<Photo> {
-  return readPhoto(await readAttachment(root, jobId, photo), `“${photo.name}”`);
+  const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), photo), photo.sha256);
+  if (!bytes) throw attachmentChanged(photo);
+  return readPhoto(bytes, `“${photo.name}”`);
 }
 
 /** The photos that images are made from: those of the adopted plan, else those that would be adopted now. */

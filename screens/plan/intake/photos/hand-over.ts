@@ -1,6 +1,6 @@
 import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/intake.ts';
-import { photoFault } from '../../../../contract/photo-fault.ts';
+import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { readBase64 } from '../../shared.ts';
@@ -33,14 +33,16 @@ export function fromText(name: string, data: string): ChosenImage {
   return { name, size, read: async (from, to) => data.slice((from / 3) * 4, Math.ceil(to / 3) * 4) };
 }
 
-/** Why a file can't be taken, for the seller. Empty when it can. */
-export async function refusalOf({ name, size, read }: ChosenImage): Promise<string> {
+/** Why a file can't be taken, as it follows the file's name. Empty when it can. */
+export async function faultOf({ size, read }: ChosenImage): Promise<string> {
   const start = await read(0, 12)
     .then(atob)
-    .catch(() => '');
-  const bytes = Uint8Array.from(start, character => character.charCodeAt(0));
-  const fault = photoFault(size, bytes);
-  return fault && `“${name}”${fault}`;
+    .catch(() => null);
+  if (start === null) return UNREADABLE;
+  return photoFault(
+    size,
+    Uint8Array.from(start, character => character.charCodeAt(0)),
+  );
 }
 
 /** Why the photos can't all be taken. Empty when they can. */

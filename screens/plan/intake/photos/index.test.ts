@@ -260,10 +260,12 @@ test('a file that cannot be used is named with its reason, and the others are ta
     photo('a.jpg'),
     photo('说明书.jpg', '%PDF-1.7 more'),
     photo('b.jpg', 'GIF89a with many pictures'),
+    photo('c.jpg', 'GIF89a with many others'),
     large,
     photo('空.png', ''),
   ]);
   assert.notEqual(photos.state().waitsFor, '正在读取照片');
+  assert.match(photos.state().refusals.join(), /“b.jpg”、“c.jpg”是 GIF 图片/);
   await photos.add([photo('再一次.jpg', `${JPEG}a.jpg`)]);
   assert.deepEqual(photos.shown(), ['a.jpg product_front']);
   assert.match(photos.state().refusals.join(), /重复图片：再一次.jpg/);

@@ -1,5 +1,6 @@
 import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/intake.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
+import { faultSentences } from '../../../../contract/photo-fault.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
@@ -8,7 +9,7 @@ import { settleTyping } from '../../../kit/open-texts.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
-import { type ChosenImage, fromFile, fromText, handOver, refusalOf, refusalOfAll } from './hand-over.ts';
+import { type ChosenImage, faultOf, fromFile, fromText, handOver, refusalOfAll } from './hand-over.ts';
 import { type IntakePhoto, withRecognized, withRole } from './photo.ts';
 import type { ProductLook } from './product-look.ts';
 import { type TemplatePhoto, withTemplate } from './template-photos.ts';
@@ -118,11 +119,16 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
   async function add(images: readonly ChosenImage[]): Promise<void> {
     const isWanted = isOpen;
     update({ choices: state().choices + 1 });
-    const found = await Promise.all(images.map(refusalOf));
+    const faults = await Promise.all(images.map(faultOf));
     if (!isWanted()) return;
     update({ choices: state().choices - 1 });
-    const usable = images.filter((_, index) => !found[index]);
-    const refusals = [...new Set(found.filter(Boolean))];
+    const usable = images.filter((_, index) => !faults[index]);
+    const refusals = faultSentences(
+      images.flatMap(({ name }, index) => {
+        const fault = faults[index];
+        return fault ? { name, fault } : [];
+      }),
+    );
     const tooMany = refusalOfAll([...state().photos, ...usable]);
     if (tooMany || usable.length === 0) return update({ refusals: tooMany ? [tooMany] : refusals });
 

@@ -5,7 +5,7 @@ import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { isPhotoRole } from '../../../sources/photo-roles.ts';
 import { same } from '../../digests.ts';
-import { photosOf, readAttachment } from '../../files/index.ts';
+import { photosOf, readAttachedPhoto } from '../../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
 import { skuRefKey } from '../../sop-product-intake/map-to-job.ts';
 import {
@@ -48,7 +48,7 @@ export async function intakeInput(
     ...photo,
     ...sellersChoices(photo, job, draft),
     ref_key: photo.asset_id,
-    data: async () => (await readAttachment(root, id, photo)).toString('base64'),
+    data: async () => (await readAttachedPhoto(root, id, photo)).bytes.toString('base64'),
   }));
   const skus = draft.form.skus.map(intakeSku);
   const sent = { request_id, images, skus, text: textAbout(preparation) };

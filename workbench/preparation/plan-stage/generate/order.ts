@@ -1,5 +1,3 @@
-import { statSync } from 'node:fs';
-import { LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
 import { IMAGE_FORMATS } from '../../../../contract/image-formats.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
@@ -8,13 +6,13 @@ import { copyForModels, isForModels, type Photo } from '../../../../platform/pho
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
-import { attachmentPath, jobFolder, photosOf, readAttachedPhoto } from '../../files/index.ts';
+import { photosOf, readAttachedPhoto } from '../../files/index.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './request.ts';
 
-/** The photos are sent together, in one message. */
-const MOST_PHOTO_BYTES = 100 * 1024 * 1024;
+/** The photos are sent together, in one message. Base64 has four characters for three bytes. */
+const MOST_CHARACTERS = (100 * 1024 * 1024 * 4) / 3;
 
 /** All that a model is told to propose a plan. */
 export async function planOrder(
@@ -61,25 +59,18 @@ function usablePhotos(job: Work['job'], draft: Work['draft']) {
   });
 }
 
-/** The photos as data URLs. They are refused before any of them is read. */
-async function readPhotos(root: string, jobId: string, attachments: ReturnType<typeof usablePhotos>) {
-  const folder = jobFolder(root, jobId);
-  const photos = attachments.map(photo => {
-    // A lost one is refused when it is read.
-    const file = statSync(attachmentPath(folder, photo), { throwIfNoEntry: false });
-    return { photo, size: file?.size ?? 0 };
-  });
-  const large = photos.find(({ size }) => size > LARGEST_IMAGE);
-  if (large) throw refuse(`照片“${large.photo.name}”超过20MB，请换一张小一些的照片`);
-  if (photos.reduce((sum, { size }) => sum + size, 0) > MOST_PHOTO_BYTES)
-    throw refuse('商品照片合计超过100MB，请先删除一些照片，再生成方案');
+/** The photos as data URLs. */
+async function readPhotos(root: string, jobId: string, photos: ReturnType<typeof usablePhotos>) {
   const references: { id: string; data_url: string }[] = [];
+  let length = 0;
   // One after the other, because a decoded photo needs much memory.
-  for (const { photo } of photos)
-    references.push({
-      id: photo.asset_id,
-      data_url: await photoUrl(await readAttachedPhoto(root, jobId, photo)),
-    });
+  for (const photo of photos) {
+    const data_url = await photoUrl(await readAttachedPhoto(root, jobId, photo));
+    length += data_url.length;
+    if (length > MOST_CHARACTERS)
+      throw refuse('商品照片合计超过100MB，请在“基础资料”把一些照片的用途改为“不用这张”，再生成方案');
+    references.push({ id: photo.asset_id, data_url });
+  }
   return references;
 }
 
