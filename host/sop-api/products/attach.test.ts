@@ -108,6 +108,19 @@ test('a product takes 30 files, and those that an earlier version has kept in va
   assertEachMatches(refusals(await attachNew(notes(1, 2))), [/^1.json放不下了/]);
 });
 
+test('a photo that an earlier version could not use becomes one when it is added again', async t => {
+  const { attachNew, store } = await openOrders(t);
+  const [added] = (await attachNew({ 'a.png': PIXEL })).preparation.attachments ?? [];
+  const { id = '', sha256 = '' } = added ?? {};
+  const kept = { id, sha256, name: 'a.heic', relative: `inputs/${id}.heic`, error: '仅作留存' };
+  await store({ attachments: [kept] });
+  const { attachments = [] } = (await attachNew({ 'a.heic': PIXEL })).preparation;
+  assert.deepEqual(
+    attachments.map(({ id, relative, error, dimensions }) => [id, relative, error, dimensions?.width]),
+    [[id, `inputs/${id}.png`, '', 1]],
+  );
+});
+
 test('a lost or changed photo stops only what is made from it, until the seller adds it again', async t => {
   const { attachNew, act, read, save, store, confirm, route, sent, root, id } = await openFilledOrders(t);
   await store({ plan_source: { kind: 'materials', pending: [] } });

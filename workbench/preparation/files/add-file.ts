@@ -61,16 +61,18 @@ export async function keepFile(
   const { attachments, facts } = job.preparation;
   const { extension, facts: found = [], ...learned } = content;
   const known = attachments.find(attachment => attachment.sha256 === sha256);
-  const id = randomUUID();
+  const isHeld = known !== undefined && holdsPlace(known);
   const attachment: Attachment = known ?? {
-    ...{ id, name, relative: `inputs/${id}.${extension}`, sha256 },
+    ...{ id: randomUUID(), name, sha256 },
     ...(body.role === 'style_reference' && { role: body.role, sku_ids: [] }),
   };
+  // Earlier versions have named copies like the seller's files. A page shows no JPEG that is called .heic.
+  if (!isHeld) attachment.relative = `inputs/${attachment.id}.${extension}`;
   const copy = insideFolder(jobFolder(root, job.id), attachment.relative ?? '');
   const isIntact = (await currentDigest(copy)) === sha256;
   if (!isIntact) await replaceFile(copy, bytes);
   const at = new Date().toISOString();
-  if (known && holdsPlace(known)) {
+  if (isHeld) {
     // By the new time, pages notice that the file is there again.
     if (!isIntact) known.at = at;
     return { attachment, outcome: isIntact ? 'known' : 'restored' };
