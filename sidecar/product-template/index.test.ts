@@ -171,6 +171,8 @@ test('what sellers add to a row or a header changes nothing else', async () => {
       SKU: [
         row('黑', '５双装', 25, '"D:\\照片\\黑.jpg"\n黑 侧面'),
         row('白', '1,000条', 25, '白.jpg、白2.PNG，白3'),
+        row('粉', '1', 25, '粉、粉 侧面'),
+        row('红蓝', '1', 25, '红、蓝.jpg 细节.jpg'),
         row('合 计：', '', 50),
       ],
     }),
@@ -187,6 +189,8 @@ test('what sellers add to a row or a header changes nothing else', async () => {
     [
       [5, '双', 25, null, '黑.jpg'],
       [1000, '条', 25, null, '白.jpg'],
+      [1, '', 25, null, '粉'],
+      [1, '', 25, null, '红、蓝.jpg'],
     ],
   );
   assert.deepEqual(
@@ -195,12 +199,14 @@ test('what sellers add to a row or a header changes nothing else', async () => {
       [4, '黑 侧面'],
       [5, '白2.PNG'],
       [5, '白3'],
+      [6, '粉 侧面'],
+      [7, '细节.jpg'],
     ],
   );
   const named = template.issues.filter(({ field }) => field.startsWith('SKU'));
   assert.deepEqual(
     named.map(({ field, message }) => field + message.slice(0, 8)),
-    ['SKU“成本(旧)”列', 'SKU“成本(新)”列', 'SKU 第4行批注没有读取，需', 'SKU 第6行这一行是合计，没'],
+    ['SKU“成本(旧)”列', 'SKU“成本(新)”列', 'SKU 第4行批注没有读取，需', 'SKU 第8行这一行是合计，没'],
   );
 });
 

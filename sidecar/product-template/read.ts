@@ -144,9 +144,13 @@ function readMaterials(
   return names.map(file_name => ({ sku_row, 类型: type, file_name, 说明: note }));
 }
 
-/** The files that a cell names. Windows copies a path with its folders and quotes. */
+/**
+ * The files that a cell names. Windows copies a path with its folders and quotes. It also hides how names end, and only then a
+ * sign between two words has to separate them: “红、蓝.jpg” can be one file.
+ */
 function fileNames(text: string): string[] {
-  const names = text.split(/[\r\n]+|(?<=\.[a-z]{3,4}"?)\s*[,，、;；/]/i);
+  const hasEndings = /\.[a-z]{3,4}\b/i.test(text);
+  const names = text.split(hasEndings ? /[\r\n]+|(?<=\.[a-z]{3,4}"?)[\s,，、;；/]+/i : /[\r\n、;；]+/);
   return names.map(name => name.replace(/^.*\\|"/g, '').trim()).filter(Boolean);
 }
 
