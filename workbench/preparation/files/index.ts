@@ -7,7 +7,7 @@ import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
 import { currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder } from '../../../platform/files.ts';
-import { type Photo, readPhoto } from '../../../platform/photo.ts';
+import { type Photo, readPhoto, UnusableFile } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { freezeSources, isQualification } from '../../sources/sop-source-images.ts';
 
@@ -99,7 +99,12 @@ export function photosOf({ attachments }: JobFiles['preparation']): AttachedPhot
 export async function readAttachedPhoto(root: string, jobId: string, photo: Attachment): Promise<Photo> {
   const bytes = await readUnchanged(attachmentPath(jobFolder(root, jobId), photo), photo.sha256);
   if (!bytes) throw attachmentChanged(photo);
-  return readPhoto(bytes, `“${photo.name}”`);
+  return readPhoto(bytes).catch(error => {
+    if (!(error instanceof UnusableFile)) throw error;
+    throw refuse(
+      `“${photo.name}”不完整或已损坏。请到商品方案的“基础资料”添加完整的照片，再把这一张的用途改为“不用这张”`,
+    );
+  });
 }
 
 /** The photos that images are made from: those of the adopted plan, else those that would be adopted now. */

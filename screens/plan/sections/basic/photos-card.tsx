@@ -45,7 +45,7 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
       {lost.length > 0 && (
         <p className="photo-remark">
           {lost.map(({ name }) => `“${name}”`).join('、')}
-          {LOST}，请用“添加照片”重新添加原文件；没有原文件时，请把它的用途改为“{ROLES.unused.long}”
+          {LOST}，请用“添加照片”重新添加；仍有这个提示时，请把它的用途改为“{ROLES.unused.long}”
         </p>
       )}
       <ul className="photo-grid">

@@ -186,5 +186,5 @@ function priceFault({ pricing_errors }: DraftSku): string {
 
 /** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
 function content({ product, photo, line: { photo: _, ...line }, ...shown }: RowProps): string {
-  return JSON.stringify([photo === undefined, photo?.id, line, shown]);
+  return JSON.stringify([photo === undefined, photo?.id, Boolean(photo?.data_url), line, shown]);
 }
