@@ -61,7 +61,8 @@ function readProduct(
 ): Pick<ProductTemplate, 'name' | 'brand' | 'description' | 'facts'> {
   const values = new Map<string, string>();
   for (const { number, texts } of rows) {
-    const { field, value, hint } = texts;
+    const { value, hint } = texts;
+    const field = texts.field.replace(/\s*[:：]$/, '');
     const report = (level: TemplateIssue['level'], message: string) =>
       issues.push({ field: `商品 第${number}行`, level, message });
     if (!value) {

@@ -20,7 +20,7 @@ const PART = 3 * 150_000;
 /** For the file picker. */
 export const ACCEPTED = PICTURE_EXTENSIONS.map(name => `.${name}`).join();
 const MEGABYTE = 1024 * 1024;
-const NOT_ADDED = '刚才选的没有添加';
+const NOT_ADDED = '刚才选的没有添加。请少选几张，其余的可以在创建后添加';
 
 export function fromFile(file: File): ChosenImage {
   const { name, size } = file;
