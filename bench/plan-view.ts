@@ -6,15 +6,18 @@ import type { PlannedProduct } from '../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../images/plans/sop-image-plan-library/index.ts';
 import { operate, promote } from '../images/plans/sop-image-workbench/index.ts';
 import { pageOf } from '../platform/desktop/index.ts';
-import { writeIn } from '../sidecar/test-process.ts';
+import { bytesDigest } from '../platform/digest.ts';
+import { replaceFile } from '../platform/files.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { takeSnapshot } from '../workbench/plan/builder-snapshot.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
 import { planHash } from '../workbench/plan/plan-hashes.ts';
 import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';
 import { formDigest } from '../workbench/preparation/digests.ts';
+import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { normalizedDraft } from '../workbench/preparation/record.ts';
 import { READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
+import { freezeSources } from '../workbench/sources/sop-source-images.ts';
 import { largeProduct } from './large-product.ts';
 
 const ROUNDS = 41;
@@ -63,8 +66,13 @@ export async function writePlannedProduct(): Promise<{ root: string; id: string 
     external_request_id: 'bench',
   });
   const product = largeProduct();
-  for (const { name, relative } of product.preparation.attachments ?? [])
-    writeIn(root, `runtime/sop-api/jobs/${id}/${relative}`, name.replace('.png', ''));
+  const photos = product.preparation.attachments ?? [];
+  for (const [shade, photo] of photos.entries()) {
+    const bytes = Buffer.from((await testPhoto(photo.name, { shade })).data, 'base64');
+    photo.sha256 = bytesDigest(bytes);
+    await replaceFile(join(root, 'runtime/sop-api/jobs', id, photo.relative ?? ''), bytes);
+  }
+  product.sources = freezeSources(photos);
   const { revision } = await invoke('builder.get', { id: builder_id });
   const { category1, category2, category3 } = READY_FORM;
   const form = { ...product.form, category1, category2, category3 };
