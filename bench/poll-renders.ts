@@ -35,7 +35,7 @@ export function quietPollFigure(): Promise<number> {
 export async function planQuietPollFigure(): Promise<number> {
   const { root } = await writePlannedProduct();
   return watch(root, { key: 'new-product', type: 'builder.list' }, async watched => {
-    await watched.page.waitForSelector('.plan-progress');
+    await watched.page.waitForSelector('.photo-grid img');
     return drawnInQuietPolls(watched);
   });
 }
