@@ -33,7 +33,7 @@ test('cells are read as different programs write them', async () => {
     <row><c><v>19.549999999999997</v></c><c><f>A4*2</f><v>39.1</v></c><c t="str"><f>T(A3)</f><v>红</v></c></row>
     <row r="9"><c r="B9" t="inlineStr"><is><t>\u202a蓝</t></is></c><c t="s"><v>2</v></c><c t="e"><v>#N/A</v></c></row>`;
   const [first, second] = await readWorkbook(await zipped(sheet(rows)));
-  assert.deepEqual(first, { name: '说明', rows: [], merges: [], pictureRows: [], commentRows: [] });
+  assert.deepEqual(first, { name: '说明', rows: [], merges: [], pictureRows: [], noteRows: [] });
   assert.equal(second?.name, 'A & B');
   assert.deepEqual(
     second?.rows.map(({ number, cells }) => [number, Object.fromEntries(cells)]),
@@ -109,7 +109,12 @@ test('pictures, comments and formulas that nobody has calculated are no empty ce
     <c><f>A1*4</f><v>0</v></c><c><v>0</v></c></row>`;
   const anchor = (row: number, content: string) =>
     `<d:twoCellAnchor><d:from><d:col>2</d:col><d:row>${row}</d:row></d:from>${content}</d:twoCellAnchor>`;
-  const drawing = [anchor(4, '<d:pic/>'), anchor(6, '<d:sp/>'), anchor(7, '<d:grpSp><d:pic/></d:grpSp>')];
+  const drawing = [
+    anchor(4, '<d:pic/>'),
+    anchor(6, '<d:sp/>'),
+    anchor(7, '<d:grpSp><d:pic/></d:grpSp>'),
+    anchor(9, '<d:sp><d:txBody><a:t>红</a:t></d:txBody></d:sp>'),
+  ];
   const [, second] = await readWorkbook(
     await zipped({
       ...sheet(rows, '<drawing r:id="rId1"/>'),
@@ -129,7 +134,13 @@ test('pictures, comments and formulas that nobody has calculated are no empty ce
     ...{ 0: '=A1*2', 1: '=A1*3', 3: 'TRUE' },
     ...{ 4: PICTURE, 5: PICTURE, 6: '=A1*4', 7: 0 },
   });
-  assert.deepEqual([second?.pictureRows, second?.commentRows], [[5, 8], [12]]);
+  assert.deepEqual(
+    [second?.pictureRows, second?.noteRows],
+    [
+      [5, 8],
+      [12, 10],
+    ],
+  );
 });
 
 test('a file that is no workbook, or would fill the memory, is refused', async () => {

@@ -10,8 +10,8 @@ export interface Sheet {
   merges: Merge[];
   /** The numbers of the rows where a picture lies on the sheet. No cell has it. */
   pictureRows: number[];
-  /** The numbers of the rows where a cell has a comment. */
-  commentRows: number[];
+  /** The numbers of the rows where a cell has a comment, or a text box lies on the sheet. */
+  noteRows: number[];
 }
 
 export interface SheetRow {
@@ -109,13 +109,18 @@ function sheetsOf(parts: Map<string, XmlElement>): Sheet[] {
     const part = targets.get(relationOf(sheet)) ?? '';
     const content = parts.get(part);
     const related = targetsOf(parts, part);
-    const drawings = all(content, 'drawing').map(relationOf);
+    const anchors = all(content, 'drawing').flatMap(drawing =>
+      anchorsOf(parts.get(related.get(relationOf(drawing)) ?? '')),
+    );
     return {
       name: sheet.attributes.name ?? '',
       rows: rowsOf(content, cell => contentOf(cell, book)),
       merges: all(content, 'mergeCells', 'mergeCell').map(mergeOf),
-      pictureRows: drawings.flatMap(id => pictureRowsOf(parts.get(related.get(id) ?? ''))),
-      commentRows: [...related.values()].flatMap(name => commentRowsOf(parts.get(name))),
+      pictureRows: anchors.filter(anchor => hasPart(anchor, 'pic')).map(rowOf),
+      noteRows: [
+        ...[...related.values()].flatMap(name => commentRowsOf(parts.get(name))),
+        ...anchors.filter(anchor => hasPart(anchor, 'txBody')).map(rowOf),
+      ],
     };
   });
 }
@@ -137,20 +142,26 @@ function relationOf({ attributes }: XmlElement): string | undefined {
   return attributes[Object.keys(attributes).find(name => name.endsWith(':id')) ?? ''];
 }
 
-function pictureRowsOf(drawing: XmlElement | undefined): number[] {
-  const anchors = ['twoCellAnchor', 'oneCellAnchor', 'absoluteAnchor'].flatMap(name => all(drawing, name));
-  return anchors.filter(hasPicture).map(anchor => Number(all(anchor, 'from', 'row')[0]?.text ?? 0) + 1);
+/** What lies on a sheet, each with its place. */
+function anchorsOf(drawing: XmlElement | undefined): XmlElement[] {
+  return ['twoCellAnchor', 'oneCellAnchor', 'absoluteAnchor'].flatMap(name => all(drawing, name));
+}
+
+function rowOf(anchor: XmlElement): number {
+  return Number(all(anchor, 'from', 'row')[0]?.text ?? 0) + 1;
 }
 
 function commentRowsOf(part: XmlElement | undefined): number[] {
   return all(part, 'commentList', 'comment').map(({ attributes: { ref = '' } }) => Number(/\d+/.exec(ref)));
 }
 
-/** Pictures may be grouped. */
-function hasPicture({ children }: XmlElement): boolean {
-  return children.some(
-    child => child instanceof XmlElement && (nameOf(child) === 'pic' || hasPicture(child)),
-  );
+/** Pictures and text boxes may be grouped. A shape without a text has an empty one. */
+function hasPart({ children }: XmlElement, name: 'pic' | 'txBody'): boolean {
+  return children.some(child => {
+    if (!(child instanceof XmlElement)) return false;
+    const isMeant = nameOf(child) === name && (name === 'pic' || child.text.trim() !== '');
+    return isMeant || hasPart(child, name);
+  });
 }
 
 /** How each style shows numbers. */

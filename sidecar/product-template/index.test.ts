@@ -182,7 +182,7 @@ test('what sellers add to a row or a header changes nothing else', async () => {
   head?.set(4, '*售价\n（元/份）');
   head?.set(6, '成本(旧)').set(12, '成本(新)');
   skus?.rows[3]?.cells.set(6, 9).set(12, 11);
-  skus?.commentRows.push(4);
+  skus?.noteRows.push(4);
   const template = readTemplate(sheets);
   assert.deepEqual(
     template.skus.map(sku => [sku.quantity, sku.quantity_unit, sku.price, sku.cost, sku.image_name]),
@@ -206,7 +206,7 @@ test('what sellers add to a row or a header changes nothing else', async () => {
   const named = template.issues.filter(({ field }) => field.startsWith('SKU'));
   assert.deepEqual(
     named.map(({ field, message }) => field + message.slice(0, 8)),
-    ['SKU“成本(旧)”列', 'SKU“成本(新)”列', 'SKU 第4行批注没有读取，需', 'SKU 第8行这一行是合计，没'],
+    ['SKU“成本(旧)”列', 'SKU“成本(新)”列', 'SKU 第4行批注和文本框没有', 'SKU 第8行这一行是合计，没'],
   );
 });
 

@@ -81,8 +81,8 @@ export function filledRows<Name extends SheetName>(
   for (const row of rows.filter(({ isHidden }) => isHidden))
     report('warning', '这一行被隐藏或筛掉了，但也已读取，不需要请删除', row);
   for (const number of new Set(sheet.pictureRows)) report('warning', PICTURE_LEFT_OUT, { number });
-  for (const number of new Set(sheet.commentRows))
-    report('warning', '批注没有读取，需要的内容请写到单元格里', { number });
+  for (const number of new Set(sheet.noteRows))
+    report('warning', '批注和文本框没有读取，需要的内容请写到单元格里', { number });
   return rows.map(row => {
     for (const fault of faultsOf(row, columns)) report('error', fault, row);
     const texts = columns.map(column => [column.key, usable(row.cells.get(column.place), column)]);
