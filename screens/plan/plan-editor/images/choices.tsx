@@ -1,9 +1,5 @@
 import { Select } from 'antd';
 import type { ImageFact } from '../../../../contract/image-suite.ts';
-import { invokeInBackground } from '../../../kit/command.ts';
-import { READ_LIMIT } from '../../../kit/time-limit.ts';
-import { useAnswer } from '../../../kit/use-answer.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
 import { factPartOptions, isOutdated, parseFactChoice, type T1Photo } from './t1-form.ts';
 
 interface FactProps {
@@ -44,7 +40,7 @@ export function FactSelect({ label, placeholder, facts, disabled, value, change 
 interface PhotoProps {
   label: string;
   photos: T1Photo[];
-  /** By the photo's id. */
+  /** Small ones, by the photo's id. A photo without one is shown by its name. */
   pictures: ReadonlyMap<string, string>;
   /** A photo stands on the image only once. */
   used: string[];
@@ -87,20 +83,3 @@ function Photo({ name, picture }: { name: string; picture?: string }) {
     </span>
   );
 }
-
-/** Small pictures of the product's photos, by the photo's id. A photo without one is shown by its name. */
-export function usePhotoPictures({ id, revision, preparation }: PlannedJob): ReadonlyMap<string, string> {
-  const files = preparation.attachments?.map(({ sha256 }) => sha256);
-  const { content } = useAnswer(JSON.stringify([id, files]), async () => {
-    const shown = { id, revision, preparation_revision: preparation.revision };
-    const { materials } = await invokeInBackground(
-      'sop.preparation_image_workbench',
-      { ...shown, operation: 'get' },
-      READ_LIMIT,
-    );
-    return new Map(materials.map(({ asset_id, data_url }) => [asset_id, data_url]));
-  });
-  return content ?? NONE;
-}
-
-const NONE: ReadonlyMap<string, string> = new Map();

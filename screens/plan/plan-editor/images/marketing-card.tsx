@@ -4,11 +4,12 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
+import { useProductPhotos } from '../../photos/product-pictures.tsx';
 import type { Editor } from '../editor.ts';
 import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
 import { keep } from '../unsaved.ts';
-import { FactSelect, PhotoSelect, usePhotoPictures } from './choices.tsx';
+import { FactSelect, PhotoSelect } from './choices.tsx';
 import {
   EMPTY_FORM,
   marketingSlots,
@@ -73,7 +74,8 @@ function RecipeForm({ editor, plan, materials }: Props & { materials: T1Material
   const slots = marketingSlots(plan);
   const [chosen, choose] = useState<string>();
   const slot = (slots.find(({ id }) => id === chosen) ?? slots[0])?.id;
-  const pictures = usePhotoPictures(job);
+  const shown = useProductPhotos(product, job) ?? [];
+  const pictures = new Map(shown.map(({ asset_id, data_url }) => [asset_id, data_url]));
   const saved = savedForm(plan);
   const form = state.unsaved.marketing_image ?? saved;
   const isEdited = !same(form, saved);
