@@ -1,5 +1,5 @@
 import { readUnchanged } from './digest.ts';
-import { nativeImage } from './images.ts';
+import { nativeImage, type Picture } from './images.ts';
 import { createTurns } from './turns.ts';
 
 /** In pixels. */
@@ -29,6 +29,11 @@ export function cachedThumbnail(file: string, sha256: string): Promise<string> {
 async function draw(file: string, sha256: string): Promise<string> {
   const bytes = await readUnchanged(file, sha256);
   if (!bytes) throw new Error('图片指纹已变化');
-  const picture = await nativeImage.decode(bytes, { width: WIDTH });
-  return `data:image/jpeg;base64,${(await picture.jpeg(QUALITY)).toString('base64')}`;
+  return thumbnailOf(await nativeImage.decode(bytes, { width: WIDTH }));
+}
+
+/** The same for a picture that was decoded already. */
+export async function thumbnailOf(picture: Picture): Promise<string> {
+  const smaller = picture.width > WIDTH ? await picture.resize({ width: WIDTH }) : picture;
+  return `data:image/jpeg;base64,${(await smaller.jpeg(QUALITY)).toString('base64')}`;
 }

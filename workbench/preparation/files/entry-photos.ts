@@ -13,7 +13,7 @@ import {
 } from '../../../platform/files.ts';
 import { readPhoto } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { cachedThumbnail } from '../../../platform/thumbnails.ts';
+import { thumbnailOf } from '../../../platform/thumbnails.ts';
 import { uploadedBytes } from './uploaded-photos.ts';
 
 /** Below the project root. Each new product has a folder in it, named by the request that starts it. */
@@ -53,12 +53,12 @@ async function addTo(path: string, bytes: Buffer, offset: number): Promise<void>
 }
 
 async function keep(unfinished: string, folder: string): Promise<HandedPhoto> {
-  const { bytes, format, dimensions } = await readPhoto(await readFile(unfinished));
+  const { bytes, format, dimensions, small } = await readPhoto(await readFile(unfinished));
   const sha256 = bytesDigest(bytes);
   // Photos from the web are often named like another format. What they hold counts.
   const path = insideFolder(folder, `${sha256}.${format.extensions[0]}`);
   await renameSafely(unfinished, path);
-  return { sha256, dimensions, preview: await cachedThumbnail(path, sha256), path };
+  return { sha256, dimensions, preview: await thumbnailOf(small), path };
 }
 
 /** Where a photo is that was handed over before. */
