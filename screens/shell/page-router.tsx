@@ -8,7 +8,7 @@ import type { Status } from './status.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);
-const HandoffPage = onDemand(async () => (await import('../builder/handoff/handoff-page.tsx')).HandoffPage);
+const HandoffPage = onDemand(async () => (await import('../handoff/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
 const ProductPlanWorkspace = onDemand(

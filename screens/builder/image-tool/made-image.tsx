@@ -3,7 +3,7 @@ import { DRAFT_IMAGES, type Draft } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { LargePhotos } from '../../plan/photos/large-photos.tsx';
+import { LargePhotos } from '../../kit/large-photos.tsx';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { orderAfterMove } from '../image-materials/image-order.ts';
 import type { ChangeImages } from '../image-materials/previews.tsx';

@@ -1,6 +1,6 @@
 import { categoryNames, type DraftAttribute, targetStores } from '../../../contract/drafts.ts';
-import { type Difference, differencesOf } from '../../builder/handoff/adopted-plan.ts';
 import type { PlannedJob } from '../open-product/index.ts';
+import { type Difference, differencesOf } from './adopted-plan.ts';
 
 /** What the listing's draft says otherwise than the adopted plan. */
 export function differences(job: PlannedJob, storeName: (id: string) => string): Difference[] {

@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { useRef, useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/intake.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { LargePhotos } from '../../photos/large-photos.tsx';
+import { LargePhotos } from '../../../kit/large-photos.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { ACCEPTED } from './hand-over.ts';
 import type { IntakePhotos } from './index.ts';

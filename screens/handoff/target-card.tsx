@@ -1,14 +1,14 @@
-import { type Draft, targetStores } from '../../../contract/drafts.ts';
-import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
-import { storeEnabled } from '../../../contract/stores.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
-import { DateField } from '../../kit/date-field.tsx';
-import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { Card } from '../../kit/page/index.ts';
-import { SetupRequiredAlert } from '../../kit/setup-required-alert.tsx';
-import type { DraftEditor, EditorState } from '../draft-editor/index.ts';
-import { inStores } from '../store-offers.ts';
-import { StoresField } from '../stores-field.tsx';
+import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { storeEnabled } from '../../contract/stores.ts';
+import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
+import { inStores } from '../builder/store-offers.ts';
+import { StoresField } from '../builder/stores-field.tsx';
+import { ActionButton } from '../kit/actions/index.ts';
+import { DateField } from '../kit/date-field.tsx';
+import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { Card } from '../kit/page/index.ts';
+import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 
 interface Props {
   state: EditorState;

@@ -1,10 +1,10 @@
 import { Input, Radio } from 'antd';
 import { useState } from 'react';
-import { categoryNames } from '../../../contract/drafts.ts';
-import type { Qualification } from '../../../contract/preparation.ts';
-import { storeLabel } from '../../../contract/stores.ts';
-import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
-import type { EditorState } from '../draft-editor/index.ts';
+import { categoryNames } from '../../contract/drafts.ts';
+import type { Qualification } from '../../contract/preparation.ts';
+import { storeLabel } from '../../contract/stores.ts';
+import type { EditorState } from '../builder/draft-editor/index.ts';
+import { ActionButton, ActionModal, useFocusAfter } from '../kit/actions/index.ts';
 import { ACTIONS, type ListingActions } from './listing-actions.ts';
 
 interface Props {

@@ -1,8 +1,8 @@
-import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
-import { testDraft } from '../../../contract/test-draft.ts';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import { testDraft } from '../../contract/test-draft.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
 
 /** 30 characters, as each planned title has. */
 export const TITLE = '高硼硅玻璃保鲜盒家用密封带盖冰箱收纳盒食品级微波炉饭盒便当盒';

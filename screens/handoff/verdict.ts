@@ -1,10 +1,15 @@
-import { type Draft, productCode, targetStores } from '../../../contract/drafts.ts';
-import { RUN_PUBLISHED } from '../../../contract/runs.ts';
-import { MARKED_DONE, type TaskExecutionStatus } from '../../../contract/tasks.ts';
-import type { Tone } from '../../kit/tones.tsx';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
-import { type BuilderStatusMessage, type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
-import type { Obstacle } from './adopted-plan.ts';
+import { type Draft, productCode, targetStores } from '../../contract/drafts.ts';
+import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import {
+  type BuilderStatusMessage,
+  type EditorState,
+  KEEP_AS_TASK,
+  PUBLISH,
+} from '../builder/draft-editor/index.ts';
+import type { Tone } from '../kit/tones.tsx';
+import type { PlannedJob } from '../plan/open-product/index.ts';
+import type { Obstacle } from '../plan/plan-editor/adopted-plan.ts';
 import { isDone, type ListingStep } from './steps.ts';
 
 /** What the page says first about the listing, and which of its two final buttons can be used. */

@@ -1,9 +1,9 @@
-import { ActionButton } from '../../kit/actions/index.ts';
-import type { Navigate } from '../../kit/navigate.ts';
-import { Card } from '../../kit/page/index.ts';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
-import type { ChangeForm } from '../draft-editor/index.ts';
-import { type Difference, TITLE, withAdoptedTexts } from './adopted-plan.ts';
+import type { ChangeForm } from '../builder/draft-editor/index.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { Card } from '../kit/page/index.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
+import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/adopted-plan.ts';
 import { hasOwnImages, imageOrder } from './steps.ts';
 
 interface Props {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { targetStores } from '../../../contract/drafts.ts';
-import { userErrorText } from '../../kit/error-text.ts';
-import type { DraftEditor, EditorState } from '../draft-editor/index.ts';
+import { targetStores } from '../../contract/drafts.ts';
+import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
 
 const UNSAVED = '最近的修改没有保存，请先在页面下方处理';
 

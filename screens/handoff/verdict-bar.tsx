@@ -1,14 +1,14 @@
 import { SaveOutlined, SendOutlined } from '@ant-design/icons';
-import type { Draft } from '../../../contract/drafts.ts';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
-import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { shortTime } from '../../kit/short-time.ts';
-import { StatusTag } from '../../kit/tones.tsx';
-import type { OpenProduct, PlannedJob } from '../../plan/open-product/index.ts';
-import { ProductPhoto, useProductPhotos } from '../../plan/photos/product-pictures.tsx';
-import { BuilderAssetThumb } from '../asset-thumb.tsx';
-import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../draft-editor/index.ts';
-import type { Obstacle } from './adopted-plan.ts';
+import type { Draft } from '../../contract/drafts.ts';
+import { BuilderAssetThumb } from '../builder/asset-thumb.tsx';
+import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../builder/draft-editor/index.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { shortTime } from '../kit/short-time.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
+import { ProductPhoto, useProductPhotos } from '../plan/photos/product-pictures.tsx';
+import type { Obstacle } from '../plan/plan-editor/adopted-plan.ts';
 import type { ListingActions } from './listing-actions.ts';
 import type { Verdict } from './verdict.ts';
 

@@ -1,10 +1,10 @@
-import { type Draft, skuLabel } from '../../../contract/drafts.ts';
-import { amountText, typedPrice } from '../../../contract/money.ts';
-import { StatusTag } from '../../kit/tones.tsx';
-import type { DraftEditor } from '../draft-editor/index.ts';
-import { TextCell } from '../sku-table/text-cell.tsx';
-import { typedStock } from '../sku-table/typed-counts.ts';
-import { withStoreOffer } from '../store-offers.ts';
+import { type Draft, skuLabel } from '../../contract/drafts.ts';
+import { amountText, typedPrice } from '../../contract/money.ts';
+import type { DraftEditor } from '../builder/draft-editor/index.ts';
+import { TextCell } from '../builder/sku-table/text-cell.tsx';
+import { typedStock } from '../builder/sku-table/typed-counts.ts';
+import { withStoreOffer } from '../builder/store-offers.ts';
+import { StatusTag } from '../kit/tones.tsx';
 
 interface Props {
   /** The store's id. */

@@ -1,10 +1,10 @@
-import type { PlanPage } from '../../../contract/pages.ts';
-import type { CheckIssue } from '../../../contract/readiness/index.ts';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
-import type { Navigate } from '../../kit/navigate.ts';
-import { Card } from '../../kit/page/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import type { EditorState } from '../draft-editor/index.ts';
+import type { PlanPage } from '../../contract/pages.ts';
+import type { CheckIssue } from '../../contract/readiness/index.ts';
+import type { EditorState } from '../builder/draft-editor/index.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { Card } from '../kit/page/index.ts';
+import { StatusTag, type Tone } from '../kit/tones.tsx';
 import { ACTIONS, type ListingActions, type StepAction } from './listing-actions.ts';
 import type { ListingStep, WayOut } from './steps.ts';
 import { StoreAnswer } from './store-answer.tsx';

@@ -1,17 +1,12 @@
-import { type Draft, productCode, storeOptions } from '../../../contract/drafts.ts';
-import type { Qualification } from '../../../contract/preparation.ts';
-import type { Ask } from '../../kit/actions/index.ts';
-import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import type {
-  ActionContent,
-  OpenProduct,
-  PlannedJob,
-  ProductCommand,
-} from '../../plan/open-product/index.ts';
-import { createListing } from '../create-and-start.ts';
-import { type DraftEditor, KEEP_AS_TASK } from '../draft-editor/index.ts';
-import { pickImages } from '../pick-images.ts';
-import { obstacleOf } from './adopted-plan.ts';
+import { type Draft, productCode, storeOptions } from '../../contract/drafts.ts';
+import type { Qualification } from '../../contract/preparation.ts';
+import { createListing } from '../builder/create-and-start.ts';
+import { type DraftEditor, KEEP_AS_TASK } from '../builder/draft-editor/index.ts';
+import { pickImages } from '../builder/pick-images.ts';
+import type { Ask } from '../kit/actions/index.ts';
+import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
+import { obstacleOf } from '../plan/plan-editor/adopted-plan.ts';
 
 /** What the seller can have done on the page. The page shows how it ended; nothing here throws. */
 export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, () => Promise<void>> {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type DraftCheck, type DraftForm, emptySku } from '../../../contract/drafts.ts';
-import type { ReadinessIssue } from '../../../contract/preparation.ts';
-import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
-import { builderCheckHints, ListingCheckSections } from '../../../contract/readiness/index.ts';
+import { type DraftCheck, type DraftForm, emptySku } from '../../contract/drafts.ts';
+import type { ReadinessIssue } from '../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../contract/product-plan.ts';
+import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
 import { listingSteps } from './steps.ts';
 import { testListing, testPlannedJob } from './test-listing.ts';
 

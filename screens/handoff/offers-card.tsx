@@ -1,16 +1,16 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
-import { categoryNames, type Draft, targetStores } from '../../../contract/drafts.ts';
-import { type StoreRecord, storeLabel } from '../../../contract/stores.ts';
-import { isTypingTaken } from '../../kit/open-texts.ts';
-import { Card } from '../../kit/page/index.ts';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
-import { AttributePanel, CategoryPathSelects } from '../attributes/index.ts';
-import type { DraftEditor } from '../draft-editor/index.ts';
-import { pickImages } from '../pick-images.ts';
-import { SkuTableEditor } from '../sku-table/index.ts';
-import { ownOffers } from '../store-offers.ts';
-import { UndoButton } from '../undo-button.tsx';
+import { categoryNames, type Draft, targetStores } from '../../contract/drafts.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
+import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index.ts';
+import type { DraftEditor } from '../builder/draft-editor/index.ts';
+import { pickImages } from '../builder/pick-images.ts';
+import { SkuTableEditor } from '../builder/sku-table/index.ts';
+import { ownOffers } from '../builder/store-offers.ts';
+import { UndoButton } from '../builder/undo-button.tsx';
+import { isTypingTaken } from '../kit/open-texts.ts';
+import { Card } from '../kit/page/index.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
 import { hasOwnImages } from './steps.ts';
 import { StorePrices } from './store-prices.tsx';
 

@@ -1,5 +1,5 @@
 import { Image } from 'antd';
-import { localImageUrl } from '../../kit/local-image.ts';
+import { localImageUrl } from './local-image.ts';
 
 interface Props {
   photos: readonly { key: string; path: string }[];

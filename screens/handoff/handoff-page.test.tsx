@@ -9,11 +9,11 @@ import {
   type DraftSku,
   type DraftState,
   emptySku,
-} from '../../../contract/drafts.ts';
-import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
-import type { Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { typeInto } from '../../kit/test-typing.ts';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
+} from '../../contract/drafts.ts';
+import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { typeInto } from '../kit/test-typing.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
 import { HandoffPage } from './handoff-page.tsx';
 import { PLAN, testListing, testPlannedJob } from './test-listing.ts';
 

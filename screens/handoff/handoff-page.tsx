@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { ActionButton } from '../../kit/actions/index.ts';
-import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../../kit/navigate.ts';
-import { EmptyState, ReadContent } from '../../kit/page/index.ts';
-import { startPolling } from '../../kit/polling.ts';
-import type { OpenProduct } from '../../plan/open-product/index.ts';
-import { openProduct, useProduct } from '../../plan/open-product/open-products.ts';
-import { handoffFault } from './adopted-plan.ts';
+import { ActionButton } from '../kit/actions/index.ts';
+import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
+import { EmptyState, ReadContent } from '../kit/page/index.ts';
+import { startPolling } from '../kit/polling.ts';
+import type { OpenProduct } from '../plan/open-product/index.ts';
+import { openProduct, useProduct } from '../plan/open-product/open-products.ts';
+import { handoffFault } from '../plan/plan-editor/adopted-plan.ts';
 import { PlanListing } from './plan-listing.tsx';
 
 interface Props {

@@ -1,8 +1,8 @@
 import { type Draft, type DraftForm, type DraftSku, isPrice, skuLabel } from '../../../contract/drafts.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
-import type { PlannedJob } from '../../plan/open-product/index.ts';
-import { isMadeByHand, skusWithoutPhoto } from '../../plan/photos/product-photos.ts';
+import type { PlannedJob } from '../open-product/index.ts';
+import { isMadeByHand, skusWithoutPhoto } from '../photos/product-photos.ts';
 
 /** The marketplace for which plans are made. */
 const PLATFORM = '拼多多';
