@@ -27,7 +27,7 @@ const CODE = [
   'package.json',
   'package-lock.json',
 ];
-const TESTS = ['**/*.test.ts', '**/test-*.ts'];
+const LEFT_OUT = ['**/*.test.ts', '**/test-*.ts', '**/README.md'];
 /** All other modules are loaded with one of these. */
 const PARTS = ['host/start.ts', 'host/background.ts', 'host/commands.ts', 'sidecar/commands.ts'];
 const RESOURCES = {
@@ -38,7 +38,7 @@ const RESOURCES = {
 
 rmSync(release, { recursive: true, force: true });
 buildScreens();
-for (const file of globSync(CODE, { cwd: root, exclude: TESTS })) cpSync(join(root, file), join(app, file));
+for (const file of globSync(CODE, { cwd: root, exclude: LEFT_OUT })) cpSync(join(root, file), join(app, file));
 for (const [from, to] of Object.entries(RESOURCES)) {
   cpSync(join(root, from), join(folder, 'resources', to), { recursive: true });
 }
