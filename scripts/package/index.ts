@@ -38,7 +38,8 @@ const RESOURCES = {
 
 rmSync(release, { recursive: true, force: true });
 buildScreens();
-for (const file of globSync(CODE, { cwd: root, exclude: LEFT_OUT })) cpSync(join(root, file), join(app, file));
+for (const file of globSync(CODE, { cwd: root, exclude: LEFT_OUT }))
+  cpSync(join(root, file), join(app, file));
 for (const [from, to] of Object.entries(RESOURCES)) {
   cpSync(join(root, from), join(folder, 'resources', to), { recursive: true });
 }
