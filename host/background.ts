@@ -3,7 +3,8 @@ import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
-import { type ImageServices, openImageServices } from './images.ts';
+import { openImageServices } from './images.ts';
+import { type AllLastingWork, allLastingWork } from './lasting-work.ts';
 import { isImageSimulation, type Paths } from './paths.ts';
 import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
@@ -16,7 +17,7 @@ import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 /** The parts of the program that the first page doesn't need. Their code is loaded after the page is shown. */
 export interface Background {
   updates: HostUpdates;
-  images: ImageServices;
+  lasting: AllLastingWork;
   /** Settles when the last attempt to open the workbench has ended. */
   workbench(): Promise<OpenWorkbench | undefined>;
   /** Must be called after every load of the page. */
@@ -44,14 +45,15 @@ export function openBackground(options: BackgroundOptions): Background {
   const { paths, version, desktop, sidecar, invoke, log, onUpdate } = options;
   const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   let opened: OpenWorkbench | undefined;
+  const lasting = allLastingWork(() => opened ?? { images });
   const updates = setupUpdates({
     paths,
     version,
     log,
     emit: onUpdate,
+    // Requests and steps of jobs end with the window, and jobs note how far they came. So only an update waits for them.
     // Nobody waits for the answer to an older request, except for a run. `publishing` asks about runs.
-    openWork: () =>
-      sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0) + images.single.underWay(),
+    openWork: () => sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0) + lasting.underWay(),
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;
@@ -67,7 +69,7 @@ export function openBackground(options: BackgroundOptions): Background {
 
   return {
     updates,
-    images,
+    lasting,
     workbench: () => workbench,
     pageLoaded: postUpdate.ready,
     close() {

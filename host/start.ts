@@ -37,8 +37,6 @@ export interface RunningHost {
 
 const IDENTITY_LIMIT_MS = 15_000;
 const FIRST_PAINT_MS = 500;
-const IMAGE_UNDER_WAY =
-  '关闭软件时还有图片正在制作。软件在后台等它做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它';
 
 /** Opens the window, and connects the modules of the host. */
 export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promise<RunningHost> {
@@ -139,10 +137,10 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     close: () => void desktop.close(),
     ended: closed.promise.then(async () => {
       background?.close();
-      await background?.images.single.close();
+      await background?.lasting.close();
       await Promise.all([sidecar.close(), desktop.close()]);
       await background?.exit();
     }),
-    lastWork: () => (background?.images.single.underWay() ? IMAGE_UNDER_WAY : undefined),
+    lastWork: () => background?.lasting.notice(),
   };
 }

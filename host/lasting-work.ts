@@ -1,0 +1,40 @@
+import type { Workbench } from './collaborators.ts';
+
+/** Work that outlives its command, and also the window: it is paid, so it is brought to its end. */
+export interface LastingWork {
+  /** The number of its pieces under way. An update waits until there are none. */
+  underWay(): number;
+  /** When the program ends: begins nothing more, and settles when nothing is under way, in a few minutes at most. */
+  close(): Promise<void>;
+}
+
+export interface LastingKind {
+  /** Undefined as long as its part of the program isn't open. */
+  work(open: Partial<Workbench>): LastingWork | undefined;
+  /** For the seller, after “还有”. */
+  activity: string;
+}
+
+const KINDS: readonly LastingKind[] = [{ work: ({ images }) => images?.single, activity: '图片正在制作' }];
+
+/** All work of these kinds together. */
+export interface AllLastingWork extends LastingWork {
+  /** For a seller who has closed the window and wants to open it again. Undefined when nothing is under way. */
+  notice(): string | undefined;
+}
+
+export function allLastingWork(open: () => Partial<Workbench>, kinds = KINDS): AllLastingWork {
+  const underWay = (kind: LastingKind) => kind.work(open())?.underWay() ?? 0;
+  return {
+    underWay: () => kinds.reduce((sum, kind) => sum + underWay(kind), 0),
+    async close() {
+      await Promise.allSettled(kinds.map(kind => kind.work(open())?.close()));
+    },
+    notice() {
+      const activities = kinds.filter(kind => underWay(kind) > 0).map(({ activity }) => activity);
+      if (activities.length === 0) return undefined;
+      const them = activities.length > 1 ? '它们' : '它';
+      return `关闭软件时还有${activities.join('、')}。软件在后台等${them}做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它`;
+    },
+  };
+}
