@@ -5,6 +5,7 @@ import { afterEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Draft } from '../contract/drafts.ts';
+import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
@@ -36,6 +37,14 @@ async function openListing(root: string): Promise<void> {
   await says('主图 1 张');
 }
 
+async function giveKey(way: string, key: string): Promise<void> {
+  await button(way).click();
+  // The dialog opens with the cursor in this field.
+  await page.waitForSelector('[role=dialog] input[type=password]:focus');
+  await page.keyboard.sendCharacter(key);
+  await answer('保存');
+}
+
 /** The names of the stored main images, in their order. Those of new images begin with “single-”. */
 async function mainImages(): Promise<string[]> {
   const invoke = invokeFrom(page);
@@ -60,14 +69,6 @@ test('with a typed key, a picture is paid once and joins the listing that the se
   const service = await openImageService();
   t.after(() => service.close());
   const keys = () => service.requests.images.map(({ key }) => key);
-  const giveKey = async (way: string, key: string) => {
-    await button(way).click();
-    // The dialog opens with the cursor in this field.
-    await page.waitForSelector('[role=dialog] input[type=password]:focus');
-    await page.keyboard.sendCharacter(key);
-    await answer('保存');
-  };
-
   await openListing(projectFolder());
   await giveKey('填写密钥', 'first-key');
   await button('生成图片').click();
@@ -91,4 +92,21 @@ test('with a typed key, a picture is paid once and joins the listing that the se
   await says('SKU图 1/1');
   await says('主图 3 张');
   assert.deepEqual(keys(), ['first-key', 'first-key', 'second-key']);
+});
+
+test('a picture under way when the window is closed still joins its listing, and a second start says why it waits', async t => {
+  const service = await openImageService();
+  t.after(() => service.close());
+  await openListing(projectFolder());
+  await giveKey('填写密钥', 'key');
+  const held = Promise.withResolvers<undefined>();
+  service.next('images', held.promise);
+  await button('生成图片').click();
+  await service.taken('images', 1);
+  program.close();
+  while (!program.window.closed) await pause(20);
+  assert.match(program.lastWork() ?? '', /^关闭软件时还有图片正在制作。软件在后台等它做好，/);
+  held.resolve(undefined);
+  await program.ended;
+  assert.equal(sidecarRequests(program.root, 'builder.add_images').length, 1);
 });
