@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { copyForModels, isForModels, readPhoto } from './photo.ts';
+import { photoForModels, readPhoto } from './photo.ts';
 
 function picture(width: number, height: number) {
   return sharp({ create: { width, height, channels: 3, background: '#c86428' } });
@@ -14,9 +14,10 @@ test('the photo of a phone with 50 megapixels can be used, turned upright', asyn
   const { dimensions, small, format } = read;
   assert.deepEqual(dimensions, { width: 6144, height: 8192 });
   assert.deepEqual([small.width, small.height, format.mime], [360, 480, 'image/jpeg']);
-  assert.equal(isForModels(read), false);
-  const copy = await readPhoto(await copyForModels(photo));
-  assert.deepEqual([copy.dimensions, isForModels(copy)], [{ width: 3072, height: 4096 }, true]);
+  const shown = await photoForModels(read);
+  const copy = await readPhoto(shown.bytes);
+  assert.deepEqual([copy.dimensions, shown.mime], [{ width: 3072, height: 4096 }, 'image/jpeg']);
+  assert.equal((await photoForModels(copy)).bytes, copy.bytes);
 });
 
 test('a file that is no usable photo is refused with the reason and the remedy', async () => {

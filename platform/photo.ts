@@ -56,14 +56,14 @@ export async function readPhoto(bytes: Buffer, subject = '图片'): Promise<Phot
   }
 }
 
-/** Whether a photo can be shown to a model as it is. */
-export function isForModels({ format, dimensions }: Pick<Photo, 'format' | 'dimensions'>): boolean {
-  return format !== IMAGE_FORMATS.bmp && dimensions.width * dimensions.height <= MOST_PIXELS_FOR_MODELS;
-}
-
-/** A JPEG of any photo that a model takes. */
-export async function copyForModels(bytes: Buffer): Promise<Buffer> {
-  return (await nativeImage.decode(bytes, SIZE_FOR_MODELS)).jpeg(95);
+/** A photo as it is shown to a model: itself, or a JPEG of it when the model couldn't read it. */
+export async function photoForModels(photo: Omit<Photo, 'small'>): Promise<{ bytes: Buffer; mime: string }> {
+  const { bytes, format, dimensions } = photo;
+  const isReadable =
+    format !== IMAGE_FORMATS.bmp && dimensions.width * dimensions.height <= MOST_PIXELS_FOR_MODELS;
+  if (isReadable) return { bytes, mime: format.mime };
+  const copy = await nativeImage.decode(bytes, SIZE_FOR_MODELS);
+  return { bytes: await copy.jpeg(95), mime: IMAGE_FORMATS.jpeg.mime };
 }
 
 /** The same for a file that the seller has chosen. */

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { RecognizedIntake } from '../../../contract/intake.ts';
-import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import { BMP_PHOTO, testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import type { Between } from '../test-service.ts';
@@ -197,11 +197,7 @@ test('a SKU with unusual values keeps no photo from being recognised', async t =
 
 test('photos of every format are recognised, whatever their names say, but not those that the seller leaves out', async t => {
   const { act, recognize, attachNew } = await openPhotographed(t);
-  const bmp = Buffer.from(
-    'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA==',
-    'base64',
-  );
-  const { preparation } = await attachNew({ '背面.bmp': bmp });
+  const { preparation } = await attachNew({ '背面.bmp': BMP_PHOTO });
   const { data } = await testPhoto('侧面.webp', { shade: 3 });
   await attachNew({ '侧面.jpg': Buffer.from(data, 'base64') });
   const unused = { attachment_id: preparation.attachments?.[1]?.id, role: 'unused', sku_ids: [] };

@@ -3,10 +3,11 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
+import { imageFormat } from '../../../contract/image-formats.ts';
 import type { PlanOrder } from '../../../contract/plan-proposal.ts';
 import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
-import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import { BMP_PHOTO, testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
@@ -350,6 +351,23 @@ test('a model sees the photos that may be used, and learns nothing about this ma
     [[[photo?.id, 'product_primary']], [photo?.id]],
   );
   assert.ok(!JSON.stringify(order).includes(root));
+});
+
+test('a model gets each photo in a format that it can read, and under its real one', async t => {
+  const { attachNew, generate, root } = await openPlain(t);
+  const { data } = await testPhoto('侧面.png', { shade: 1 });
+  await attachNew({ '背面.bmp': BMP_PHOTO, '侧面.jpg': Buffer.from(data, 'base64') });
+  await generate();
+  const [order] = sidecarRequests(root, 'builder.sop_plan') as unknown as PlanOrder[];
+  const formats = order?.context.image_references?.map(({ data_url }) => {
+    const [mime, content = ''] = data_url.split(';base64,');
+    return [mime, imageFormat(Buffer.from(content, 'base64'))?.mime];
+  });
+  assert.deepEqual(formats, [
+    ['data:image/png', 'image/png'],
+    ['data:image/jpeg', 'image/jpeg'],
+    ['data:image/png', 'image/png'],
+  ]);
 });
 
 test('too many photos are refused before a model is asked, until the seller leaves some out', async t => {

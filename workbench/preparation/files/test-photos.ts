@@ -1,5 +1,11 @@
 import sharp from 'sharp';
 
+/** `sharp` reads no BMP and writes none. */
+export const BMP_PHOTO = Buffer.from(
+  'Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA==',
+  'base64',
+);
+
 /** A photo for tests, as a page uploads it. Photos with other shades are other files. */
 export async function testPhoto(name: string, { shade = 0, width = 800, height = 800 } = {}) {
   const image = sharp({ create: { width, height, channels: 3, background: { r: shade, g: 0, b: 0 } } });

@@ -32,10 +32,10 @@ export function create(surroundings: Surroundings) {
     const names = skus.map(({ ref_key, source_specification }) => [ref_key, source_specification]);
     const answered: AnsweredPhoto[] = [];
     for (const photo of images) {
-      const { ref_key, name, sha256, mime, dimensions } = photo;
+      const { ref_key, name, sha256, dimensions } = photo;
       const question = { mode: 'image', sha256, subject, names };
       const order = async () => {
-        const image = { ref_key, name, data: await photo.read(), sha256, mime, dimensions };
+        const image = { ref_key, name, ...(await photo.read()), sha256, dimensions };
         return { mode: 'image' as const, image, text, skus };
       };
       answered.push({ photo, ...(await ask(question, order)) });

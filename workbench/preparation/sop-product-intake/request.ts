@@ -1,5 +1,5 @@
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
+import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
@@ -11,7 +11,7 @@ import {
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
-import { copyForModels, isForModels } from '../../../platform/photo.ts';
+import { photoForModels } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isPhotoRole } from '../../sources/photo-roles.ts';
 import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
@@ -33,9 +33,9 @@ export interface CheckedRequest {
   skus: IntakeSku[];
 }
 
-export interface CheckedPhoto extends Omit<IntakePhoto, 'data'> {
-  /** Its content in Base64. */
-  read(): Promise<string>;
+export interface CheckedPhoto extends Omit<IntakePhoto, 'data' | 'mime'> {
+  /** Its content as the model gets it. */
+  read(): Promise<Pick<IntakePhoto, 'data' | 'mime'>>;
   /** In bytes. */
   size: number;
   role: PhotoRole;
@@ -71,7 +71,7 @@ export async function normalizedInput(request: SentRequest, remedy = ''): Promis
   const skus = asList(request.skus).map(normalizeSku);
   if (hasRepeats(skus)) throw refuse('SKU ref_key必须唯一', 400);
   const text = firstCharacters(asText(request.text), LONGEST_TEXT);
-  const asked = images.map(({ read, size, name, mime, ...image }) => image);
+  const asked = images.map(({ read, size, name, ...image }) => image);
   const request_digest = canonicalDigest({ request_id, text, images: asked, skus });
   return { request_id, request_digest, product: request_id, text, subject: text, images, skus };
 }
@@ -104,24 +104,21 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   const dimensions = await nativeImage.size(bytes).catch(error => {
     throw error instanceof ImageError ? refusal('尺寸无法读取，请换一张') : error;
   });
-  const isShown = isForModels({ format, dimensions });
   return {
     ref_key: asText(image.ref_key) || `image-${index + 1}`,
     name,
-    read: isShown ? read : async () => copyOf(await read()),
+    async read() {
+      const shown = await photoForModels({ bytes: Buffer.from(await read(), 'base64'), format, dimensions });
+      return { data: shown.bytes.toString('base64'), mime: shown.mime };
+    },
     size: bytes.length,
     sha256,
-    mime: (isShown ? format : IMAGE_FORMATS.jpeg).mime,
     dimensions,
     role: isPhotoRole(image.role) ? image.role : 'unused',
     sku_ids: [...new Set(asList(image.sku_ids).filter(isFilled))],
     manual_override: image.manual_override === true,
     sku_manual_override: image.sku_manual_override === true,
   };
-}
-
-async function copyOf(photo: string): Promise<string> {
-  return (await copyForModels(Buffer.from(photo, 'base64'))).toString('base64');
 }
 
 function fits(name: string, { extensions }: ImageFormat): boolean {

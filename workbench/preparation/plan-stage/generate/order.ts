@@ -1,8 +1,7 @@
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
-import { IMAGE_FORMATS } from '../../../../contract/image-formats.ts';
 import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
-import { copyForModels, isForModels, type Photo } from '../../../../platform/photo.ts';
+import { photoForModels } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
@@ -65,18 +64,12 @@ async function readPhotos(root: string, jobId: string, photos: ReturnType<typeof
   let length = 0;
   // One after the other, because a decoded photo needs much memory.
   for (const photo of photos) {
-    const data_url = await photoUrl(await readAttachedPhoto(root, jobId, photo));
+    const { bytes, mime } = await photoForModels(await readAttachedPhoto(root, jobId, photo));
+    const data_url = `data:${mime};base64,${bytes.toString('base64')}`;
     length += data_url.length;
     if (length > MOST_CHARACTERS)
       throw refuse('商品照片合计超过100MB，请在“基础资料”把一些照片的用途改为“不用这张”，再生成方案');
     references.push({ id: photo.asset_id, data_url });
   }
   return references;
-}
-
-async function photoUrl(photo: Photo): Promise<string> {
-  const [shown, { mime }] = isForModels(photo)
-    ? [photo.bytes, photo.format]
-    : [await copyForModels(photo.bytes), IMAGE_FORMATS.jpeg];
-  return `data:${mime};base64,${shown.toString('base64')}`;
 }
