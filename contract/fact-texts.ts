@@ -1,14 +1,6 @@
 import type { DraftSku } from './drafts.ts';
 import type { ImageFact } from './image-suite.ts';
 
-/** Words that promise more than anybody can keep. They never stand on an image. */
-export const EXTREME = /全网最低价?|最强|顶级|零风险|无敌|绝无仅有|百分百有效|100%有效|绝对安全/;
-
-/** What is left of a text that will stand on an image. */
-export function withoutExtremes(text: string): string {
-  return text.replaceAll(new RegExp(EXTREME, 'g'), '').trim();
-}
-
 /** The facts that images may show. */
 export function confirmedFacts<Fact extends ImageFact>(facts: Fact[] = []): Fact[] {
   return facts.filter(({ id, status }) => status === 'confirmed' && typeof id === 'string' && id !== '');

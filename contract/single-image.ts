@@ -1,5 +1,5 @@
 import type { Draft, DraftForm } from './drafts.ts';
-import { withoutExtremes } from './fact-texts.ts';
+import { withoutForbidden } from './forbidden-words.ts';
 import { trimmed } from './readiness/draft-parts.ts';
 
 /** What a single image for a listing can show. With `video_ad`, it is a text for a short video. */
@@ -73,7 +73,7 @@ export const NO_HEADLINE = '海报上要写商品名称，请先写进标题';
 
 /** Whether a title has nothing that a poster could show. It would be paid all the same. */
 export function lacksHeadline(scene: ImageScene, { title }: DraftForm): boolean {
-  return scene === 'marketing_poster' && !/[\p{L}\p{N}]/u.test(withoutExtremes(trimmed(title)));
+  return scene === 'marketing_poster' && !/[\p{L}\p{N}]/u.test(withoutForbidden(trimmed(title)));
 }
 
 // Parts of messages for orders that have failed. By them, the page knows what the seller can do.

@@ -1,5 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { EXTREME, factText, skuIdentity } from '../../../contract/fact-texts.ts';
+import { factText, skuIdentity } from '../../../contract/fact-texts.ts';
+import { EXTREME } from '../../../contract/forbidden-words.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {

@@ -1,5 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { EXTREME, skuText, skuValues } from '../../../contract/fact-texts.ts';
+import { skuText, skuValues } from '../../../contract/fact-texts.ts';
+import { EXTREME } from '../../../contract/forbidden-words.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
 import type { CountContract, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';

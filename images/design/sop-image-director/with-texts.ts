@@ -1,5 +1,6 @@
 import { says } from '../../../contract/fact-pieces.ts';
-import { confirmedFacts, EXTREME, factText } from '../../../contract/fact-texts.ts';
+import { confirmedFacts, factText } from '../../../contract/fact-texts.ts';
+import { EXTREME } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole, ImageSlot, SellingPoint } from '../../../contract/image-suite.ts';
 import { factsBehind, isSupported } from './claims.ts';
 import { contentDesign } from './content.ts';

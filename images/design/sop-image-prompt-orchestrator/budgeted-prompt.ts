@@ -1,4 +1,5 @@
-import { factText, withoutExtremes } from '../../../contract/fact-texts.ts';
+import { factText } from '../../../contract/fact-texts.ts';
+import { withoutExtremes } from '../../../contract/forbidden-words.ts';
 import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { textDigest } from '../../../platform/digest.ts';

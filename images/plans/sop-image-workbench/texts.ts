@@ -1,5 +1,5 @@
 import { factPieces } from '../../../contract/fact-pieces.ts';
-import { EXTREME } from '../../../contract/fact-texts.ts';
+import { EXTREME } from '../../../contract/forbidden-words.ts';
 import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import {

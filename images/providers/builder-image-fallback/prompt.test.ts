@@ -25,8 +25,8 @@ test('values fill a template, and leave no punctuation behind when they are miss
     ['{{product_name}}', { title: '$& {{color}}', attributes: ATTRIBUTES }, '$& {{color}}'],
     // Both will stand on the image: no half words, and no promises that the law forbids.
     ['{{headline}}', { title: '北欧风陶瓷马克杯带盖勺办公室咖啡杯' }, '北欧风陶瓷马克杯带盖勺'],
-    ['{{headline}}', { title: '全网最低价顶级置物架' }, '置物架'],
-    ['{{selling_points_quoted}}', { attributes: [{ name: '品质', value: '顶级' }] }, ''],
+    ['{{headline}}', { title: '全网最低价国家级顶级置物架' }, '置物架'],
+    ['{{selling_points_quoted}}', { attributes: [{ name: '品质', value: '最佳' }] }, ''],
   ];
   for (const [template, form, prompt] of cases) {
     const templates = { scenes: { marketing_poster: { template } } };
@@ -35,7 +35,7 @@ test('values fill a template, and leave no punctuation behind when they are miss
 });
 
 test('only a poster needs a title, and one with something to show', () => {
-  for (const title of [undefined, ' ', '顶级', '【全网最低价】！'])
+  for (const title of [undefined, ' ', '最高级', '【全网最低价】！'])
     assert.ok(lacksHeadline('marketing_poster', { title }), title);
   assert.ok(!lacksHeadline('marketing_poster', { title: '顶级马克杯' }));
   assert.ok(!lacksHeadline('white_bg_product', {}));

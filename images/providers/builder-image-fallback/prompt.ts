@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
-import { withoutExtremes } from '../../../contract/fact-texts.ts';
+import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { ImageScene, PatternKind } from '../../../contract/single-image.ts';
@@ -75,13 +75,13 @@ function valuesOf(form: DraftForm, category: string, texts: SceneTexts): Map<str
     .filter(({ value }) => value);
   const attribute = (names: RegExp) => attributes.find(({ name }) => names.test(name))?.value;
   const material = attribute(/材质|面料/);
-  const sellingPoints = attributes.slice(0, MOST_SELLING_POINTS).map(({ value }) => withoutExtremes(value));
+  const sellingPoints = attributes.slice(0, MOST_SELLING_POINTS).map(({ value }) => withoutForbidden(value));
   return new Map([
     ['product_name', title],
     ['category', category],
     ['material_desc', material ? `${material}质感` : ''],
     ['color', attribute(/颜色/) ?? ''],
-    ['headline', headline(withoutExtremes(title))],
+    ['headline', headline(withoutForbidden(title))],
     [
       'selling_points_quoted',
       sellingPoints

@@ -1,19 +1,12 @@
 import { skuValues } from '../../../contract/fact-texts.ts';
+import { ADVERTISING_LAW_RULES } from '../../../contract/forbidden-words.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { RuleHit, RuleWords } from '../../../contract/rule-hits.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/services.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
-const LAW = '中华人民共和国广告法（2021修正）第九条第三项';
 const ADVERTISING_RULE_GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;
-
-/** Words that the advertising law forbids in every listing. */
-const ADVERTISING_LAW_RULES = new Map([
-  ['国家级', { rule_id: 'ad_law_9_3_national', rule_source: LAW }],
-  ['最高级', { rule_id: 'ad_law_9_3_superlative', rule_source: `${LAW} ${ADVERTISING_REGULATOR}` }],
-  ['最佳', { rule_id: 'ad_law_9_3_best', rule_source: LAW }],
-]);
 
 /** In UTF-16 units. */
 const LONGEST_SHOWN = 80;

@@ -1,0 +1,26 @@
+import { ADVERTISING_REGULATOR } from './services.ts';
+
+const LAW = '中华人民共和国广告法（2021修正）第九条第三项';
+
+/** Words that the advertising law forbids in every listing. In a plan, the seller is asked about each. */
+export const ADVERTISING_LAW_RULES: ReadonlyMap<string, { rule_id: string; rule_source: string }> = new Map([
+  ['国家级', { rule_id: 'ad_law_9_3_national', rule_source: LAW }],
+  ['最高级', { rule_id: 'ad_law_9_3_superlative', rule_source: `${LAW} ${ADVERTISING_REGULATOR}` }],
+  ['最佳', { rule_id: 'ad_law_9_3_best', rule_source: LAW }],
+]);
+
+/** Words that promise more than anybody can keep. They never stand on an image. */
+export const EXTREME = /全网最低价?|最强|顶级|零风险|无敌|绝无仅有|百分百有效|100%有效|绝对安全/;
+
+const ANY_EXTREME = new RegExp(EXTREME, 'g');
+const ANY_FORBIDDEN = new RegExp([EXTREME.source, ...ADVERTISING_LAW_RULES.keys()].join('|'), 'g');
+
+/** What is left of a text that will stand on a planned image. */
+export function withoutExtremes(text: string): string {
+  return text.replaceAll(ANY_EXTREME, '').trim();
+}
+
+/** The same for a single image. It is made at once, and nobody is asked about the words of the law before. */
+export function withoutForbidden(text: string): string {
+  return text.replaceAll(ANY_FORBIDDEN, '').trim();
+}
