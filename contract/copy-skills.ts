@@ -21,7 +21,7 @@ export interface CopyValues {
 export interface CopySkills {
   title?: CopySkillEntry<AdoptedText, string>;
   description?: CopySkillEntry<AdoptedText, string>;
-  sku_copy?: CopySkillEntry<AdoptedSkuCopy, PlannedSkuText[]>;
+  sku_copy?: CopySkillEntry<AdoptedCopy<'sku_copy'>, PlannedSkuText[]>;
   selling_points?: CopySkillEntry<AdoptedCopy<'selling_points'>, SellingPoint[]>;
   audiences?: CopySkillEntry<AdoptedCopy<'audiences'>, Audience[]>;
 }
@@ -66,15 +66,6 @@ export interface AdoptedCopy<Skill extends CopySkill> {
 export interface AdoptedText extends AdoptedCopy<'title' | 'description'> {
   /** Only of a title: whether stores take it. */
   title_rule?: TitleVerdict;
-}
-
-export interface AdoptedSkuCopy extends AdoptedCopy<'sku_copy'> {
-  /** The next three are set when the seller has changed the texts for display only. */
-  manual_display?: boolean;
-  /** Of the draft's own texts. */
-  raw_digest?: string;
-  /** Of the texts that are shown. */
-  display_digest?: string;
 }
 
 /** A text as it is taken over. */

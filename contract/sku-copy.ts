@@ -31,8 +31,8 @@ export interface CopyClaim {
 export interface SkuCopyPreview {
   rules: SkuCopyRule[];
   operation?: string;
-  /** The texts are those that the seller has set for display only. */
-  manual_display: boolean;
+  /** Replaced words are in the draft like all others. Local programs may still ask. */
+  manual_display: false;
   length_check: LengthCheck;
   token: string;
   /** Of the draft. */
@@ -52,7 +52,7 @@ export interface SkuCopyPreview {
 export type OriginalValues = Record<string, SkuValues>;
 
 export interface SkuCopyRow extends SkuValues {
-  /** The texts that are shown now. */
+  /** The draft's texts as they are now. */
   before1: string;
   before2: string;
 }
@@ -88,11 +88,9 @@ export interface AppliedSkuCopy {
   rules: SkuCopyRule[];
   originals: OriginalValues;
   suggested: SkuValues[];
-  /** The draft's own texts as they were accepted. */
+  /** The draft's texts as they were accepted. */
   applied: SkuValues[];
   at: string;
-  /** Texts that are shown in place of the draft's own. */
-  display?: SkuTexts;
   /** What originals said before the seller replaced something in them. A restore brings it back. */
   replaced?: SkuTexts;
 }

@@ -38,11 +38,6 @@ export function tableValues(preparation: CopiedTexts, form: DraftForm): Map<stri
   return new Map(found);
 }
 
-/** The texts that the seller sees. Some may be set for display only. */
-export function displayValues({ sku_copy }: CopiedTexts, form: DraftForm): SkuValues[] {
-  return values(form).map(row => ({ ...row, ...entryOf(sku_copy?.display, row.id) }));
-}
-
 /** Whether texts are those of exactly the draft's SKUs. */
 export function areOfSkus(texts: readonly Pick<SkuValues, 'id'>[], { skus = [] }: DraftForm): boolean {
   const ids = new Set(texts.map(({ id }) => id));

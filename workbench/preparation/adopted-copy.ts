@@ -13,7 +13,6 @@ import type { RuleHit } from '../../contract/rule-hits.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import {
   blockingRuleHits,
@@ -22,7 +21,7 @@ import {
   ruleHits,
   SYSTEM_SOURCE,
 } from '../plan/sop-product-plan/index.ts';
-import { adoptShownTexts } from '../sources/sop-sku-copy/index.ts';
+import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { same } from './digests.ts';
 import type { Preparation, ProductDraft } from './record.ts';
 import type { Services, Work } from './work.ts';
@@ -113,21 +112,21 @@ export function syncCopySkills(preparation: Preparation, before: DraftForm, afte
 
 /** Adopts the SKU texts that have changed. Others may have been chosen for the next adoption, and aren't in the draft yet. */
 export function adoptSkuTexts(preparation: Preparation, before: SkuValues[], after: DraftForm): void {
+  const { copy_skills } = preparation;
   // Without SKUs, nothing is decided yet about the texts of those that will come.
   if (!after.skus?.length) {
-    delete preparation.copy_skills?.sku_copy;
+    delete copy_skills?.sku_copy;
     return;
   }
-  const earlier = preparation.copy_skills?.sku_copy?.adopted;
-  adoptShownTexts(preparation, after, canonicalDigest);
-  const adopted = preparation.copy_skills?.sku_copy?.adopted;
-  if (!adopted || !earlier || earlier.manual_display) return;
-  const own = new Map(values(after).map(row => [row.id, row]));
-  const unchanged = new Set(
-    before.filter(row => isDeepStrictEqual(row, own.get(row.id))).map(({ id }) => id),
-  );
-  const kept = new Map(earlier.value.filter(({ id }) => unchanged.has(id)).map(row => [row.id, row]));
-  adopted.value = adopted.value.map(row => kept.get(row.id) ?? row);
+  const skus = new Map(after.skus.map(sku => [sku.id, sku]));
+  const value = values(after).map(row => {
+    const earlier = before.find(({ id }) => id === row.id);
+    const chosen = copy_skills?.sku_copy?.adopted?.value.find(({ id }) => id === row.id);
+    if (chosen && isDeepStrictEqual(row, earlier)) return chosen;
+    return { ...row, fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}) };
+  });
+  const adopted = adoptedCopy('sku_copy', value, 'manual');
+  preparation.copy_skills = { ...copy_skills, sku_copy: { ...copy_skills?.sku_copy, adopted } };
 }
 
 /** Notes adopted texts in the product's record. A plan that is still under review follows them. */
@@ -140,8 +139,6 @@ export function noteAdopted(
     const { skill, value, source } = copy;
     const entry = preparation.copy_skills?.[skill];
     const adopted = {
-      // SKU texts that the seller has set for display only stay marked as such.
-      ...(entry?.adopted && same(entry.adopted.value, value) && entry.adopted),
       ...adoptedCopy(skill, value, source),
       ...(skill === 'title' && { title_rule }),
       ...(source === SYSTEM_SOURCE && { facts_digest: factsDigest(preparation.facts) }),

@@ -6,7 +6,6 @@ import { values } from '../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../images/plans/planned-product.ts';
 import { copyRecord } from '../../platform/copy.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { withoutTyped } from '../sources/sop-sku-copy/index.ts';
 import { adoptSkuTexts, judgeTitle, noteAdopted } from './adopted-copy.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import type { Services, Work } from './work.ts';
@@ -66,14 +65,12 @@ function followSkuTexts(
   form: DraftForm,
   known: SkuValues[] = [],
 ): void {
-  const { sku_copy, copy_skills } = preparation;
-  const texts = copy_skills?.sku_copy?.adopted?.value;
+  const texts = preparation.copy_skills?.sku_copy?.adopted?.value;
   const hasSameSkus = !texts || areOfSkus(texts, form);
   const isTyped = (row: SkuValues) => {
     const [earlier, adopted] = [before, known].map(rows => rows.find(({ id }) => id === row.id));
     return adopted && !isDeepStrictEqual(row, earlier) && !isDeepStrictEqual(row, skuValues(adopted));
   };
   if (hasSameSkus && !values(form).some(isTyped)) return;
-  if (sku_copy?.display) sku_copy.display = withoutTyped(sku_copy.display, before, values(form));
   adoptSkuTexts(preparation, before, form);
 }

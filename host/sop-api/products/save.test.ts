@@ -262,16 +262,3 @@ test('a check of store and category lapses with them, and only the program confi
   const elsewhere = await stored({ store_id: 'recstore02' }, { ...manual, checked_at: '4' });
   assert.equal(elsewhere?.verified, false);
 });
-
-test('a typed SKU text is shown in place of the one that was set for display', async t => {
-  const { save, store } = await openFilled(t, [{ value1: '红', value2: 'S' }, { value1: '蓝' }]);
-  const texts = { rules: [], originals: {}, suggested: [], applied: [], at: '' };
-  const display = { s1: { value1: '酒红', value2: '小号' }, s2: { value1: '天蓝' } };
-  await store({ sku_copy: { ...texts, display } });
-  const skus = [
-    { ...emptySku('s1'), value1: '大红', value2: 'S' },
-    { ...emptySku('s2'), value1: '蓝' },
-  ];
-  const { preparation } = await save({ skus });
-  assert.deepEqual(preparation.sku_copy?.display, { s1: { value2: '小号' }, s2: display.s2 });
-});

@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/drafts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { bindContent, contentReferences, currentValues } from './references.ts';
 import { sourcesSnapshot } from './sources.ts';
@@ -58,22 +56,10 @@ test('an image is outdated by what it shows, and by nothing else', () => {
     [['fact'], ({ preparation }) => (preparation.facts = withFact({ status: 'conflict' }))],
     [['asset'], ({ preparation }) => (preparation.attachments = attachments.slice(1))],
     [['sku'], ({ form }) => (form.skus = form.skus?.slice(0, 1))],
-    [
-      ['sku'],
-      ({ preparation }) =>
-        Object.assign(preparation, { sku_copy: { display: { s2: { value2: '特大号' } } } }),
-    ],
+    [['sku'], ({ form }) => Object.assign(form.skus?.[1] ?? {}, { value2: '特大号' })],
     [['selling_point'], ({ preparation }) => (preparation.copy_skills = {})],
   ];
   for (const [kinds, change] of cases) assert.deepEqual(outdated(change), kinds, String(change));
-});
-
-test('an image of a SKU is outdated when the draft takes over a text that was only displayed', () => {
-  const digestOf = (value2: string, display = {}) => {
-    const preparation = { sku_copy: { display } } as PreparationRecord;
-    return currentValues(preparation, { skus: [{ ...emptySku('s1'), value2 }] })({ kind: 'sku', id: 's1' });
-  };
-  assert.notEqual(digestOf('大号', { s1: { value1: '', value2: '特大号' } }), digestOf('特大号'));
 });
 
 test('adopted texts get an id once', () => {

@@ -11,7 +11,6 @@ import type {
   SellingPoint,
 } from '../../../contract/image-suite.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
-import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { adoptedAudiences, type PlannedProduct, skusOf } from '../planned-product.ts';
 
@@ -23,7 +22,7 @@ interface Contents {
   /** The digest of the photo's file. */
   asset: string;
   fact: Pick<ProductFact, 'field' | 'value'> & { structured: ProductFact['structured'] };
-  /** Images that templates draw show the displayed texts, designed ones the draft's own. */
+  /** With how it is called on its image. */
   sku: SkuDisplayRow & { own_text: string };
   selling_point: Pick<SellingPoint, 'text' | 'fact_ids'>;
   audience: Pick<Audience, 'description' | 'status' | 'fact_ids'>;
@@ -38,9 +37,9 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
     const fact = confirmedFacts(facts).find(({ id: own }) => own === id);
     return fact && { field: fact.field, value: fact.value, structured: fact.structured ?? null };
   },
-  sku(id, { sku_copy }, { skus = [] }) {
+  sku(id, _, { skus = [] }) {
     const sku = skus.find(({ id: own }) => own === id);
-    return sku && { ...displayRow(sku, sku_copy?.display), own_text: skuText(sku) };
+    return sku && { ...displayRow(sku), own_text: skuText(sku) };
   },
   selling_point(id, { copy_skills }) {
     const point = copy_skills?.selling_points?.adopted?.value.find(entry => bindingOf(entry) === id);
@@ -145,8 +144,7 @@ export function contentReferences(
 
 /** The SKUs' texts as buyers see them, with what their source says about them. */
 export function skuDisplay(product: PlannedProduct): SkuDisplay {
-  const { display } = product.preparation.sku_copy ?? {};
-  const rows = skusOf(product).map(sku => displayRow(sku, display));
+  const rows = skusOf(product).map(displayRow);
   return { digest: canonicalDigest(rows), rows };
 }
 
@@ -161,9 +159,8 @@ function bindingOf({ binding_id, id }: Pick<SellingPoint, 'binding_id' | 'id'>):
   return binding_id || id;
 }
 
-function displayRow(sku: DraftSku, display: SkuTexts = {}): SkuDisplayRow {
-  const { value1 = sku.value1, value2 = sku.value2 } = display[sku.id] ?? {};
-  const row: SkuDisplayRow = { id: sku.id, value1: value1 ?? '', value2: value2 ?? '' };
+function displayRow(sku: DraftSku): SkuDisplayRow {
+  const row: SkuDisplayRow = { id: sku.id, value1: sku.value1 ?? '', value2: sku.value2 ?? '' };
   for (const field of ['source_quantity', 'source_unit', 'source_specification'] as const)
     if (sku[field] !== undefined) row[field] = sku[field];
   return row;

@@ -2,7 +2,7 @@ import { Table, type TableProps } from 'antd';
 import { memo } from 'react';
 import { type DraftForm, type DraftSku, isPrice, USUAL_STOCK } from '../../../contract/drafts.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
-import { displayValues, firstValues } from '../../../contract/sku-texts.ts';
+import { firstValues } from '../../../contract/sku-texts.ts';
 import type { SkuCopyJob } from './host.ts';
 
 interface Props extends Pick<SkuCopyJob, 'preparation'> {
@@ -42,15 +42,13 @@ const COLUMNS: TableProps<Row>['columns'] = [
 /** What the SKUs were called at first, and what they are called now. */
 export const Baseline = memo(({ preparation, form }: Props) => {
   const originals = firstValues(preparation, form);
-  const shown = new Map(displayValues(preparation, form).map(row => [row.id, row]));
   const rows = (form.skus ?? []).map((sku, index): Row => {
-    const current = shown.get(sku.id) ?? sku;
     return {
       id: sku.id,
       number: index + 1,
       sku,
-      original: pairText(originals[sku.id] ?? current),
-      current: pairText(current),
+      original: pairText(originals[sku.id] ?? sku),
+      current: pairText(sku),
     };
   });
   return (

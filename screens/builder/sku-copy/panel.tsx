@@ -1,5 +1,4 @@
 import { useCallback, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { ReadContent } from '../../kit/page/index.ts';
@@ -14,12 +13,10 @@ interface Props {
   /** Ids of the ticked SKUs. */
   selected: readonly string[];
   host: SkuCopyHost;
-  /** Gets the texts that are shown in place of the draft's own. */
-  onProjection(display: SkuTexts): void;
 }
 
 /** A folded section below a table of SKUs, in which the seller changes the texts of many SKUs at once. */
-export function BuilderSkuCopyPanel({ item, editable, selected, host, onProjection }: Props) {
+export function BuilderSkuCopyPanel({ item, editable, selected, host }: Props) {
   const [opened, setOpened] = useState(false);
   const [job, setJob] = useState<SkuCopyJob>();
   const [failure, setFailure] = useState('');
@@ -34,9 +31,8 @@ export function BuilderSkuCopyPanel({ item, editable, selected, host, onProjecti
       reads.dropOpen();
       setJob(job);
       setFailure('');
-      onProjection(job.preparation.sku_copy?.display ?? {});
     },
-    [reads, onProjection],
+    [reads],
   );
   const read = useCallback(async () => {
     const { item, host } = latest.current;

@@ -197,18 +197,6 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
-test('a text of the SKU copy is shown until the seller types over it', async () => {
-  const display = { 1: { value1: '酒红', value2: '大码' } };
-  const preparation = {
-    sku_copy: { rules: [], originals: {}, suggested: [], applied: [], at: '', display },
-  };
-  await show([sku('1', '红')], { preparation });
-  assert.equal(field('规格一-1').value, '酒红');
-  await type('规格一-1', '枣红');
-  await leave();
-  assert.deepEqual([field('规格一-1').value, field('规格二-1').value], ['枣红', '大码']);
-});
-
 test('spec names that were not answered can be read again', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));

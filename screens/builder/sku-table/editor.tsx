@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { memo, useCallback, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import {
   type DraftForm,
@@ -8,10 +8,8 @@ import {
   MOST_SKUS,
   type PickedImages,
 } from '../../../contract/drafts.ts';
-import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { keepEqual } from '../../kit/keep-equal.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
 import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
@@ -20,7 +18,7 @@ import { BatchPrice } from './batch-price.tsx';
 import type { SkuTableItem } from './item.ts';
 import { missingData } from './plan-columns.ts';
 import type { RowActions } from './row-cells.tsx';
-import { type SkuRow, skuRows, unchangedTexts, withValues } from './row-values.ts';
+import { skuRows, withValues } from './row-values.ts';
 import { SpecTypeNamesEditor } from './spec-type-names.tsx';
 import { SkuTable } from './table.tsx';
 import { useRowGroups } from './use-row-groups.ts';
@@ -54,28 +52,17 @@ export const SkuTableEditor = memo((props: Props) => {
   const ownPrices = hasOwnPrices(item.preparation ?? {});
   const table = useRef<HTMLDivElement>(null);
 
-  const [projection, setProjection] = useState<SkuTexts>({});
-  const project = useCallback((texts: SkuTexts) => setProjection(before => keepEqual(before, texts)), []);
-  const copy = item.preparation ? (item.preparation.sku_copy?.display ?? {}) : projection;
-  const [typedOver, setTypedOver] = useState<SkuTexts>({});
-  const rows = skuRows(item, form, unchangedTexts(copy, typedOver), planned);
+  const rows = skuRows(item, form, planned);
   const { groups, area } = useRowGroups(item.id, rows);
 
-  const latest = useRef({ item, change, apply, pickImages, copy, groups });
+  const latest = useRef({ item, change, apply, pickImages, groups });
   useLayoutEffect(() => {
-    latest.current = { item, change, apply, pickImages, copy, groups };
+    latest.current = { item, change, apply, pickImages, groups };
   });
   const [actions] = useState<RowActions>(() => ({
     assets: () => latest.current.item.assets,
     rowsOfCell: id => latest.current.groups.find(group => group.includes(id)) ?? [id],
-    setText(ids, field, text) {
-      const { copy, change } = latest.current;
-      setTypedOver(earlier => {
-        const now = ids.map(id => [id, { ...earlier[id], [field]: copy[id]?.[field] }]);
-        return { ...earlier, ...Object.fromEntries(now) };
-      });
-      change(withValues(ids, { [field]: text }));
-    },
+    setText: (ids, field, text) => latest.current.change(withValues(ids, { [field]: text })),
     set: (id, values) => latest.current.change(withValues([id], values)),
     remove: id => latest.current.apply(({ skus = [] }) => ({ skus: skus.filter(sku => sku.id !== id) })),
     pickImages: id => latest.current.pickImages?.({ category: 'sku', sku_id: id }),
@@ -136,7 +123,7 @@ export const SkuTableEditor = memo((props: Props) => {
           actions={actions}
         />
         {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
-        {planned && <MissingData skus={skus} rows={rows} />}
+        {planned && <MissingData skus={skus} />}
       </div>
       {act && (
         <BuilderPriceTool
@@ -151,26 +138,14 @@ export const SkuTableEditor = memo((props: Props) => {
         />
       )}
       {props.copyProps && (
-        <BuilderSkuCopyPanel
-          item={item}
-          editable={editable}
-          selected={selected}
-          host={props.copyProps}
-          onProjection={project}
-        />
+        <BuilderSkuCopyPanel item={item} editable={editable} selected={selected} host={props.copyProps} />
       )}
     </div>
   );
 });
 
-function MissingData({ skus, rows }: { skus: DraftSku[]; rows: SkuRow[] }) {
-  const missing = missingData(
-    skus.map((sku, index) => {
-      // The table may show other texts than the draft has.
-      const { value1, value2 } = rows[index] ?? sku;
-      return { ...sku, value1, value2 };
-    }),
-  );
+function MissingData({ skus }: { skus: DraftSku[] }) {
+  const missing = missingData(skus);
   if (missing.length === 0) return null;
   return (
     <Alert

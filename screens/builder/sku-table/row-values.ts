@@ -6,9 +6,8 @@ import {
   USUAL_STOCK,
 } from '../../../contract/drafts.ts';
 import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
-import type { SkuTexts } from '../../../contract/sku-copy.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
-import type { SkuTableItem, SpecField } from './item.ts';
+import type { SkuTableItem } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';
 
 /** A SKU as its row shows it. */
@@ -31,13 +30,13 @@ export interface SkuRow {
   planned?: PlannedCells;
 }
 
-export function skuRows(item: SkuTableItem, form: DraftForm, texts: SkuTexts, planned: boolean): SkuRow[] {
+export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): SkuRow[] {
   const found = builderSkuIssues({ ...item, form });
   return (form.skus ?? []).map((sku, index) => ({
     id: sku.id,
     number: index + 1,
-    value1: shownText(sku, 'value1', texts),
-    value2: shownText(sku, 'value2', texts),
+    value1: sku.value1 ?? '',
+    value2: sku.value2 ?? '',
     price: isPrice(sku.price) ? sku.price.toFixed(2) : String(sku.price ?? ''),
     stock: String(sku.stock ?? USUAL_STOCK),
     image: sku.image ?? '',
@@ -48,24 +47,6 @@ export function skuRows(item: SkuTableItem, form: DraftForm, texts: SkuTexts, pl
     marks: found[index]?.marks ?? {},
     ...(planned && { planned: plannedCells(sku, item) }),
   }));
-}
-
-function shownText(sku: DraftSku, field: SpecField, texts: SkuTexts): string {
-  return texts[sku.id]?.[field] ?? sku[field] ?? '';
-}
-
-/** The texts of the SKU copy without those that the seller has replaced. A new text of the copy is shown again. */
-export function unchangedTexts(copy: SkuTexts, typedOver: SkuTexts): SkuTexts {
-  const ids = Object.keys(copy);
-  return Object.fromEntries(
-    ids.map(id => {
-      const texts = Object.entries(copy[id] ?? {});
-      return [
-        id,
-        Object.fromEntries(texts.filter(([field, text]) => typedOver[id]?.[field as SpecField] !== text)),
-      ];
-    }),
-  );
 }
 
 /** A patch that gives some rows new values. A value that is undefined is removed from the row. */

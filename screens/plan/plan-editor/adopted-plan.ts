@@ -76,21 +76,18 @@ export function differencesOf(job: PlannedJob, { title = '', skus = [] }: DraftF
   const { adopted: plan, adopted_version: version } = preparation.operation_plan ?? {};
   const { title: planned = '', sku_copy = [] } = plan ?? {};
   const canHaveOthers = version?.product_plan_only && isMadeByHand(job);
-  const display = preparation.sku_copy?.display ?? {};
   const adopted = new Map(sku_copy.map(row => [row.id, row]));
-  const own = new Map(skus.map(sku => [sku.id, { ...sku, ...display[sku.id] }]));
+  const own = new Map(skus.map(sku => [sku.id, sku]));
   const rows = [...new Set([...adopted.keys(), ...own.keys()])].map((id, index) => ({
     name: `SKU ${index + 1}`,
     adopted: textOf(adopted.get(id)),
-    draft: textOf(skus.find(sku => sku.id === id)),
-    shown: textOf(own.get(id)),
+    draft: textOf(own.get(id)),
   }));
   return [
     ...(title === planned ? [] : [{ name: TITLE, adopted: planned, draft: title }]),
     ...rows
-      .filter(({ adopted, draft, shown }) => adopted !== draft && adopted !== shown)
-      .filter(({ adopted, draft }) => !canHaveOthers || (adopted !== undefined && draft !== undefined))
-      .map(({ shown: _, ...difference }) => difference),
+      .filter(({ adopted, draft }) => adopted !== draft)
+      .filter(({ adopted, draft }) => !canHaveOthers || (adopted !== undefined && draft !== undefined)),
   ];
 }
 

@@ -50,8 +50,6 @@ test('a listing of an adopted plan can be published once its images are there an
   assert.deepEqual(statusAfter(), ready);
   assert.deepEqual(statusAfter({ version: { listing_draft: undefined } }), ready);
   assert.deepEqual(statusAfter({ image: { needs_refresh: true } }), ready, 'a mark is no change of the plan');
-  const sku_copy = { display: { s1: { value2: '小号' } } };
-  assert.deepEqual(statusAfter({ sku: { value2: 'S' }, preparation: { sku_copy } }), ready, 'as displayed');
 
   const incomplete = {
     ready: true,

@@ -1,5 +1,4 @@
 import type { ListingHandoff, PlanCompletion, ProductPlan } from '../../../contract/product-plan.ts';
-import { displayValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { assertCurrent } from '../p6-product-plan-dependencies.ts';
@@ -43,24 +42,21 @@ function notReady(reason: string): ListingHandoff {
 }
 
 /**
- * Whether the draft has the SKU texts of a plan. A plan may have the texts that are only displayed, while the draft keeps its
- * own. Images are made for the SKUs of the plan; a listing with the seller's own images can get others, as it gets other prices.
+ * Whether the draft has the SKU texts of a plan. Images are made for the SKUs of the plan; a listing with the seller's own
+ * images can get others, as it gets other prices.
  */
 export function hasPlannedTexts(
-  product: PlannedProduct,
+  { form }: Pick<PlannedProduct, 'form'>,
   { sku_copy = [], execution_policy }: ProductPlan,
 ): boolean {
-  const { preparation, form } = product;
   const planned = new Map(sku_copy.map(row => [row.id, row]));
-  const shown = displayValues(preparation, form);
   const own = values(form);
   const canHaveOthers = execution_policy?.ai_image_generation === false;
   return (
     (canHaveOthers || own.length === sku_copy.length) &&
-    own.every((sku, index) => {
+    own.every(sku => {
       const row = planned.get(sku.id);
-      if (!row) return canHaveOthers;
-      return DIMENSIONS.every(key => row[key] === sku[key] || row[key] === shown[index]?.[key]);
+      return row ? DIMENSIONS.every(key => row[key] === sku[key]) : canHaveOthers;
     })
   );
 }

@@ -47,20 +47,22 @@ export async function fillDraft(
     await persist();
     return saveForm(services, work, form);
   }
-  const engine = create<ProductDraft>({
-    invoke: (_, { form }) => save(filledForm(plan, { ...draft, form: form as ProductForm })),
-    hash: canonicalDigest,
-    // The whole adoption is one change.
-    changed() {},
-  });
-  let updated = draft;
-  if (!keeps_sku_texts) {
+  async function saveWithSkuTexts(): Promise<ProductDraft> {
+    const engine = create<ProductDraft>({
+      invoke: (_, { form }) => save(filledForm(plan, { ...draft, form: form as ProductForm })),
+      hash: canonicalDigest,
+      // The whole adoption is one change.
+      changed() {},
+      replaces: 'words',
+    });
     const { token } = engine.preview(job, draft, { rows: plan.sku_copy });
-    updated = await engine.apply(job, draft, { token });
+    return engine.apply(job, draft, { token });
   }
-  // Texts that are only displayed aren't saved with the others.
-  const form = filledForm(plan, updated);
-  const saved = same(form, updated.form) ? updated : await save(form);
+  async function saveWithoutSkuTexts(): Promise<ProductDraft> {
+    const form = filledForm(plan, draft);
+    return same(form, draft.form) ? draft : save(form);
+  }
+  const saved = await (keeps_sku_texts ? saveWithoutSkuTexts() : saveWithSkuTexts());
   keepVerified(job.preparation, product.form as ProductForm, saved.form);
   return saved;
 }

@@ -1,5 +1,5 @@
 import type { PlannedSkuText, ProductPlan } from '../../../contract/product-plan.ts';
-import { displayValues } from '../../../contract/sku-texts.ts';
+import { values } from '../../../contract/sop-sku-limits.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { skuFactIds } from '../../sources/sku-fact-ids.ts';
 import { engineFor } from '../skus/sku-copy-actions.ts';
@@ -18,7 +18,7 @@ export function settledRows(work: Work, { sku_copy }: ProductPlan): PlannedSkuTe
 export function presentRows({ job: { preparation }, draft }: Pick<Work, 'job' | 'draft'>): PlannedSkuText[] {
   const adopted = new Map(preparation.copy_skills?.sku_copy?.adopted?.value.map(row => [row.id, row]));
   const skus = new Map(draft.form.skus.map(sku => [sku.id, sku]));
-  return displayValues(preparation, draft.form).map(own => {
+  return values(draft.form).map(own => {
     const fact_ids = skuFactIds(preparation, skus.get(own.id) ?? {});
     const { id, value1, value2, ...row } = { fact_ids, ...(adopted.get(own.id) ?? own) };
     return { id, value1, value2, fact_ids: row.fact_ids };

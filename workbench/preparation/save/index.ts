@@ -2,10 +2,8 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
-import { values } from '../../../contract/sop-sku-limits.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { withoutTyped } from '../../sources/sop-sku-copy/index.ts';
 import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
 import { optionSignature, same } from '../digests.ts';
@@ -116,8 +114,7 @@ function followDirection({ operation_plan: plan }: Preparation, direction: strin
 /** Takes over what the seller has changed in the draft. */
 function followForm(preparation: Preparation, before: ProductForm, after: ProductForm): void {
   followSkus(preparation, after.skus);
-  const { sku_copy, source_refresh, matrix, workflow, pricing } = preparation;
-  if (sku_copy?.display) sku_copy.display = withoutTyped(sku_copy.display, values(before), values(after));
+  const { source_refresh, matrix, workflow, pricing } = preparation;
   syncCopySkills(preparation, before, after);
   if (source_refresh && matrix?.source_attachment_id === workflow?.snapshot)
     source_refresh.needs_pricing_review = !pricing.confirmed || after.skus.some(hasPricingErrors);

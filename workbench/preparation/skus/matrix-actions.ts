@@ -97,7 +97,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
     preparation.workflow = { ...preparation.workflow, snapshot, spu_codes, spu: spu_code ?? '', mapping };
   }
   dropWords(preparation);
-  // What was written for the earlier SKUs, or is shown in place of their texts, doesn't belong to the new ones.
+  // What was written for the earlier SKUs doesn't belong to the new ones.
   for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'])
     delete preparation[key];
   delete preparation.copy_skills?.sku_copy;

@@ -14,7 +14,7 @@ import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts'
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
-import { differentTexts, otherTexts, productScope } from './texts.ts';
+import { otherTexts, productScope } from './texts.ts';
 
 export async function applyPreview<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,
@@ -36,14 +36,6 @@ export async function applyPreview<D extends CopiedDraft>(
     throw refuse('有规格文字过长或含有不允许的内容，请修改后重新预览');
 
   const suggested = preview.rows.map(skuValues);
-  if (preview.manual_display) {
-    const { rules, originals } = preview;
-    const display = differentTexts(suggested, values(draft.form));
-    record(job, { rules, originals, suggested, applied: acceptedBefore(preparation, originals), display });
-    const updated = structuredClone(draft);
-    caller.changed(job, updated);
-    return updated;
-  }
   const { replaced } = preparation.sku_copy ?? {};
   const kept = preview.restore ? otherTexts(replaced, draft.form) : replaced;
   const saved = await saveTexts(caller, job, draft, { ...preview, suggested, replaced: kept });
@@ -97,11 +89,11 @@ function textKeys(rows: SkuValues[]): string[] {
  * Records what is in force now. A preview that was made before can't be applied any more. A SKU that was removed may come
  * back with its words, so what is known about them stays.
  */
-export function record(
+function record(
   { preparation }: CopiedProduct,
-  { display = {}, replaced = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
+  { replaced = {}, ...copy }: Omit<AppliedSkuCopy, 'at'>,
 ): void {
-  const { display: _, replaced: __, ...earlier }: Partial<AppliedSkuCopy> = preparation.sku_copy ?? {};
+  const { replaced: _, ...earlier }: Partial<AppliedSkuCopy> = preparation.sku_copy ?? {};
   const present = new Set(copy.applied.map(({ id }) => id));
   const away = earlier.applied?.filter(({ id }) => !present.has(id)) ?? [];
   preparation.sku_copy = {
@@ -110,7 +102,6 @@ export function record(
     originals: { ...earlier.originals, ...copy.originals },
     applied: [...copy.applied, ...away],
     at: new Date().toISOString(),
-    ...(Object.keys(display).length > 0 && { display }),
     ...(Object.keys(replaced).length > 0 && { replaced }),
   };
   delete preparation.sku_copy_preview;
@@ -143,7 +134,7 @@ function acceptedRows(
 }
 
 /** Nothing but the originals is accepted before the first words. */
-export function acceptedBefore({ sku_copy }: PreparationRecord, originals: OriginalValues): SkuValues[] {
+function acceptedBefore({ sku_copy }: PreparationRecord, originals: OriginalValues): SkuValues[] {
   return sku_copy?.applied ?? Object.values(originals);
 }
 

@@ -43,21 +43,20 @@ function followTypedTexts(preparation: PreparationRecord, form: DraftForm): void
   }));
   if (sku_copy.replaced) sku_copy.replaced = withoutTyped(sku_copy.replaced, [...originals.values()], typed);
   sku_copy.originals = { ...sku_copy.originals, ...Object.fromEntries(typed.map(row => [row.id, row])) };
-  if (sku_copy.display) sku_copy.display = withoutTyped(sku_copy.display, applied, rows);
   sku_copy.applied = [...applied.filter(({ id }) => !rows.some(row => row.id === id)), ...rows];
 }
 
-/** A text that the seller has typed is shown, and not the one that was set for display before. */
-export function withoutTyped(
-  display: SkuTexts,
-  textsBefore: readonly SkuValues[],
-  textsNow: readonly SkuValues[],
+/** When the seller has typed an original anew, a restore doesn't bring back what it said before a replacement. */
+function withoutTyped(
+  replaced: SkuTexts,
+  originalsBefore: readonly SkuValues[],
+  originalsNow: readonly SkuValues[],
 ): SkuTexts {
-  const entries = Object.entries(display).map(([id, shown]) => {
-    const [before, after] = [textsBefore, textsNow].map(rows => rows.find(row => row.id === id));
+  const entries = Object.entries(replaced).map(([id, texts]) => {
+    const [before, after] = [originalsBefore, originalsNow].map(rows => rows.find(row => row.id === id));
     const isTyped = (dimension: SkuDimension) => before && after && before[dimension] !== after[dimension];
-    const kept = DIMENSIONS.filter(dimension => dimension in shown && !isTyped(dimension));
-    return [id, Object.fromEntries(kept.map(dimension => [dimension, shown[dimension]]))];
+    const kept = DIMENSIONS.filter(dimension => dimension in texts && !isTyped(dimension));
+    return [id, Object.fromEntries(kept.map(dimension => [dimension, texts[dimension]]))];
   });
   return Object.fromEntries(entries);
 }

@@ -11,7 +11,11 @@ type Texts = [id: string, value1: string, value2?: string][];
 const RULE = { dimension: 'value1', prefix: '精选', suffix: '', conditions: '' };
 
 /** A product with these SKU texts, and an engine that saves into its draft as the sidecar does. */
-function product(texts: Texts, preparation: PreparationRecord = {}, replaces?: 'words' | 'originals') {
+function product(
+  texts: Texts,
+  preparation: PreparationRecord = {},
+  replaces: 'words' | 'originals' = 'words',
+) {
   const skus = texts.map(([id, value1, value2 = '']): DraftSku => ({ ...emptySku(id), value1, value2 }));
   const job = { builder_id: 'b1', preparation: { revision: 1, name: '保温杯(大号)', ...preparation } };
   const state = { draft: { revision: 1, form: { spec1: '颜色', skus } as DraftForm } as CopiedDraft };
@@ -51,7 +55,7 @@ test('words are added to the originals, never to words that were added before, a
     ['constructor', '红色'],
     ['__proto__', '蓝色'],
   ];
-  const sku_copy = { rules: [], originals: {}, suggested: [], applied: [], at: '', display: {} };
+  const sku_copy = { rules: [], originals: {}, suggested: [], applied: [], at: '' };
   const { preview, apply, texts, job } = product(skus, { sku_copy });
   for (const prefix of ['精选', '热卖']) {
     const { token, rows } = preview({ rules: [{ ...RULE, prefix }] });
@@ -226,6 +230,7 @@ test('a planned text keeps the original, and says nothing that no fact supports'
   assert.throws(() => planned('500ml 3只装'), /必须完整保留/);
   assert.throws(() => planned('大'.repeat(31)));
   assert.throws(() => preview({ rows: [{ id: 'b', value1: '500ml（2只装）', value2: '' }] }));
+  assert.throws(() => preview({ rows: [null] }), /规格文案/);
 });
 
 test('no words may change what an original says', () => {
@@ -304,43 +309,8 @@ test('words around the originals are replaced, but never the originals', async (
   assert.deepEqual(valuesOf(suffixOnly), ['精选红色款', '精选精选色款']);
 });
 
-test('a replacement for display leaves the draft alone, and can be adopted as it is', async () => {
-  const facts = [{ id: 'f1', field: 'SKU组合 S1', value: '红色', source: '', status: 'confirmed' as const }];
-  const { job, preview, apply, replace, texts, state } = product(
-    [
-      ['a', '红色'],
-      ['b', '蓝色'],
-    ],
-    { facts },
-  );
-  Object.assign(state.draft.form.skus?.[0] ?? {}, { source_sku_code: 'S1' });
-  const { hit_sku_count, replacement_count } = await replace('红', '$&红');
-  assert.deepEqual([hit_sku_count, replacement_count], [1, 1]);
-  assert.deepEqual(texts(), ['红色', '蓝色']);
-  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '$&红色' } });
-  const adopted = job.preparation.copy_skills?.sku_copy?.adopted?.value ?? [];
-  assert.deepEqual(
-    adopted.map(({ value1, fact_ids }) => [value1, fact_ids]),
-    [
-      ['$&红色', ['f1']],
-      ['蓝色', []],
-    ],
-  );
-  const repeated = preview({ rows: adopted });
-  assert.equal(repeated.manual_display, true);
-  await apply(repeated.token);
-  assert.deepEqual(texts(), ['红色', '蓝色']);
-  assert.throws(() =>
-    preview({ rows: adopted.with(1, { id: 'b', value1: '绿色', value2: '', fact_ids: [] }) }),
-  );
-  assert.throws(() => preview({ rows: [null, null] }), /规格文案/);
-  // Once the texts are in the draft, nothing else is displayed.
-  await apply(preview({ rules: [RULE] }).token);
-  assert.deepEqual([texts(), job.preparation.sku_copy?.display], [['精选红色', '精选蓝色'], undefined]);
-});
-
-test('a replacement for display keeps what the original says', async () => {
-  const { preview, apply, replace, job } = product([['a', '500ml(2只装)']]);
+test('a replacement in the words keeps what the original says', async () => {
+  const { preview, apply, replace, texts } = product([['a', '500ml(2只装)']]);
   await apply(preview({ rules: [{ ...RULE, prefix: '316不锈钢 ' }] }).token);
   for (const [search, replacement] of [
     ['500', '800'],
@@ -349,11 +319,11 @@ test('a replacement for display keeps what the original says', async () => {
     ['316不锈钢', '不'],
   ] as const)
     await assert.rejects(replace(search, replacement), /没有完整保留原规格“500ml\(2只装\)”/, search);
-  await replace('316不锈钢 ', '大号');
-  assert.deepEqual(job.preparation.sku_copy?.display, { a: { value1: '大号500ml(2只装)' } });
+  await replace('316不锈钢 ', '$&大号');
+  assert.deepEqual(texts(), ['$&大号500ml(2只装)']);
 });
 
-test('a typed text is shown, and becomes an original unless a source table has another one', async () => {
+test('a typed text becomes an original unless a source table has another one', async () => {
   const row = { id: 'a', source_sku_code: 'S1', value1: '500ml', value2: '1个装' };
   const { preview, apply, replace, state, job } = product(
     [
@@ -372,9 +342,9 @@ test('a typed text is shown, and becomes an original unless a source table has a
   await apply(preview({ restore: true }).token);
   await apply(preview({ rules: [RULE] }).token);
   await replace('精选', '热卖');
-  assert.deepEqual(job.preparation.sku_copy?.applied[0], accepted);
-  for (const sku of state.draft.form.skus ?? []) sku.value1 = sku.id === 'a' ? '精选600ml' : '精选601ml';
-  assert.deepEqual(valuesOf(preview({ rules: [] })), ['热卖500ml', '精选601ml']);
+  assert.deepEqual(job.preparation.sku_copy?.applied[0], { ...accepted, value1: '热卖500ml' });
+  for (const sku of state.draft.form.skus ?? []) sku.value1 = sku.id === 'a' ? '热卖600ml' : '热卖601ml';
+  assert.deepEqual(valuesOf(preview({ rules: [] })), ['热卖600ml', '热卖601ml']);
   assert.deepEqual(valuesOf(preview({ restore: true })), ['500ml', '601ml']);
 });
 
@@ -423,7 +393,7 @@ test('words for the other text do not bring a replaced word back', async () => {
     [{ scope: 'all' }, ['热卖红色', '热卖蓝色']],
     [{ scope: 'selected', sku_ids: ['a'] }, ['热卖红色', '精选蓝色']],
   ];
-  for (const replaces of ['originals', 'words', undefined] as const)
+  for (const replaces of ['originals', 'words'] as const)
     for (const [scope, texts] of cases) {
       const { preview, apply, replace, job } = product(skus, {}, replaces);
       await apply(preview({ rules: [RULE] }).token);

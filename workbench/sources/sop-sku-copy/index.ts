@@ -10,8 +10,7 @@ import { replaceTexts } from './replace.ts';
 
 export { recordLostSave } from './apply.ts';
 export { proposeWords } from './candidates.ts';
-export { followDraft, withoutTyped } from './follow-draft.ts';
-export { adoptShownTexts } from './replace.ts';
+export { followDraft } from './follow-draft.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { factConflictWarnings } from './texts.ts';
 
@@ -35,9 +34,9 @@ export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
   sending?(job: CopiedProduct): Promise<void>;
   /**
    * What a replacement changes in the draft: only the words beside the originals, or these as well, when nothing but the
-   * draft stands behind them. Without this, its texts are only displayed, and the draft keeps its own.
+   * draft stands behind them.
    */
-  replaces?: 'words' | 'originals';
+  replaces: 'words' | 'originals';
 }
 
 /**

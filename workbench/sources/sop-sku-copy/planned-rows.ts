@@ -39,15 +39,8 @@ export function takePlannedRows(
   {
     originals,
     preparation,
-    trusted,
     repair,
-  }: {
-    originals: OriginalValues;
-    preparation: PreparationRecord;
-    /** The texts are known: they only have to be usable. */
-    trusted: boolean;
-    repair: boolean;
-  },
+  }: { originals: OriginalValues; preparation: PreparationRecord; repair: boolean },
 ): SkuTextRepair[] {
   const planned = readPlannedRows(given, rows);
   const names = longestFirst(productNames(preparation.name ?? '').map(plain));
@@ -58,17 +51,15 @@ export function takePlannedRows(
       if (!isSpecValue(value))
         throw refuse(`规格文案每项最多${LONGEST_SPEC_VALUE}个字，不能换行或使用表情符号`);
       const original = originals[row.id]?.[dimension] ?? '';
-      if (!trusted) {
-        const added = wordsBeside(original, value);
-        if (added === undefined) throw refuse(ORIGINAL_LOST);
-        const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
-        if (unsupported.includes(FOOD_GRADE))
-          throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
-        if (unsupported && repair) {
-          row[dimension] = original;
-          repairs.push({ id: row.id, dimension, value, reason: '缺少可核验依据，已保留原SKU' });
-          continue;
-        }
+      const added = wordsBeside(original, value);
+      if (added === undefined) throw refuse(ORIGINAL_LOST);
+      const unsupported = withoutSupport(added, names, supportFor(row, preparation.facts ?? []));
+      if (unsupported.includes(FOOD_GRADE))
+        throw refuse('SKU文案包含“食品级”，缺少可核验依据；请补充来源或删除该词');
+      if (unsupported && repair) {
+        row[dimension] = original;
+        repairs.push({ id: row.id, dimension, value, reason: '缺少可核验依据，已保留原SKU' });
+        continue;
       }
       row[dimension] = value;
     }

@@ -1,15 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../contract/commands/index.ts';
-import { isRecord } from '../../../contract/payload.ts';
-import type { SkuCopyPreview, SkuCopyRow, SkuValues } from '../../../contract/sku-copy.ts';
-import { displayValues, firstValues, originalValues, skuValues } from '../../../contract/sku-texts.ts';
+import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
+import { firstValues, originalValues } from '../../../contract/sku-texts.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { claimsOf } from './claims.ts';
 import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, SkuCopyCaller } from './index.ts';
 import { REPLACE, replaceAroundOriginals } from './marketing-replace.ts';
 import { takePlannedRows } from './planned-rows.ts';
-import { MANUAL_SOURCE } from './replace.ts';
 import { applyPrefixSuffixRows, readRules } from './rules.ts';
 import { factConflictWarnings, productScope, refuseSameTexts } from './texts.ts';
 
@@ -32,16 +30,11 @@ export function previewTexts(
   const rules = readRules(
     replaces ? (preparation.sku_copy?.rules ?? []) : request.rows || restore ? [] : request.rules,
   );
-  const rows = displayValues(preparation, form).map(
-    (row): SkuCopyRow => ({ ...row, before1: row.value1, before2: row.value2 }),
-  );
-  const manual_display = repeatsManualDisplay(job, form, request.rows, hash);
+  const rows = values(form).map((row): SkuCopyRow => ({ ...row, before1: row.value1, before2: row.value2 }));
 
   const replaced = replaces ? replaceAroundOriginals(rows, originals, request) : [];
   const repair = request.preserve_unsupported === true;
-  const repairs = request.rows
-    ? takePlannedRows(rows, request.rows, { originals, preparation, trusted: manual_display, repair })
-    : [];
+  const repairs = request.rows ? takePlannedRows(rows, request.rows, { originals, preparation, repair }) : [];
   if (restore) for (const row of rows) Object.assign(row, originals[row.id]);
   if (!replaces) applyPrefixSuffixRows(rows, originals, rules);
   refuseSameTexts(rows);
@@ -53,7 +46,7 @@ export function previewTexts(
   const preview: SkuCopyPreview = {
     rules,
     ...(replaces && { operation: REPLACE }),
-    manual_display,
+    manual_display: false,
     length_check: report(form, rows),
     token: randomUUID(),
     revision,
@@ -69,27 +62,4 @@ export function previewTexts(
   };
   if (request.persist !== false) preparation.sku_copy_preview = structuredClone(preview);
   return structuredClone(preview);
-}
-
-/** Whether the given rows are exactly what the seller has set for display, and nothing has changed since. */
-function repeatsManualDisplay(
-  { preparation }: CopiedProduct,
-  form: CopiedDraft['form'],
-  rows: unknown,
-  hash: (value: unknown) => string,
-): boolean {
-  const adopted = preparation.copy_skills?.sku_copy?.adopted;
-  if (
-    !Array.isArray(rows) ||
-    !rows.every(isRecord) ||
-    adopted?.source !== MANUAL_SOURCE ||
-    !adopted.manual_display
-  )
-    return false;
-  const shown = hash(displayValues(preparation, form));
-  return (
-    adopted.raw_digest === hash(values(form)) &&
-    adopted.display_digest === shown &&
-    shown === hash(rows.map(row => skuValues(row as unknown as SkuValues)))
-  );
 }

@@ -1,20 +1,14 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import { adoptedCopy } from '../../../contract/copy-skills.ts';
-import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
-import { displayValues, firstValues, originalValues } from '../../../contract/sku-texts.ts';
+import { skuLabel } from '../../../contract/drafts.ts';
+import { firstValues, originalValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { skuFactIds } from '../sku-fact-ids.ts';
-import { acceptedBefore, record, saveTexts } from './apply.ts';
+import { saveTexts } from './apply.ts';
 import { followDraft } from './follow-draft.ts';
 import type { CopiedDraft, CopiedProduct, Replacement, SkuCopyCaller } from './index.ts';
 import { wordsBeside } from './planned-rows.ts';
 import { isAddition, isPhrase, rowsOf, rulesAfter } from './rules.ts';
 import { differentTexts, factConflictWarnings, otherTexts, refuseSameTexts, withWords } from './texts.ts';
-
-/** Marks texts that the seller has set for display only. */
-export const MANUAL_SOURCE = 'manual';
 
 export async function replaceTexts<D extends CopiedDraft>(
   caller: SkuCopyCaller<D>,
@@ -34,15 +28,14 @@ export async function replaceTexts<D extends CopiedDraft>(
 
   followDraft(job, draft);
   const originals = structuredClone(originalValues(preparation, form));
-  const own = new Map(values(form).map(row => [row.id, row]));
-  const rows = displayValues(preparation, form);
+  const rows = values(form);
   const hit = new Set<string>();
   let replacement_count = 0;
   for (const row of scope === 'all' ? rows : rowsOf(rows, { sku_ids })) {
     for (const dimension of DIMENSIONS) {
       const original = originals[row.id] ?? row;
       const found = row[dimension].split(search).length - 1;
-      const places = (own.get(row.id)?.[dimension] ?? '').split(original[dimension]).length - 1;
+      const places = row[dimension].split(original[dimension]).length - 1;
       // When originals can be replaced, the seller may have typed something into one.
       const unclear = replaces === 'originals' ? found > 0 && places > 1 : places !== 1;
       if (original[dimension] && unclear)
@@ -66,29 +59,20 @@ export async function replaceTexts<D extends CopiedDraft>(
     throw refuse('最终规格超出用户暂定/适用来源规则，或包含已知禁止项；未应用，保留原规格事实');
 
   const { sku_copy } = preparation;
-  const before = { rows: displayValues(preparation, form), originals: originalValues(preparation, form) };
+  const before = { rows: values(form), originals: originalValues(preparation, form) };
   const inWords = (words: string) => words.replaceAll(search, () => replacement);
   const rules = rulesAfter(sku_copy?.rules ?? [], before, { rows, originals }, inWords);
-  let updated: D;
-  if (replaces) {
-    const replaced = {
-      ...otherTexts(sku_copy?.replaced, form),
-      ...differentTexts(Object.values(firstValues(preparation, form)), Object.values(originals)),
-    };
-    updated = await saveTexts(caller, job, draft, {
-      rules,
-      originals,
-      suggested: rows,
-      claims: [],
-      replaced,
-    });
-  } else {
-    updated = structuredClone(draft);
-    const display = { ...otherTexts(sku_copy?.display, form), ...differentTexts(rows, values(form)) };
-    const applied = acceptedBefore(preparation, originals);
-    record(job, { rules, originals, suggested: rows, applied, display });
-    adoptShownTexts(preparation, form, caller.hash);
-  }
+  const replaced = {
+    ...otherTexts(sku_copy?.replaced, form),
+    ...differentTexts(Object.values(firstValues(preparation, form)), Object.values(originals)),
+  };
+  const updated = await saveTexts(caller, job, draft, {
+    rules,
+    originals,
+    suggested: rows,
+    claims: [],
+    replaced,
+  });
   caller.changed(job, updated);
   return {
     updated,
@@ -114,24 +98,4 @@ function replaceInOriginal(text: string, original: string, search: string, repla
   // Refuses a replacement beside the original that changes what it says.
   withWords(replaced(text.slice(0, start)), kept, replaced(text.slice(end)));
   return kept;
-}
-
-/** The SKU texts that the seller sees become the adopted ones, as if they had been proposed and chosen. */
-export function adoptShownTexts(
-  preparation: PreparationRecord,
-  form: DraftForm,
-  hash: (value: unknown) => string,
-): void {
-  const skus = new Map(form.skus?.map(sku => [sku.id, sku]));
-  const [own, shown] = [values(form), displayValues(preparation, form)].map(hash);
-  const value = displayValues(preparation, form).map(row => ({
-    ...row,
-    fact_ids: skuFactIds(preparation, skus.get(row.id) ?? {}),
-  }));
-  const adopted = {
-    ...adoptedCopy('sku_copy', value, MANUAL_SOURCE),
-    ...(shown !== own && { manual_display: true, raw_digest: own, display_digest: shown }),
-  };
-  const { copy_skills } = preparation;
-  preparation.copy_skills = { ...copy_skills, sku_copy: { ...copy_skills?.sku_copy, adopted } };
 }

@@ -2,7 +2,7 @@ import type { CopyInfo, CopySkill, CopyValues } from '../../../../contract/copy-
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
-import { displayValues } from '../../../../contract/sku-texts.ts';
+import { values } from '../../../../contract/sop-sku-limits.ts';
 import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
 
@@ -99,8 +99,7 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
 function shownValue<Skill extends CopySkill>(skill: Skill, job: PlannedJob): CopyValues[Skill] {
   if (skill !== 'sku_copy') return currentCopyValue(skill, job);
   const facts = new Map(adoptedCopySkill('sku_copy', job)?.value.map(({ id, fact_ids }) => [id, fact_ids]));
-  const rows = displayValues(job.preparation, job.form);
-  return rows.map(row => ({ ...row, fact_ids: facts.get(row.id) ?? [] })) as CopyValues[Skill];
+  return values(job.form).map(row => ({ ...row, fact_ids: facts.get(row.id) ?? [] })) as CopyValues[Skill];
 }
 
 function fewPoints(info?: CopyInfo): string {

@@ -3,7 +3,7 @@ import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
 import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-texts.ts';
 import type { SkuValues } from '../../../../contract/sku-copy.ts';
-import { displayValues } from '../../../../contract/sku-texts.ts';
+import { values } from '../../../../contract/sop-sku-limits.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
 import { SkuTableEditor } from '../../../builder/sku-table/index.ts';
 import { RowButton } from '../../../kit/page/index.ts';
@@ -67,7 +67,7 @@ function SpecNamesHint({ job: { form }, navigate }: Pick<Props, 'job' | 'navigat
 
 /** What is wrong with the texts of single SKUs. Many of them often have the same fault. */
 function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
-  const rows = displayValues(preparation, form);
+  const rows = values(form);
   const names = new Map(rows.map(row => [row.id, skuLabel({ ...row })]));
   const all = [...tooLong(rows), ...skuNotes(preparation.copy_info)];
   const notes = [...Map.groupBy(all, ({ text }) => text)];

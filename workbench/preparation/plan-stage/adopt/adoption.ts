@@ -1,12 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { type DraftForm, skuLabel } from '../../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
-import type { SkuPlan } from '../../../../contract/sku-plan.ts';
-import { displayValues } from '../../../../contract/sku-texts.ts';
-import { values } from '../../../../contract/sop-sku-limits.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import {
   adoptedTexts,
@@ -14,7 +9,6 @@ import {
   isAdopted,
   type PlannedProduct,
 } from '../../../../images/plans/planned-product.ts';
-import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
@@ -122,28 +116,7 @@ function listingPlan(
     ? { ...texts, selling_points: shown.selling_points }
     : withImageDraft(texts, images);
   const title_decision = titleDecision(whole.title ?? '', whole.title_decision);
-  return withShownSkus({ ...whole, title_decision }, product);
-}
-
-/** Buyers choose by the draft's own texts. Others may only be displayed. */
-function withShownSkus(plan: ProductPlan, product: PlannedProduct): ProductPlan {
-  const { preparation, form } = product;
-  const { sku_plan } = plan;
-  if (!sku_plan || !hasDisplayedTexts(preparation, form)) return withCurrentSkus(plan, product);
-  const rule_evidence = { ...sku_plan.rule_evidence, sku_source: 'current_builder' };
-  const current = withCurrentSkus({ ...plan, sku_plan: { ...sku_plan, rule_evidence } }, product);
-  const shown = new Map(displayValues(preparation, form).map(row => [row.id, skuLabel(row)]));
-  const combinations = current.sku_plan?.combinations.map(sku => {
-    return { ...sku, sale_content: shown.get(sku.sku_id) ?? sku.sale_content };
-  });
-  return { ...current, sku_plan: { ...current.sku_plan, combinations } as SkuPlan };
-}
-
-function hasDisplayedTexts({ copy_skills, sku_copy }: PreparationRecord, form: DraftForm): boolean {
-  const adopted = copy_skills?.sku_copy?.adopted;
-  return Boolean(
-    adopted?.manual_display && sku_copy?.display && adopted.raw_digest === canonicalDigest(values(form)),
-  );
+  return withCurrentSkus({ ...whole, title_decision }, product);
 }
 
 /** The request can say what happens after the adoption. Only a plan without its stores can do without that. */
