@@ -47,8 +47,11 @@ export interface ListingJob {
   final_identity?: { code: string; builder_id: string; materials_directory: string };
   /** Only a product that is being prepared has it. */
   preparation?: PreparationRecord;
-  /** The large parts of the preparation, which aren't in it while it is stored. */
-  packed_parts?: { digest: string; content: Packed<object> };
+  /**
+   * The large parts of the preparation, which aren't in it while it is stored. They are in a file that is named by their
+   * digest. Only jobs that were stored earlier have them here.
+   */
+  packed_parts?: { digest: string; content?: Packed<object> };
 }
 
 export type JobState =

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import {
   type FileHandle,
   mkdir,
@@ -80,6 +80,15 @@ export async function readIfPresent(path: string): Promise<Buffer | undefined> {
     return await whenFree(path, () => readFile(path));
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
+  }
+}
+
+/** Reads a small file at once. Fails with a `BlockedFileError` when another program blocks it at this moment. */
+export function readAtOnce(path: string): Buffer {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    throw BLOCKED.has(errorCode(error)) ? new BlockedFileError(path, error) : error;
   }
 }
 

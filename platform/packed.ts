@@ -12,13 +12,17 @@ export function pack<Value>(value: Value): Packed<Value> {
   return brotliCompressSync(JSON.stringify(value), { params }).toString('base64');
 }
 
-/** The same for a value of many megabytes, of which its JSON is given. Everything else goes on meanwhile. */
-export async function packLarge<Value>(json: string): Promise<Packed<Value>> {
-  // Parts that repeat each other are found up to 16 MB apart. Usually, it is 4 MB.
-  const wide = { ...params, [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS };
-  return (await compress(json, { params: wide })).toString('base64');
+export function unpack<Value>(packed: Packed<Value>): Value {
+  return JSON.parse(decompress(Buffer.from(packed, 'base64')).toString());
 }
 
-export function unpack<Value>(packed: Packed<Value>): Value {
-  return JSON.parse(brotliDecompressSync(Buffer.from(packed, 'base64')).toString());
+/** The same for the JSON of many megabytes, as the content of a file. Everything else goes on meanwhile. */
+export function compressLarge(json: string): Promise<Buffer> {
+  // Parts that repeat each other are found up to 16 MB apart. Usually, it is 4 MB.
+  const wide = { ...params, [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS };
+  return compress(json, { params: wide });
+}
+
+export function decompress(bytes: Buffer): Buffer {
+  return brotliDecompressSync(bytes);
 }

@@ -35,6 +35,8 @@ export interface StoreWords {
   name: string;
   /** What the user has to do before the work goes on without some of them. */
   precaution: string;
+  /** A folder beside the file that a backup has to bring back with it. */
+  folder?: string;
 }
 
 type Fields = Record<string, unknown>;
@@ -166,7 +168,7 @@ function applyChanges(records: Map<string, object>, changes: Changes): void {
   }
 }
 
-async function load(path: string, { name, precaution }: StoreWords) {
+async function load(path: string, { name, precaution, folder }: StoreWords) {
   const journalPath = `${path}.journal`;
   const failure = (reason: string, kept: string, remedy: string, cause?: unknown) =>
     new DamagedFileError(
@@ -176,7 +178,9 @@ async function load(path: string, { name, precaution }: StoreWords) {
 
   const bytes = (await readIfPresent(path)) ?? EMPTY_FILE;
   const records = await readRecords(bytes).catch(cause => {
-    throw failure(`${name}文件已损坏，无法读取`, path, '用备份恢复它，没有备份时把它移到别处', cause);
+    const restored = folder ? `它和旁边的 ${folder} 文件夹` : '它';
+    const remedy = `用备份恢复${restored}，没有备份时把它移到别处`;
+    throw failure(`${name}文件已损坏，无法读取`, path, remedy, cause);
   });
   const file: StoreFile = { digest: await digestOf(bytes), size: bytes.length };
 

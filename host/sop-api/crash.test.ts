@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -14,6 +14,8 @@ const CLIENT = fileURLToPath(new URL('test-client.ts', import.meta.url));
 const RUNS = 8;
 /** The exit code of a program that ends in the middle of its work. */
 const INTERRUPTED = 7;
+
+const PRODUCT = 'a'.repeat(64);
 
 /** A job has these states in this order. It ends in one of the last two. */
 const STATES = ['creating', 'importing', 'editing', 'checked', 'executing', 'needs_reconcile', 'finished'];
@@ -78,6 +80,66 @@ test('a manifest import that is interrupted after its images are copied can be r
   });
   assert.deepEqual([job.state, job.assets?.length], ['editing', 4]);
 });
+
+test('a program that is killed while it stores a plan leaves the old one or the new one, whole', async t => {
+  const root = testRoot();
+  t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  const stored: string[] = [];
+  for (let step = 1; ; step += 1) {
+    const parameters = [root, import.meta.resolve('./test-service.ts'), INTERRUPTED, PRODUCT, step];
+    const script = `(${planAndDie})(${JSON.stringify(parameters)})`;
+    const program = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: 'inherit' });
+    const [code] = await once(program, 'close');
+    assert.ok([0, INTERRUPTED].includes(code));
+
+    const { service, end } = await startService(root);
+    const { name = '', operation_plan } = service.get(PRODUCT).preparation ?? {};
+    assert.deepEqual(new Set(operation_plan?.adopted?.images?.map(({ id }) => id)), new Set([name]));
+    assert.equal(readdirSync(join(root, 'runtime/sop-api/parts')).length, 1);
+    await service.close();
+    await end();
+    stored.push(name);
+    if (code === 0) break;
+  }
+  // The first run has stored the first plan before it ended.
+  const last = `${stored.length}`;
+  assert.ok(stored.includes('0') && stored.at(-1) === last, stored.join(', '));
+});
+
+/**
+ * Runs in another process, too, and changes a product's plan. The process ends before it takes this step on files, or when
+ * the plan is stored.
+ */
+async function planAndDie([root, module, exitCode, id, last]: [string, string, number, string, number]) {
+  const { default: fs } = await import('node:fs/promises');
+  const { syncBuiltinESMExports } = await import('node:module');
+  const { startService }: typeof import('./test-service.ts') = await import(module);
+  const { service } = await startService(root);
+  const store = (name: string) =>
+    service.inTurn(id, save => {
+      const images = Array.from({ length: 5000 }, () => ({
+        id: name,
+        type: 'main',
+        purpose: '展示收纳空间',
+      }));
+      const preparation = { name, operation_plan: { adopted: { images: images as never } } };
+      return save({ id, external_request_id: 'plan', state: 'editing', preparation });
+    });
+  if (last === 1) await store('0');
+
+  let step = 0;
+  for (const name of ['open', 'rename'] as const) {
+    const work = fs[name] as (...parameters: unknown[]) => Promise<never>;
+    fs[name] = (...parameters: unknown[]) => {
+      step += 1;
+      if (step === last) process.exit(exitCode);
+      return work(...parameters);
+    };
+  }
+  syncBuiltinESMExports();
+  await store(`${last}`);
+  process.exit();
+}
 
 /** Runs in another process, which gets only the text of this function. The process ends when the images are copied. */
 async function importAndDie([root, module, exitCode]: [string, string, number]) {

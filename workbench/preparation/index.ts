@@ -31,7 +31,7 @@ const PRODUCT = new RegExp(`^${PRODUCTS}/([0-9a-f]{64})/(\\w+)$`);
 export function create(surroundings: Surroundings) {
   const { root, invoke } = surroundings;
   const intake = createIntake({ root, invoke: logged(root, invoke) });
-  const jobs = withWholeProducts(surroundings.jobs);
+  const jobs = withWholeProducts(root, surroundings.jobs);
   const lastView = createLastViews();
   const services: Services = {
     ...surroundings,

@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ImageDraft, NamedImagePlan } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { ListingJob } from '../../contract/jobs.ts';
+import { pack } from '../../platform/packed.ts';
 import { openRecordStore } from '../../platform/record-store.ts';
 import { withWholeProducts } from './packed-parts.ts';
+import { removeUnnamedParts } from './part-files.ts';
 import { readyProduct } from './test-product.ts';
 
 const IMAGES = Array.from(
@@ -43,13 +45,14 @@ async function openJobs(t: TestContext, folder = mkdtempSync(join(tmpdir(), 'ven
     await store.write({ ...stored(id), ...changes });
     return stored(id);
   }
-  const jobs = withWholeProducts({
+  const jobs = withWholeProducts(folder, {
     get: stored,
     find: store.read,
     inTurn: (id, work) => work(changes => change(id, changes)),
   });
   const save = (id: string, changes: Partial<ListingJob>) => jobs.inTurn(id, save => save(changes));
-  return { folder, get: jobs.get, save, stored, change };
+  const parts = join(folder, 'runtime/sop-api/parts');
+  return { folder, parts, get: jobs.get, save, stored, change, all: store.readAll };
 }
 
 test('a product with many images takes little room, and is whole for all who work on it', async t => {
@@ -91,4 +94,75 @@ test('a change of something small neither packs the images again nor loses them'
   Object.assign(renamed.preparation?.operation_plan ?? {}, { execution_status });
   assert.deepEqual(get(id), renamed);
   assert.equal(stored(id).packed_parts, packed_parts);
+});
+
+test('a product that an earlier version has stored opens as before, and its parts leave the job with its next change', async t => {
+  const product = plannedProduct();
+  const { id, preparation = {} } = product;
+  const { adopted, proposed, image_draft, ...operation_plan } = preparation.operation_plan ?? {};
+  const { input, ...order } = preparation.requests?.['order-images'] ?? {};
+  const requests = { ...preparation.requests, 'order-images': order as never };
+  const packed = { plan: { adopted, proposed, image_draft }, inputs: { 'order-images': input } };
+  const { folder, get, save, stored, change } = await openJobs(t);
+  await change(id, {
+    ...product,
+    preparation: { ...preparation, operation_plan, requests },
+    packed_parts: { digest: 'a'.repeat(64), content: pack(packed) },
+  });
+  assert.deepEqual(get(id), product);
+
+  await save(id, product);
+  assert.deepEqual(Object.keys(stored(id).packed_parts ?? {}), ['digest']);
+  assert.deepEqual((await openJobs(t, folder)).get(id), product);
+});
+
+test('a product whose parts are lost or damaged is refused and stays as it is, and others open', async t => {
+  const first = plannedProduct();
+  const second = { ...plannedProduct(), id: 'b'.repeat(64) };
+  const { folder, parts, save } = await openJobs(t);
+  await save(first.id, first);
+  const [name = ''] = readdirSync(parts);
+  const file = join(parts, name);
+  Object.assign(second.preparation?.operation_plan?.adopted ?? {}, { title: '衣物收纳箱' });
+  await save(second.id, second);
+
+  const bytes = readFileSync(file);
+  const faults = [
+    () => renameSync(file, `${file}.lost`),
+    () => writeFileSync(file, bytes.subarray(0, -1)),
+    () =>
+      writeFileSync(file, readFileSync(join(parts, readdirSync(parts).find(other => other !== name) ?? ''))),
+  ];
+  for (const damage of faults) {
+    damage();
+    const { get, stored, save } = await openJobs(t, folder);
+    const before = stored(first.id);
+    assert.throws(() => get(first.id), { message: new RegExp(`^准备记录结构无效.*备份.*${name}`) });
+    assert.deepEqual(get(second.id), second);
+    await save(second.id, second);
+    assert.equal(stored(first.id), before);
+  }
+  writeFileSync(file, bytes);
+  assert.deepEqual((await openJobs(t, folder)).get(first.id), first);
+});
+
+test('a start removes the parts that no product has any more, and nothing else', async t => {
+  const product = plannedProduct();
+  const { id } = product;
+  const { folder, parts, save, all } = await openJobs(t);
+  await save(id, product);
+  const renamed = structuredClone(product);
+  Object.assign(renamed.preparation?.operation_plan?.adopted ?? {}, { title: '新标题' });
+  await save(id, renamed);
+  const [before = ''] = readdirSync(parts);
+  writeFileSync(join(parts, `${before}.01234567-89ab-cdef-0123-456789abcdef.tmp`), '');
+  writeFileSync(join(parts, '我的备份.json.br'), '');
+
+  // The seller has moved the file with the jobs away.
+  await removeUnnamedParts(folder, []);
+  assert.equal(readdirSync(parts).length, 4);
+  await removeUnnamedParts(folder, all());
+  assert.equal(readdirSync(parts).length, 2);
+  assert.ok(readdirSync(parts).includes('我的备份.json.br'));
+  assert.deepEqual((await openJobs(t, folder)).get(id), renamed);
 });

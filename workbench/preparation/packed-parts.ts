@@ -5,29 +5,36 @@ import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { ProductionInput } from '../../contract/production.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { frozen } from '../../platform/frozen.ts';
-import { packLarge, unpack } from '../../platform/packed.ts';
+import { unpack } from '../../platform/packed.ts';
 import { createRecent } from '../../platform/recent.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { readParts, writeParts } from './part-files.ts';
+import { DAMAGED } from './record.ts';
 import type { SaveJob, Surroundings } from './work.ts';
 
 /**
  * A plan with many images is several megabytes, and the draft, the plan, its saved versions and the orders of the images
- * repeat each other. So these parts are stored packed, in one piece beside the preparation: a change of anything else
- * doesn't write them again.
+ * repeat each other. So these parts are stored packed, in one file: a change of anything else doesn't write them again,
+ * and they are only read when somebody works on the product.
  */
 interface Parts {
-  plan: Pick<ProductPlanRecord, 'image_draft' | 'proposed' | 'adopted'>;
+  /** Large fields of the preparation that seldom change. Products that were stored earlier have them in it. */
+  fields?: Pick<PreparationRecord, 'attachments' | 'matrix' | 'matrix_preview' | 'receipts'>;
+  plan: Pick<
+    ProductPlanRecord,
+    'image_draft' | 'proposed' | 'adopted' | 'filled_draft' | 'image_draft_archive' | 'operation_archive'
+  >;
   /** Of the orders, by their ids. */
   inputs: Record<string, ProductionInput>;
   /** Of the versions of the image plan, by their ids. Products that were stored earlier have them in the preparation. */
   versions?: Record<string, VersionContent>;
 }
 
-type VersionContent = Pick<
-  NamedImagePlan,
-  'config' | 'source_refs' | 'readonly_snapshot' | 'production_link'
+type VersionContent = Partial<
+  Pick<NamedImagePlan, 'config' | 'source_refs' | 'prompt_digest' | 'readonly_snapshot' | 'production_link'>
 >;
 
+type StoredParts = NonNullable<ListingJob['packed_parts']>;
 type Jobs = Surroundings['jobs'];
 
 /** Products with less are stored as they are, in characters. */
@@ -36,7 +43,7 @@ const SMALL = 100_000;
 const PRODUCTS_IN_USE = 5;
 
 /** The stored jobs, as the work on products sees them: with all parts. `whole` does the same for a job that was read. */
-export function withWholeProducts(jobs: Jobs): Jobs & { whole(job: ListingJob): ListingJob } {
+export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job: ListingJob): ListingJob } {
   const unpacked = createRecent<{ digest: string; parts: Parts }>(PRODUCTS_IN_USE);
 
   function whole(job: ListingJob): ListingJob {
@@ -45,11 +52,11 @@ export function withWholeProducts(jobs: Jobs): Jobs & { whole(job: ListingJob): 
     return frozen({ ...rest, preparation: join(rest.preparation, partsOf(job.id, packed_parts)) });
   }
 
-  function partsOf(id: string, { digest, content }: NonNullable<ListingJob['packed_parts']>): Parts {
+  function partsOf(id: string, stored: StoredParts): Parts {
     const known = unpacked.get(id);
-    if (known?.digest === digest) return known.parts;
-    const parts = frozen(unpackParts(content));
-    unpacked.set(id, { digest, parts });
+    if (known?.digest === stored.digest) return known.parts;
+    const parts = frozen(readStored(root, stored));
+    unpacked.set(id, { digest: stored.digest, parts });
     return parts;
   }
 
@@ -60,10 +67,11 @@ export function withWholeProducts(jobs: Jobs): Jobs & { whole(job: ListingJob): 
     if (json.length < SMALL) return { ...changes, packed_parts: undefined };
     const digest = textDigest(json);
     const stored = jobs.find(id)?.packed_parts;
-    if (stored?.digest === digest) return { ...changes, preparation, packed_parts: stored };
-    const content = await packLarge<Parts>(json);
+    if (stored?.digest === digest && !stored.content)
+      return { ...changes, preparation, packed_parts: stored };
+    await writeParts(root, digest, json);
     unpacked.set(id, { digest, parts: frozen(JSON.parse(json)) });
-    return { ...changes, preparation, packed_parts: { digest, content } };
+    return { ...changes, preparation, packed_parts: { digest } };
   }
 
   return {
@@ -82,19 +90,22 @@ export function withWholeProducts(jobs: Jobs): Jobs & { whole(job: ListingJob): 
 }
 
 function split(whole: PreparationRecord): { preparation: PreparationRecord; parts: Parts } {
-  const { image_draft, proposed, adopted, ...plan } = whole.operation_plan ?? {};
+  const { attachments, matrix, matrix_preview, receipts, ...small } = whole;
+  const { image_draft, proposed, adopted, filled_draft, ...others } = whole.operation_plan ?? {};
+  const { image_draft_archive, operation_archive, ...plan } = others;
   const orders = Object.entries(whole.requests ?? {});
   const requests = orders.map(([id, { input: _, ...request }]) => [id, request]);
   const versions = whole.image_plans?.map(splitVersion);
   return {
     preparation: {
-      ...whole,
+      ...small,
       ...(whole.operation_plan && { operation_plan: plan }),
       ...(whole.requests && { requests: Object.fromEntries(requests) }),
       ...(versions && { image_plans: versions.map(({ version }) => version as NamedImagePlan) }),
     },
     parts: {
-      plan: { image_draft, proposed, adopted },
+      fields: { attachments, matrix, matrix_preview, receipts },
+      plan: { image_draft, proposed, adopted, filled_draft, image_draft_archive, operation_archive },
       inputs: Object.fromEntries(orders.map(([id, { input }]) => [id, input])),
       versions: versions && Object.fromEntries(versions.map(({ id, content }) => [id, content])),
     },
@@ -102,16 +113,18 @@ function split(whole: PreparationRecord): { preparation: PreparationRecord; part
 }
 
 function splitVersion(whole: NamedImagePlan) {
-  const { config, source_refs, readonly_snapshot, production_link, dependency_refs: _, ...version } = whole;
-  const content: VersionContent = { config, source_refs, readonly_snapshot, production_link };
+  const { config, source_refs, prompt_digest, readonly_snapshot, production_link, ...others } = whole;
+  const { dependency_refs: _, ...version } = others;
+  const content = { config, source_refs, prompt_digest, readonly_snapshot, production_link };
   return { id: version.image_plan_id, version, content };
 }
 
 /** What the stored preparation has itself is newer. */
-function join(stored: PreparationRecord, { plan, inputs, versions }: Parts): PreparationRecord {
+function join(stored: PreparationRecord, { fields, plan, inputs, versions }: Parts): PreparationRecord {
   const { operation_plan, requests, image_plans } = stored;
   const orders = Object.entries(requests ?? {});
   return {
+    ...fields,
     ...stored,
     ...(operation_plan && { operation_plan: { ...plan, ...operation_plan } }),
     ...(requests && {
@@ -125,10 +138,12 @@ function join(stored: PreparationRecord, { plan, inputs, versions }: Parts): Pre
   };
 }
 
-function unpackParts(content: NonNullable<ListingJob['packed_parts']>['content']): Parts {
+/** Products that were stored earlier have their parts in the job. */
+function readStored(root: string, { digest, content }: StoredParts): Parts {
+  if (!content) return JSON.parse(readParts(root, digest));
   try {
     return unpack(content) as Parts;
   } catch (cause) {
-    throw Object.assign(refuse('准备记录结构无效，原任务保留待核对'), { cause });
+    throw Object.assign(refuse(DAMAGED), { cause });
   }
 }

@@ -40,6 +40,9 @@ export interface ProductDraft extends Draft {
     >;
 }
 
+/** What is said of a damaged record. Nobody repairs it, because it may belong to a published listing. */
+export const DAMAGED = '准备记录结构无效，原任务保留待核对';
+
 const TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'];
 const LISTS = ['skus', 'attributes'];
 
@@ -75,7 +78,7 @@ export function requireProduct(job: ListingJob): asserts job is ProductJob {
   const intact =
     [facts, attachments].every(Array.isArray) &&
     [requests, receipts, options, pricing, qualification].every(isRecord);
-  if (!intact) throw refuse('准备记录结构无效，原任务保留待核对');
+  if (!intact) throw refuse(DAMAGED);
 }
 
 /** The draft with empty parts in place of missing ones. Fails when a part can't be used. */

@@ -1,0 +1,58 @@
+import { readdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ListingJob } from '../../contract/jobs.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { BlockedFileError, readAtOnce, replaceFile } from '../../platform/files.ts';
+import { compressLarge, decompress } from '../../platform/packed.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { DAMAGED } from './record.ts';
+
+/**
+ * The large parts of products, in files beside the jobs. A file is named by the digest of its JSON, and never changes:
+ * other parts get another file. So a job always names the parts that it was stored with, whenever the program ends.
+ */
+export const PARTS_FOLDER = 'runtime/sop-api/parts';
+/** Also what is left of a file that was being written when the program ended. */
+const OWN_FILE = /^[0-9a-f]{64}\.json\.br(?:\.[0-9a-f-]{36}\.tmp)?$/;
+
+/** Settles when the file is safely on disk. Only then may a job name it. */
+export async function writeParts(root: string, digest: string, json: string): Promise<void> {
+  await replaceFile(pathOf(root, digest), await compressLarge(json));
+}
+
+/**
+ * The JSON in the file. It is read at once: this takes a hundredth of the time that its JSON takes, and whoever asks for a
+ * product gets it before anybody can change it.
+ */
+export function readParts(root: string, digest: string): string {
+  const path = pathOf(root, digest);
+  try {
+    const json = decompress(readAtOnce(path));
+    if (bytesDigest(json) !== digest) throw new Error('The file has another content');
+    return json.toString();
+  } catch (cause) {
+    if (cause instanceof BlockedFileError) throw cause;
+    const remedy = `请用备份恢复文件“${path}”，再重新打开这个商品`;
+    throw Object.assign(refuse(`${DAMAGED}。${remedy}`), { cause });
+  }
+}
+
+/** Removes the files that no job names any more. Nobody may work on the jobs meanwhile. Files that are in use stay. */
+export async function removeUnnamedParts(root: string, jobs: readonly ListingJob[]): Promise<void> {
+  const folder = join(root, PARTS_FOLDER);
+  const files = (await readdir(folder).catch(() => [])).filter(file => OWN_FILE.test(file));
+  const named = new Set(jobs.map(({ packed_parts }) => packed_parts && fileName(packed_parts.digest)));
+  const unnamed = files.filter(file => !named.has(file));
+  // When all are, they belong to other jobs: the seller has moved the file with the jobs away, or has put an earlier one in
+  // its place, and may bring it back.
+  if (unnamed.length === files.length) return;
+  await Promise.all(unnamed.map(file => rm(join(folder, file)).catch(() => {})));
+}
+
+function pathOf(root: string, digest: string): string {
+  return join(root, PARTS_FOLDER, fileName(digest));
+}
+
+function fileName(digest: string): string {
+  return `${digest}.json.br`;
+}
