@@ -91,23 +91,60 @@ export function recordOf(job: ListingJob, committed: Draft): Partial<ListingJob>
   };
 }
 
+type ProductRecord = PreparationRecord<ListedImagePlan>;
+
 /** A job as it is read: with its draft, and how its tasks go. */
 export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'> {
-  preparation?: PreparationRecord<ListedImagePlan>;
+  preparation?: ProductRecord;
   form?: DraftForm | null;
   revision?: Draft['revision'];
   assets?: DraftAsset[];
   runtime?: TaskExecutionStatus[];
   /** Somebody works on the job now. Others who want to change it have to wait. */
   in_work?: true;
-  /** Only when the seller has just added files: those that can't be used. */
-  not_added?: FaultyFile[];
-  /** Only in the answer to a plan's adoption that was to start the plan's images. */
-  image_auto_start?: ImageStart;
   /** Rows of the list that could not be read. */
   missing_builder_record?: boolean;
   record_read_error?: boolean;
 }
+
+/** The job of a product that is being prepared, as every change of the product answers it. */
+export interface ProductView extends JobView {
+  preparation: ProductRecord & Required<Pick<ProductRecord, AlwaysShown>>;
+  form: DraftForm;
+  revision: Draft['revision'];
+  assets: DraftAsset[];
+}
+
+/** The product after its plan was adopted. */
+export interface AdoptedProduct extends ProductView {
+  /** Only when the plan's images were to be started, too. */
+  image_auto_start?: ImageStart;
+}
+
+/** The product after the seller has chosen files for it. */
+export interface ProductWithFiles extends ProductView {
+  /** Those that can't be used. */
+  not_added: FaultyFile[];
+}
+
+type AlwaysShown =
+  | 'revision'
+  | 'name'
+  | 'source'
+  | 'direction'
+  | 'facts'
+  | 'attachments'
+  | 'options'
+  | 'pricing'
+  | 'qualification'
+  | 'requests'
+  | 'receipts'
+  | 'confirmed'
+  | 'image_plans'
+  | 'copy_info'
+  | 'product_plan_completion'
+  | 'image_layers'
+  | 'issues';
 
 /** How far the images of a plan came right after its adoption, or why they were not started. */
 export type ImageStart =

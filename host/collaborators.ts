@@ -1,9 +1,18 @@
 import type { AppInfo } from '../contract/app.ts';
 import type { DisplayCommand, DisplayState, Palette } from '../contract/appearance.ts';
-import type { AnswersOf, CommandsTo, Payload, ResultOf } from '../contract/commands/index.ts';
+import type { AnswersOf, CommandsTo, Payload, PayloadOf, ResultOf } from '../contract/commands/index.ts';
+import type { AnswerTo, ContentOf, ProductAction } from '../contract/commands/on-products.ts';
 import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
-import type { CheckAnswer, ExecutionAnswer, JobView, ListingJob } from '../contract/jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../contract/intake.ts';
+import type {
+  CheckAnswer,
+  ExecutionAnswer,
+  JobView,
+  ListingJob,
+  ProductView,
+  ProductWithFiles,
+} from '../contract/jobs.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
@@ -74,6 +83,10 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   route(method: string, path: string, body?: Payload): Promise<unknown>;
   /** The same for other programs on this computer. The seller is asked before anything leaves it. */
   answerProgram: ListingJobService['route'];
+  /** What the seller does with a product that is being prepared. Other programs do it by `answerProgram`. */
+  act: Preparation['act'];
+  createProduct: Preparation['createProduct'];
+  recognizePhotos: Preparation['recognizePhotos'];
   /** Adds files to a product that is being prepared. The seller has chosen them in a dialog of the program. */
   attach: Preparation['attach'];
   /** Creates a product from what the seller has looked at and chosen. */
@@ -148,10 +161,15 @@ export interface Preparation {
    * programs come with `approve`, which asks the seller.
    */
   handle(method: string, path: string, body: Payload, approve?: Approve): Promise<unknown>;
+  /** An action on a product, such as "save". It takes and answers what its command declares. */
+  act<A extends ProductAction>(name: A, id: string, content: ContentOf<A>): Promise<AnswerTo<A>>;
+  createProduct(product: PayloadOf<'sop.preparation_create'>): Promise<ProductView>;
+  /** Recognises photos before there is a product of them. */
+  recognizePhotos(request: IntakeRequest): Promise<IntakeReceipt>;
   /** Adds files to a product. A client can't name them, so no route leads here. */
-  attach(id: string, body: Payload, files: string[]): Promise<JobView>;
+  attach(id: string, body: Payload, files: string[]): Promise<ProductWithFiles>;
   /** Creates a product and its plan. A client can't name the files for it, so no route leads here. */
-  startPlan(body: Payload): Promise<JobView>;
+  startPlan(body: Payload): Promise<ProductView>;
   /** Fails with all reasons why the product can't be published yet. */
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. Null when it was deleted: then the product is shown without it. */

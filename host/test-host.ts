@@ -15,7 +15,8 @@ export function standInHost(changes: Partial<Host> = {}) {
   const jobs: Partial<ListingJobService> = {
     list: noted('list'),
     rows: noted('rows'),
-    route: noted('route'),
+    act: noted('act'),
+    createProduct: noted('create'),
     attach: noted('attach'),
     open: noted('open'),
     check: noted('check'),

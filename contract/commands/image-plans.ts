@@ -1,5 +1,5 @@
 import type { ImageDraft, PlanMaterial } from '../image-plans.ts';
-import type { JobView } from '../jobs.ts';
+import type { ProductView } from '../jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { StoreStyleProfile, StoreStyleVisual } from '../store-styles.ts';
 import { page } from './declare.ts';
@@ -21,7 +21,7 @@ export const imagePlansCommands = {
       operation_id?: string;
       image_plan_id?: string;
     },
-    JobView & {
+    ProductView & {
       materials: PlanMaterial[];
       image_request_id?: string;
       idempotent?: true;

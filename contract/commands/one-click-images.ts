@@ -1,5 +1,5 @@
 import type { ConfirmedIntake, IntakeReceipt, RecognizedIntake } from '../intake.ts';
-import type { JobView } from '../jobs.ts';
+import type { ProductView } from '../jobs.ts';
 import type { OneclickCopy, OneclickSet } from '../oneclick-set.ts';
 import type { ShownProduct } from '../preparation.ts';
 import { page } from './declare.ts';
@@ -31,7 +31,7 @@ export const oneClickImagesCommands = {
       receipt?: IntakeReceipt;
       confirmed_params: ConfirmedIntake;
     },
-    JobView
+    ProductView
   >(),
   /** With `preview_slot_id`, the answer is that image as it was made. */
   'sop.preparation_oneclick_status': page.toHost<
@@ -86,6 +86,6 @@ export const oneClickImagesCommands = {
   /** Puts the selected images into the product's draft. */
   'sop.preparation_oneclick_accept': page.toHost<
     ShownSet & { selected_slot_ids?: string[] },
-    SetAnswer & { job: JobView }
+    SetAnswer & { job: ProductView }
   >(),
 };

@@ -1,6 +1,6 @@
 import type { CopyInfo, CopySkill } from '../copy-skills.ts';
 import type { StyleReferences } from '../image-suite.ts';
-import type { JobView } from '../jobs.ts';
+import type { AdoptedProduct, ProductView } from '../jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { ExecutionPolicy, PlanScope, ReferenceStrategy, TitleSource } from '../product-plan.ts';
 import type { NameSource } from '../sku-plan.ts';
@@ -13,7 +13,7 @@ type ShownPlan = ShownProduct & { plan_revision: number };
 export const planCommands = {
   'sop.preparation_plan_strategy': page.toHost<
     ShownProduct & { reference_strategy: ReferenceStrategy },
-    JobView
+    ProductView
   >(),
   'sop.preparation_plan_generate': page.toHost<
     ShownProduct & {
@@ -29,7 +29,7 @@ export const planCommands = {
       style_references?: StyleReferences;
       model_id?: string;
     },
-    JobView
+    ProductView
   >(),
   'sop.preparation_plan_adopt': page.toHost<
     ShownPlan & {
@@ -43,17 +43,17 @@ export const planCommands = {
       product_plan_only?: boolean;
       defer_production?: boolean;
     },
-    JobView
+    AdoptedProduct
   >(),
-  'sop.preparation_plan_continue': page.toHost<ShownProduct, JobView>(),
-  'sop.preparation_plan_readiness_check': page.toHost<ShownPlan, JobView>(),
+  'sop.preparation_plan_continue': page.toHost<ShownProduct, ProductView>(),
+  'sop.preparation_plan_readiness_check': page.toHost<ShownPlan, ProductView>(),
   'sop.preparation_plan_title_set': page.toHost<
     ShownPlan & { title?: string; source?: TitleSource },
-    JobView
+    ProductView
   >(),
   'sop.preparation_plan_spec_names_set': page.toHost<
     ShownPlan & { names?: string[]; source: NameSource },
-    JobView
+    ProductView
   >(),
   'sop.preparation_plan_sku_refresh': page.toHost<
     ShownPlan & {
@@ -61,14 +61,14 @@ export const planCommands = {
       spec_names?: string[];
       rows: { sku_id: string; sale_content: string }[];
     },
-    JobView
+    ProductView
   >(),
   'sop.preparation_plan_policy_save': page.toHost<
     ShownPlan & { execution_policy: ExecutionPolicy },
-    JobView
+    ProductView
   >(),
   /** Other keys than those of a plan's texts and images are refused. */
-  'sop.preparation_plan_copy_set': page.toHost<ShownPlan & Record<string, unknown>, JobView>(),
+  'sop.preparation_plan_copy_set': page.toHost<ShownPlan & Record<string, unknown>, ProductView>(),
   'sop.preparation_plan_copy_skill': page.toHost<
     ShownProduct & {
       skill: CopySkill;
@@ -78,7 +78,7 @@ export const planCommands = {
       option_index?: number;
       content?: string;
     },
-    JobView | CopyInfo
+    ProductView | CopyInfo
   >(),
   'sop.preparation_plan_copy_bulk': page.toHost<
     ShownProduct & {
@@ -86,7 +86,7 @@ export const planCommands = {
       operation: 'adopt' | 'save';
       values: Partial<Record<CopySkill, unknown>>;
     },
-    JobView & {
+    ProductView & {
       bulk: { operation: string; updated: CopySkill[]; skipped: { skill: CopySkill; reason: string }[] };
     }
   >(),

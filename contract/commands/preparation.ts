@@ -1,7 +1,7 @@
 import type { DraftAttribute, DraftForm } from '../drafts.ts';
 import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
 import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
-import type { JobView } from '../jobs.ts';
+import type { JobView, ProductView, ProductWithFiles } from '../jobs.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
 import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
 import type { ExecutionPolicy } from '../product-plan.ts';
@@ -13,11 +13,11 @@ import { both, host, type Payload, page } from './declare.ts';
 
 /** A product that is being prepared for a listing: where its data comes from, its facts and its photos. */
 export const preparationCommands = {
-  'sop.plan_start': both.toHost<PlanStart, JobView>(),
+  'sop.plan_start': both.toHost<PlanStart, ProductView>(),
   /** Opens a product, or starts one from a file that the seller chooses. Null when the dialog was cancelled. */
   'sop.product_entry': page.toHost<
     { id?: string; content?: string; legacy_import?: boolean },
-    JobView | null
+    ProductView | null
   >(),
   'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
@@ -33,7 +33,7 @@ export const preparationCommands = {
   /** The same `external_request_id` gets the same product again. */
   'sop.preparation_create': page.toHost<
     { name: string; source: string; external_request_id: string },
-    JobView
+    ProductView
   >(),
   'sop.preparation_intake_recognize': page.toHost<IntakeRequest, IntakeReceipt>(),
   /** The seller chooses the files in a dialog. Those that can be used are added. Null when it was cancelled. */
@@ -46,11 +46,11 @@ export const preparationCommands = {
       draft_revision?: number;
       plan_revision?: number;
     },
-    JobView | null
+    ProductWithFiles | null
   >(),
   'sop.preparation_save': page.toHost<
     ShownProduct & { data?: ProductData; form?: DraftForm; restore_sku_id?: string },
-    JobView
+    ProductView
   >(),
   'sop.preparation_request': page.toHost<ShownProduct & { module: ProductionModule }, ProductionRequest>(),
   'sop.preparation_confirm': page.toHost<
@@ -61,7 +61,7 @@ export const preparationCommands = {
       /** Only what is needed before images are made. */
       basics_only?: boolean;
     },
-    JobView
+    ProductView
   >(),
   'sop.preparation_review': page.toHost<ShownProduct, { id: string; issues: ReadinessIssue[] }>(),
   'sop.preparation_titles': page.toHost<
@@ -70,29 +70,32 @@ export const preparationCommands = {
   >(),
   'sop.preparation_title_select': page.toHost<
     ShownProduct & { request_id: string; title: string },
-    JobView
+    ProductView
   >(),
-  'sop.preparation_sku_produce': page.toHost<ShownProduct, JobView>(),
-  'sop.preparation_sku_confirm': page.toHost<ShownProduct, JobView>(),
+  'sop.preparation_sku_produce': page.toHost<ShownProduct, ProductView>(),
+  'sop.preparation_sku_confirm': page.toHost<ShownProduct, ProductView>(),
   'sop.preparation_category_rules': page.toHost<
     ShownProduct & { force_refresh?: boolean },
-    JobView & { category_rules: FrozenCategoryRules }
+    ProductView & { category_rules: FrozenCategoryRules }
   >(),
   'sop.preparation_attribute_ai_fill': page.toHost<
     ShownProduct & { model_id?: string; refill?: boolean; overwrite_ai?: boolean },
-    JobView & { applied_count: number; notice: string }
+    ProductView & { attribute_ai_result: { applied_count: number; notice: string } }
   >(),
-  'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, JobView>(),
-  'sop.preparation_product_classification_recommend': page.toHost<ShownProduct, JobView>(),
+  'sop.preparation_verify_store': page.toHost<ShownProduct & { editor_url?: string }, ProductView>(),
+  'sop.preparation_product_classification_recommend': page.toHost<ShownProduct, ProductView>(),
   'sop.preparation_product_classification_adopt': page.toHost<
     ShownProduct & { candidate_id?: string; manual?: { name: string; path: string[] } },
-    JobView
+    ProductView
   >(),
   'sop.preparation_benchmark_save': page.toHost<
     ShownProduct & { url?: string; profile?: ProductReference; error?: string; rerun?: boolean },
-    JobView
+    ProductView
   >(),
-  'sop.preparation_attributes_save': page.toHost<ShownProduct & { attributes: DraftAttribute[] }, JobView>(),
+  'sop.preparation_attributes_save': page.toHost<
+    ShownProduct & { attributes: DraftAttribute[] },
+    ProductView
+  >(),
   'sop.preparation_listing_prepare': page.toHost<
     ShownProduct & {
       plan_revision: number;
@@ -100,8 +103,8 @@ export const preparationCommands = {
       /** Replaces what the plan says about it. */
       execution_policy?: ExecutionPolicy;
     },
-    JobView
+    ProductView
   >(),
-  'sop.preparation_listing_save': page.toHost<ShownProduct & { frozen_version_id: string }, JobView>(),
-  'sop.preparation_image_prepare': page.toHost<ShownProduct, JobView & { image_request_id: string }>(),
+  'sop.preparation_listing_save': page.toHost<ShownProduct & { frozen_version_id: string }, ProductView>(),
+  'sop.preparation_image_prepare': page.toHost<ShownProduct, ProductView & { image_request_id: string }>(),
 };

@@ -1,4 +1,4 @@
-import type { JobView } from '../jobs.ts';
+import type { ProductView } from '../jobs.ts';
 import type { MatrixPreview, ShownProduct } from '../preparation.ts';
 import type {
   BuilderSkuCopyRequest,
@@ -26,16 +26,16 @@ export const sourcesCommands = {
   /** Lists the records of a table. With a `record_id`, the product takes over that record. */
   'sop.preparation_source': page.toHost<
     ShownProduct & { table_id: string; record_id?: string },
-    SourceRecords | JobView
+    SourceRecords | ProductView
   >(),
   /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
   'sop.preparation_refresh_source': page.toHost<
     ShownProduct & { attachment_id: string; table_id?: string; token?: string; confirm_source?: true },
-    RefreshPreview | JobView
+    RefreshPreview | ProductView
   >(),
   'sop.preparation_source_images_reclassify': page.toHost<
     ShownProduct & { images: StatedPhoto[] },
-    JobView
+    ProductView
   >(),
   'sop.preparation_matrix': page.toHost<
     ShownProduct & { attachment_id: string } & (
@@ -44,10 +44,10 @@ export const sourcesCommands = {
       ),
     MatrixPreview
   >(),
-  'sop.preparation_apply_matrix': page.toHost<ShownProduct & { token: string }, JobView>(),
+  'sop.preparation_apply_matrix': page.toHost<ShownProduct & { token: string }, ProductView>(),
   'sop.preparation_sku_limits': page.toHost<
     ShownProduct & { limits: Partial<Record<SkuDimension, Omit<SkuTextLimit, 'source'>>> },
-    JobView
+    ProductView
   >(),
   'sop.preparation_sku_copy_preview': page.toHost<
     ShownProduct & ({ rules: SkuCopyRule[] } | { restore: true }),
@@ -56,12 +56,12 @@ export const sourcesCommands = {
   /** The keys are those of the claims that the seller has confirmed in the preview. */
   'sop.preparation_sku_copy_apply': page.toHost<
     ShownProduct & { token: string; confirmed_claims?: string[] },
-    JobView
+    ProductView
   >(),
   /** Changes only what is shown of the SKUs. */
   'sop.preparation_sku_copy_replace': page.toHost<
     ShownProduct & { search: string; replacement: string; scope: 'all' | 'selected'; sku_ids?: string[] },
-    JobView & {
+    ProductView & {
       hit_sku_count: number;
       replacement_count: number;
       fact_conflict_warnings: FactConflictWarning[];
@@ -72,5 +72,5 @@ export const sourcesCommands = {
     SkuCopyCandidates
   >(),
   /** The seller chooses the file in a dialog. Null when it was cancelled. */
-  'sop.preparation_sku_claims_import': page.toHost<ShownProduct, JobView | null>(),
+  'sop.preparation_sku_claims_import': page.toHost<ShownProduct, ProductView | null>(),
 };

@@ -21,7 +21,6 @@ const CANCELLED: Host['desktop'] = {
   chooseSaveTarget: async () => null,
 };
 const JOB = 'a1'.repeat(32);
-const PRODUCTS = '/api/v1/preparation-jobs';
 const round = (payload: Payload): Call => ['sidecar', 'tasks.multi_link', payload];
 
 test('every command reaches the function or the sidecar that answers it', async () => {
@@ -48,12 +47,12 @@ test('every command reaches the function or the sidecar that answers it', async 
     ['page', 'sop.get', { id: JOB }, ['open', JOB]],
     ['page', 'sop.check', { id: JOB, revision: 3, other: 1 }, ['check', JOB, { revision: 3 }]],
     ['page', 'sop.execute', { id: JOB, revision: 3, other: 1 }, ['execute', JOB, { revision: 3 }]],
-    ['page', 'sop.preparation_create', { name: '箱子' }, ['route', 'POST', PRODUCTS, { name: '箱子' }]],
+    ['page', 'sop.preparation_create', { name: '箱子' }, ['create', { name: '箱子' }]],
     [
       'page',
       'sop.preparation_sku_limits',
       { id: JOB, revision: 2 },
-      ['route', 'POST', `${PRODUCTS}/${JOB}/sku_limits`, { revision: 2 }],
+      ['act', 'sku_limits', JOB, { revision: 2 }],
     ],
     [
       'page',

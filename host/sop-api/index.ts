@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import type { Payload, ResultOf } from '../../contract/commands/index.ts';
+import type { Payload } from '../../contract/commands/index.ts';
+import type { ContentOf } from '../../contract/commands/on-products.ts';
 import type { JobState, JobView, ListingJob } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
@@ -51,12 +52,10 @@ export async function createService(
     root,
     invoke: withTimeLimit(options.invoke, ['builder.save']),
     linked: draft => jobs.all().find(({ builder_id, preparation }) => builder_id === draft && preparation),
-    linkedAction: ({ id }, action, payload) => {
-      const path = `${PREPARATION_PATH}/${id}`;
-      const answer =
-        action === 'get' ? openJob(service, id) : preparation.handle('POST', `${path}/${action}`, payload);
-      return answer as Promise<ResultOf<'sop.builder_sku_copy'>>;
-    },
+    linkedAction: ({ id }, action, payload) =>
+      action === 'get'
+        ? openJob(service, id)
+        : preparation.act(action, id, payload as ContentOf<typeof action>),
   });
   // When a client repeats a request, the seller isn't asked again.
   const joinRepeats = createRepeats();
@@ -123,6 +122,9 @@ export async function createService(
     invoke,
     route,
     answerProgram,
+    act: preparation.act,
+    createProduct: preparation.createProduct,
+    recognizePhotos: preparation.recognizePhotos,
     attach: preparation.attach,
     startPlan: preparation.startPlan,
     copySku: skuCopy.copySku,

@@ -18,7 +18,7 @@ import type { ProductView } from './test-product.ts';
 import type { Between } from './test-service.ts';
 
 /** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
-ACTIONS.test_finish_images = change(async ({ job, draft, persist }) => {
+const test_finish_images = change(async ({ job, draft, persist }) => {
   planImages(job, draft, { operation: 'create', image_system_version: 2 });
   const planned = job.preparation.operation_plan?.image_draft?.images ?? [];
   const [images, deleted_images] = [false, true].map(isLeftOut =>
@@ -28,7 +28,8 @@ ACTIONS.test_finish_images = change(async ({ job, draft, persist }) => {
   planImages(job, draft, { operation: 'apply' });
   await persist();
 });
-ACTIONS.test_adopt_images = change((work, services) => adoptPlan(work, services, { image_only: true }));
+const test_adopt_images = change((work, services) => adoptPlan(work, services, { image_only: true }));
+Object.assign(ACTIONS, { test_finish_images, test_adopt_images });
 
 /** A product with photos, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
 export async function openProposal(t: TestContext, changes: ProductPlan = {}, between?: Between) {

@@ -2,12 +2,12 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductWithFiles } from '../../contract/jobs.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { type Between, type Modules, openService } from './test-service.ts';
 
-/** A product as a client reads it. */
-export type ProductView = JobView & { preparation: PreparationRecord; revision: number };
+/** A product as a client reads it. Tests also use its record as if it were the stored one. */
+export type ProductView = ProductWithFiles & { preparation: PreparationRecord };
 
 /** A new product in a service of its own, with the real local sidecar. */
 export async function openProduct(t: TestContext, between?: Between, modules?: Modules) {

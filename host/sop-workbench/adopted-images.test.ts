@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import type { AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
@@ -23,7 +23,7 @@ function adoption(job: unknown, answered: Record<string, unknown> = answers) {
       return answered[type];
     },
   } as unknown as Host;
-  const adopt = startImagesAfter(async () => job as JobView);
+  const adopt = startImagesAfter(async () => job as ProductView);
   return { adopt: (payload: Payload = {}) => adopt(payload, host), sent };
 }
 

@@ -1,4 +1,4 @@
-import type { ImageStart, JobView } from '../../contract/jobs.ts';
+import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
@@ -17,7 +17,7 @@ interface ImageRun {
   cancelled?: boolean;
 }
 
-type Adopt<P> = (payload: P, host: Host) => JobView | Promise<JobView>;
+type Adopt<P> = (payload: P, host: Host) => AdoptedProduct | Promise<AdoptedProduct>;
 
 /** Adopts a plan, and then starts its images if it asks for them. The plan stays adopted when this fails. */
 export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
@@ -27,13 +27,14 @@ export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
     const image_auto_start = await startImages(job, host.invoke).catch(
       (error): ImageStart => ({ state: 'blocked', error: messageOf(error) }),
     );
-    return image_auto_start ? { ...job, image_auto_start } : job;
+    if (!image_auto_start) return job;
+    return { ...job, image_auto_start } satisfies ProductView & { image_auto_start: ImageStart };
   };
 }
 
 /** Uses only the image channel that was chosen when the plan was adopted. */
-async function startImages(job: JobView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
-  const { operation_plan: plan, requests = {} } = job.preparation ?? {};
+async function startImages(job: ProductView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
+  const { operation_plan: plan, requests = {} } = job.preparation;
   const profile = plan?.adopted_version?.image_profile;
   const request = requests[plan?.image_request_id ?? ''];
   if (!profile || plan?.adopted?.execution_policy?.ai_image_generation !== true) return undefined;

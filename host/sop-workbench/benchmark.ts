@@ -1,6 +1,7 @@
 import type { JobView } from '../../contract/jobs.ts';
 import { text } from '../../contract/payload.ts';
 import type { ShownProduct } from '../../contract/preparation.ts';
+import type { ProductReference } from '../../contract/product-reference.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { platformURL } from '../../readers/platform-url.ts';
@@ -9,7 +10,7 @@ import { isNotOpenYet } from '../not-open-yet.ts';
 import { jobId } from './index.ts';
 
 interface Surroundings {
-  jobs: Pick<Workbench['jobs'], 'open' | 'route'>;
+  jobs: Pick<Workbench['jobs'], 'open' | 'act'>;
   entry: Pick<Workbench['entry'], 'referencePreview'>;
 }
 
@@ -29,10 +30,8 @@ export async function readBenchmark(
   const known = preparation?.benchmark_reference;
   if (known?.status === 'ready' && known.url === url && !rerun) return product;
 
-  const keep = (found: object) => {
-    const body = { revision, preparation_revision, url, rerun, ...found };
-    return jobs.route('POST', `/api/v1/preparation-jobs/${id}/benchmark_save`, body) as Promise<JobView>;
-  };
+  const keep = (found: { profile: ProductReference } | { error: string }) =>
+    jobs.act('benchmark_save', id, { revision, preparation_revision, url, rerun, ...found });
   const { reference } = await entry.referencePreview({ url }).catch(async error => {
     // The seller needs the reason more than the note of it.
     if (!isNotOpenYet(error)) await keep({ error: messageOf(error) }).catch(() => {});

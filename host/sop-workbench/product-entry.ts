@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ReferencePreview } from '../../contract/product-reference.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
@@ -47,7 +47,7 @@ export function openProductEntry({ root, invoke, jobs }: Surroundings) {
 export async function enterProduct(
   { id, content, legacy_import }: { id?: string; content?: string; legacy_import?: boolean },
   { jobs, desktop }: Pick<Surroundings, 'jobs'> & { desktop: Pick<Desktop, 'chooseFiles'> },
-): Promise<JobView | null> {
+): Promise<ProductView | null> {
   if (id) return jobs.startPlan({ id: jobId(id) });
   if (!legacy_import) throw refuse(NO_SOURCE);
   const chosen = await desktop.chooseFiles({

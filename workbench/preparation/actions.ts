@@ -1,3 +1,5 @@
+import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductionRequest } from '../../contract/production.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
 import { reclassifyPhotos } from './files/photo-actions.ts';
 import { workOnImages } from './image-workbench-actions/index.ts';
@@ -43,10 +45,17 @@ import {
   replaceSkuTexts,
 } from './skus/sku-copy-actions.ts';
 import { readRecords, takeRecord } from './source-records.ts';
-import { type Action, ask, change, look } from './work.ts';
+import { type Action, ask, change, look, type ProductActions } from './work.ts';
+
+/** Only other programs do this: they make what was ordered for a product. */
+interface ProducerActions {
+  claim: Action<ProductionRequest>;
+  progress: Action<ProductionRequest>;
+  receipt: Action<ProductView>;
+}
 
 /** What clients can do with a product. Each line says what is checked first, and whether the product's turn is needed. */
-export const ACTIONS: Record<string, Action> = {
+export const ACTIONS = {
   save: change(saveProduct),
   receipt: change(acceptReceipt, 'own'),
   oneclick_intake_recognize: recognizeOneclickIntake,
@@ -99,4 +108,10 @@ export const ACTIONS: Record<string, Action> = {
   listing_prepare: change(prepareListing),
   listing_save: change(saveListing),
   image_prepare: change(orderImages),
-};
+} satisfies ProductActions & ProducerActions;
+
+/** The action with the name that a client has sent, if there is one. */
+export function findAction(name: string): Action<unknown> | undefined {
+  const actions: Record<string, Action<unknown>> = ACTIONS;
+  return Object.hasOwn(actions, name) ? actions[name] : undefined;
+}

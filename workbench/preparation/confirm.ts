@@ -1,5 +1,5 @@
 import { storeOptions } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
@@ -27,7 +27,7 @@ export const listIssues: Step<{ id: string; issues: ReadinessIssue[] }> = async 
 });
 
 /** The seller confirms the product as it is now. With `basics_only`, only its store, its category and its certificates. */
-export const confirmProduct: Step<JobView> = async ({ job, draft, body, persist }, services) => {
+export const confirmProduct: Step<ProductView> = async ({ job, draft, body, persist }, services) => {
   const { preparation } = job;
   const { next_step, options_confirmation, basics_only } = body;
   if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step))

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -14,7 +14,7 @@ import type { SaveJob, Services } from './work.ts';
 const REQUEST_ID = /^[\w.-]{1,120}$/;
 
 /** Creates the job of a new product. The same request gets the same job again. */
-export async function createProduct(services: Services, body: Payload): Promise<JobView> {
+export async function createProduct(services: Services, body: Payload): Promise<ProductView> {
   const { external_request_id } = body;
   const [name = '', source = ''] = [body.name, body.source].map(text => (isFilled(text) ? text.trim() : ''));
   if (!name && !source) throw refuse('请填写商品名称或来源', 400);

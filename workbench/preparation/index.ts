@@ -1,9 +1,11 @@
-import type { Payload } from '../../contract/commands/index.ts';
+import type { Payload, PayloadOf } from '../../contract/commands/index.ts';
+import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands/on-products.ts';
 import type { Draft } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../contract/intake.ts';
+import type { JobView, ListingJob, ProductView, ProductWithFiles } from '../../contract/jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/repeats.ts';
-import { ACTIONS } from './actions.ts';
+import { ACTIONS, findAction } from './actions.ts';
 import { createProduct } from './creation.ts';
 import { attachFiles } from './files/attach.ts';
 import { requirePublishable } from './gate.ts';
@@ -16,7 +18,14 @@ import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { logged } from './sop-product-intake/log.ts';
 import { viewProduct } from './view.ts';
-import { type Approve, readDraft, type Services, type Surroundings, takeTurn } from './work.ts';
+import {
+  type Approve,
+  type ProductActions,
+  readDraft,
+  type Services,
+  type Surroundings,
+  takeTurn,
+} from './work.ts';
 
 const PRODUCTS = '/api/v1/preparation-jobs';
 /** Creates a product together with its plan. */
@@ -60,17 +69,29 @@ export function create(surroundings: Surroundings) {
         return startPlan(services, body);
       }
       const [, id, name = ''] = PRODUCT.exec(path) ?? [];
-      const action = Object.hasOwn(ACTIONS, name) && ACTIONS[name];
+      const action = findAction(name);
       if (!id || !action) throw refuse('准备接口不存在', 404);
       if (method !== 'POST') throw refuse('准备接口方法不支持', 405);
       return action({ ...services, approve }, id, body);
     },
 
+    /** What the seller does with a product in the window. */
+    async act<A extends ProductAction>(name: A, id: string, content: ContentOf<A>): Promise<AnswerTo<A>> {
+      const actions: ProductActions = ACTIONS;
+      return actions[name](services, id, content);
+    },
+
+    createProduct: (product: PayloadOf<'sop.preparation_create'>): Promise<ProductView> =>
+      createProduct(services, product),
+
+    /** Recognises photos before there is a product of them. */
+    recognizePhotos: (request: IntakeRequest): Promise<IntakeReceipt> => intake.recognize(request),
+
     /** Creates a product. Only the program's own modules can name the files for it. */
     startPlan: (body: Payload) => startPlan(services, body),
 
     /** Adds files to a product. The seller has chosen them in a dialog of the program: a client can't name them. */
-    async attach(id: string, body: Payload, files: string[]): Promise<JobView> {
+    async attach(id: string, body: Payload, files: string[]): Promise<ProductWithFiles> {
       return takeTurn(services, id, body, work => attachFiles(work, services, files), 'own');
     },
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import type { FrozenCategoryRules } from '../../contract/preparation.ts';
 import { createLastViews } from './last-views.ts';
 import { readyProduct } from './test-product.ts';
@@ -10,7 +10,7 @@ test('a product is read again when it, its draft or the rules for it have change
   const { job, draft } = readyProduct();
   job.preparation.category_rules = { expires_at: 60 } as FrozenCategoryRules;
   const lastView = createLastViews();
-  const read = t.mock.fn(async () => ({ id: job.id }) as JobView);
+  const read = t.mock.fn(async () => ({ id: job.id }) as ProductView);
   const readsAfter = async (stored = job, current = draft) => {
     await lastView(stored, structuredClone(current), read);
     return read.mock.callCount();

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob, ProductView } from '../../contract/jobs.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { createRecent } from '../../platform/recent.ts';
 import type { ProductDraft } from './record.ts';
@@ -15,8 +15,12 @@ const MOST_VIEWS = 5;
 
 /** Screens read a product every few seconds. They get the same answer again until the product or its draft has changed. */
 export function createLastViews() {
-  const last = createRecent<{ basis: Basis; view: JobView }>(MOST_VIEWS);
-  return async (job: ListingJob, draft: ProductDraft, read: () => Promise<JobView>): Promise<JobView> => {
+  const last = createRecent<{ basis: Basis; view: ProductView }>(MOST_VIEWS);
+  return async (
+    job: ListingJob,
+    draft: ProductDraft,
+    read: () => Promise<ProductView>,
+  ): Promise<ProductView> => {
     const basis = { job, draft, hasRules: hasRules(job) };
     const known = last.get(job.id);
     if (known?.basis.job === job && isDeepStrictEqual(known.basis, basis)) return known.view;

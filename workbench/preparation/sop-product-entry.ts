@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/intake.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
 import type {
   EntryPhoto,
@@ -36,7 +36,7 @@ interface Surroundings {
     (type: 'builder.product_template', file: UploadedFile): Promise<ProductTemplate>;
   };
   /** Creates the product and its plan. */
-  startPlan(body: Payload): Promise<JobView>;
+  startPlan(body: Payload): Promise<ProductView>;
   /** The references that the seller has looked at. */
   references: { get(token: string): ProductReference };
 }
@@ -90,7 +90,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
     return { ...template, token: keepPreview(previews, { template, file }) };
   }
 
-  async function start(request: PlanStart): Promise<JobView> {
+  async function start(request: PlanStart): Promise<ProductView> {
     const { name, source_token, template_token, reference_token, attachments = [] } = request;
     const mode = modeOf(request);
     const reference = reference_token ? references.get(reference_token) : null;

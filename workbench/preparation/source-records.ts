@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/jobs.ts';
 import type { SourceRecords } from '../../contract/source-tables.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -24,7 +24,7 @@ export async function takeRecord(
   work: Work,
   services: Services,
   found: SourceRecords,
-): Promise<SourceRecords | JobView> {
+): Promise<SourceRecords | ProductView> {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { table_id, record_id } = body;

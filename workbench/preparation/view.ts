@@ -1,5 +1,5 @@
 import type { Draft } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob, ProductView } from '../../contract/jobs.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
@@ -24,14 +24,16 @@ export async function viewProduct(
   services: Services,
   job: ProductJob,
   draft?: ProductDraft,
-): Promise<JobView> {
+): Promise<ProductView> {
   const current = draft ?? (await readDraft(services, job));
   const { form, revision, assets } = current;
   const { preparation } = job;
   const { operation_plan: plan } = preparation;
+  // The first four are shown otherwise than they are stored.
+  const { requests: orders, options, confirmed, image_plans, ...others } = preparation;
   const digestOf = inputDigests(job, current);
   const images = imageOrder(preparation, digestOf);
-  const entries = Object.entries(preparation.requests).map(
+  const entries = Object.entries(orders).map(
     ([id, request]) => [id, presentRequest(services.root, asOfNow(request, digestOf))] as const,
   );
   const requests = Object.fromEntries(entries);
@@ -46,10 +48,10 @@ export async function viewProduct(
     revision,
     assets,
     preparation: {
-      ...preparation,
+      ...others,
       requests,
-      options: checkedOptions(preparation.options, form),
-      confirmed: isConfirmed(preparation, current) ? preparation.confirmed : null,
+      options: checkedOptions(options, form),
+      confirmed: confirmed && isConfirmed(preparation, current) ? confirmed : null,
       image_plans: list(preparation),
       image_layers,
       ...planView({ ...job, preparation: shown }, current, image_layers),

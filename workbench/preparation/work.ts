@@ -1,4 +1,5 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
+import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands/on-products.ts';
 import type { ApprovedDraft } from '../../contract/drafts.ts';
 import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
@@ -78,7 +79,12 @@ export interface Work {
 export type Step<Result = unknown> = (work: Work, services: Services) => Promise<Result>;
 
 /** Something that a client can do with a product. */
-export type Action = (services: Services, id: string, body: Payload) => Promise<unknown>;
+export type Action<Answer> = (services: Services, id: string, body: Payload) => Promise<Answer>;
+
+/** An action for each command on a product. It takes what the command sends, and gives the answer that it declares. */
+export type ProductActions = {
+  [A in ProductAction]: (services: Services, id: string, body: ContentOf<A>) => Promise<AnswerTo<A>>;
+};
 
 /**
  * What is checked before a step. "current": the client has seen the latest product. "editable": only that the product may
@@ -87,12 +93,12 @@ export type Action = (services: Services, id: string, body: Payload) => Promise<
 export type Checks = 'current' | 'editable' | 'own';
 
 /** An action that changes the product while nobody else can. */
-export function change(step: Step, checks: Checks = 'current'): Action {
+export function change<Answer>(step: Step<Answer>, checks: Checks = 'current'): Action<Answer> {
   return (services, id, body) => takeTurn(services, id, body, step, checks);
 }
 
 /** An action that changes nothing. It waits for nobody, and nobody waits for it. */
-export function look(step: Step, checks: Checks = 'current'): Action {
+export function look<Answer>(step: Step<Answer>, checks: Checks = 'current'): Action<Answer> {
   return async (services, id, body) => step(await open(services, id, body, checks), services);
 }
 
@@ -101,15 +107,15 @@ export function look(step: Step, checks: Checks = 'current'): Action {
  * kept from others meanwhile. Before the answer is used, everything is checked again, or only what `checks` names. With
  * "own", the question checks itself, too.
  */
-export function ask<Answer>(
-  question: Step<Answer>,
-  use: (work: Work, services: Services, answer: Answer) => Promise<unknown>,
+export function ask<Found, Answer>(
+  question: Step<Found>,
+  use: (work: Work, services: Services, found: Found) => Promise<Answer>,
   checks: Checks = 'current',
-): Action {
+): Action<Answer> {
   return async (services, id, body) => {
     const first = checks === 'own' ? 'own' : 'current';
-    const answer = await question(await open(services, id, body, first), services);
-    return takeTurn(services, id, body, work => use(work, services, answer), checks);
+    const found = await question(await open(services, id, body, first), services);
+    return takeTurn(services, id, body, work => use(work, services, found), checks);
   };
 }
 

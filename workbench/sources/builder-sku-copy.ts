@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { JobView, ListingJob } from '../../contract/jobs.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type {
@@ -37,10 +37,11 @@ interface Surroundings {
   };
   /** The job that prepares the draft, if there is one. Then the job has the SKU texts, too. */
   linked(builder_id: string): ListingJob | undefined;
-  linkedAction(job: ListingJob, action: BuilderSkuCopyAction, payload: Payload): Promise<SkuCopyAnswer>;
+  linkedAction(job: ListingJob, action: BuilderSkuCopyAction, payload: Payload): Promise<LinkedAnswer>;
 }
 
 type SkuCopyAnswer = ResultOf<'sop.builder_sku_copy'>;
+type LinkedAnswer = JobView | Exclude<SkuCopyAnswer, DraftWithCopy>;
 
 const ACTIONS: readonly BuilderSkuCopyAction[] = [
   'get',
@@ -146,10 +147,11 @@ export function create({ root, invoke, linked, linkedAction }: Surroundings) {
   }
 
   /** The page shows the draft, not its job. */
-  async function withDraft(builder_id: string, answer: SkuCopyAnswer): Promise<SkuCopyAnswer> {
-    if (!answer || !('preparation' in answer)) return answer;
+  async function withDraft(builder_id: string, answer: LinkedAnswer): Promise<SkuCopyAnswer> {
+    if (!answer || !('external_request_id' in answer)) return answer;
     const draft = await invoke('builder.get', { id: builder_id });
-    const shown = { ...structuredClone(answer), ...draft };
+    const preparation = structuredClone(answer.preparation) as PreparationRecord;
+    const shown = { ...answer, ...draft, preparation };
     followDraft(shown, draft);
     return shown;
   }

@@ -130,7 +130,7 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
         return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
       });
     }));
-  const { not_added = [] } = answer;
+  const { not_added } = answer;
   if (not_added.length > 0) {
     const text = `${countText(added.length, not_added.length)}：${faultSentences(not_added).join('；')}`;
     product.tell(PHOTOS_PLACE, { kind: 'warning', text });

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductWithFiles } from '../../../contract/jobs.ts';
 import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import { UnusableFile } from '../../../platform/photo.ts';
 import { changed } from '../changes.ts';
@@ -12,10 +12,14 @@ import { bindPhoto } from './bind-photo.ts';
  * Adds files that the seller has chosen. Those that can't be used are named, and the others are added. With a `target`,
  * the only file is a photo for that place in the image plan.
  */
-export async function attachFiles(work: Work, services: Services, files: string[]): Promise<JobView> {
+export async function attachFiles(
+  work: Work,
+  services: Services,
+  files: string[],
+): Promise<ProductWithFiles> {
   assertEditVersions(work);
   const { job, draft, body } = work;
-  if (body.target !== undefined) return bindPhoto(work, services, files);
+  if (body.target !== undefined) return { ...(await bindPhoto(work, services, files)), not_added: [] };
   const not_added: FaultyFile[] = [];
   const outcomes = new Set<string>();
   try {

@@ -5,7 +5,7 @@ import {
   type PhotoTarget,
   STYLE_ROLES,
 } from '../../../contract/image-plans.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { StyleDomain } from '../../../contract/source-images.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
@@ -95,7 +95,7 @@ const PLACES: Record<Place, (binding: Binding) => void> = {
 };
 
 /** Adds a photo for one place in the image plan, and stores it with the draft as the seller has it. All or nothing. */
-export async function bindPhoto(work: Work, services: Services, files: string[]): Promise<JobView> {
+export async function bindPhoto(work: Work, services: Services, files: string[]): Promise<ProductView> {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const [file] = files;

@@ -1,18 +1,26 @@
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import { EDITABLE_JOB_STATES } from '../../../contract/jobs.ts';
 import { type DraftRequest, isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { planImages } from '../planned-images.ts';
 import { change, look, type Services, type Step, type Work } from '../work.ts';
 import { shownContent } from './digests.ts';
 
+/** What an operation answers beside the product and its photos. */
+export type Outcome = Pick<
+  AnswerTo<'image_workbench'>,
+  'image_request_id' | 'idempotent' | 'generate_summary'
+>;
+
 /** Pages read the images again and again. Others are kept from the product only when that changes it. */
-export async function readImages(services: Services, id: string, body: Payload): Promise<void> {
+export async function readImages(services: Services, id: string, body: Payload): Promise<Outcome> {
   const isOutdated = await look(followProduct, 'own')(services, id, body);
   if (isOutdated) await change(followProduct, 'own')(services, id, body);
+  return {};
 }
 
 /** An edit that makes no difference isn't stored. */
-export function editImages(operation: 'create' | 'save'): Step<void> {
+export function editImages(operation: 'create' | 'save'): Step<Outcome> {
   return async work => {
     const { job, draft, persist } = work;
     const { preparation } = job;
@@ -20,11 +28,12 @@ export function editImages(operation: 'create' | 'save'): Step<void> {
     preparation.revision += 1;
     planImages(job, draft, { ...requestedEdit(work), operation });
     if (shownContent(preparation) !== before) await persist();
+    return {};
   };
 }
 
 /** Plans all images anew. What the seller has made of them by hand is gone, so the page asks first. */
-export const generateImages: Step<{ generate_summary: object }> = async work => {
+export const generateImages: Step<Pick<Required<Outcome>, 'generate_summary'>> = async work => {
   const { job, draft, persist } = work;
   job.preparation.revision += 1;
   const planned = planImages(job, draft, { ...requestedEdit(work), operation: 'generate' });

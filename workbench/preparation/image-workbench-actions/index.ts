@@ -1,15 +1,16 @@
+import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import { asText } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { materialsOf } from '../files/plan-materials.ts';
 import { requireProduct } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { type Action, change } from '../work.ts';
-import { editImages, generateImages, readImages } from './draft.ts';
+import { editImages, generateImages, type Outcome, readImages } from './draft.ts';
 import { startProduction } from './start.ts';
 import { saveVersion, switchVersion } from './versions.ts';
 
 /** What the seller can do with the images that are planned for a product. */
-const OPERATIONS: Record<string, Action> = {
+const OPERATIONS: Record<string, Action<Outcome>> = {
   get: readImages,
   create: change(editImages('create')),
   save: change(editImages('save')),
@@ -21,7 +22,7 @@ const OPERATIONS: Record<string, Action> = {
 };
 
 /** Each answer has the product as it is then, its photos, and what the operation says beside that. */
-export const workOnImages: Action = async (services, id, body) => {
+export const workOnImages: Action<AnswerTo<'image_workbench'>> = async (services, id, body) => {
   const name = asText(body.operation);
   const operation = Object.hasOwn(OPERATIONS, name) && OPERATIONS[name];
   if (!operation) throw refuse('不支持的图片规划操作', 400);
@@ -29,5 +30,5 @@ export const workOnImages: Action = async (services, id, body) => {
   const job = services.jobs.get(id);
   requireProduct(job);
   const [view, materials] = await Promise.all([viewProduct(services, job), materialsOf(services, job)]);
-  return { ...view, ...(result as object | undefined), materials };
+  return { ...view, ...result, materials };
 };

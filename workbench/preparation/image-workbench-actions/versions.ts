@@ -9,10 +9,10 @@ import { same } from '../digests.ts';
 import { planImages, plannedProduct } from '../planned-images.ts';
 import { assertEditVersions, requireEditable, type Step } from '../work.ts';
 import { saveAsDigest } from './digests.ts';
-import { requestedEdit } from './draft.ts';
+import { type Outcome, requestedEdit } from './draft.ts';
 
 /** Saves the images as a version with a new name. The same request again leads to the same version. */
-export const saveVersion: Step<{ idempotent?: true }> = async work => {
+export const saveVersion: Step<Outcome> = async work => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const earlier = lookupOperation(preparation, body.operation_id);
@@ -44,12 +44,13 @@ export const saveVersion: Step<{ idempotent?: true }> = async work => {
 };
 
 /** Goes on with another version. The images as they are now stay in theirs. */
-export const switchVersion: Step<void> = async ({ job, draft, body, persist }) => {
+export const switchVersion: Step<Outcome> = async ({ job, draft, body, persist }) => {
   const target = body.image_plan_id ?? body.plan_id;
   if (!target) throw refuse('请先选择要使用的图片规划', 400);
   job.preparation.revision += 1;
   switchTo(plannedProduct(job, draft), target);
   await persist();
+  return {};
 };
 
 /** Fails when a client wants to change images that were handed over. It may send them as they are. */

@@ -1,5 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { AnswerTo } from '../../../contract/commands/on-products.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { OneclickImage, OneclickSet } from '../../../contract/oneclick-set.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
@@ -8,7 +9,16 @@ import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { requireProduct } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { type Action, change, look, readDraft, type Services, type Step, type Work } from '../work.ts';
+import {
+  type Action,
+  change,
+  look,
+  type ProductActions,
+  readDraft,
+  type Services,
+  type Step,
+  type Work,
+} from '../work.ts';
 import type { OneclickProduct, OneclickRecord, SetIdentity, StoredSet } from './engine.ts';
 import { oneclickInput, oneclickMissingInputs } from './input.ts';
 
@@ -37,7 +47,7 @@ const inTurn = createTurns();
  * What the seller can do with the main images that are made with one click. Whatever has happened to the product since, the
  * seller can look at a paid run and stop it at once.
  */
-export const oneclickActions: Record<string, Action> = {
+export const oneclickActions = {
   oneclick_status: showSet,
   oneclick_pause: stopSet('pause'),
   oneclick_cancel: stopSet('cancel'),
@@ -49,9 +59,9 @@ export const oneclickActions: Record<string, Action> = {
   oneclick_local_edit: commandSet('local_edit'),
   oneclick_select_version: commandSet('select_version'),
   oneclick_accept: queued(change(acceptSet, 'editable')),
-};
+} satisfies Partial<ProductActions>;
 
-async function showSet(services: Services, id: string, body: Payload) {
+async function showSet(services: Services, id: string, body: Payload): Promise<AnswerTo<'oneclick_status'>> {
   const { root, oneclick } = services;
   const identity = setIdentity(id, body);
   if (!(await oneclick.snapshot(identity))) {
@@ -70,12 +80,12 @@ async function showSet(services: Services, id: string, body: Payload) {
   };
 }
 
-function stopSet(operation: 'pause' | 'cancel'): Action {
+function stopSet(operation: 'pause' | 'cancel'): Action<SetAnswer> {
   return async (services, id, body) =>
     answer(services, id, await services.oneclick.dispatch(operation, setIdentity(id, body), body));
 }
 
-function commandSet(operation: string): Action {
+function commandSet(operation: string): Action<SetAnswer> {
   const command: Step<SetAnswer> = async (work, services) => {
     const record = completeRecord(work, services);
     const value = operation === 'prepare' ? services.oneclick.input(record) : work.body;
@@ -84,12 +94,12 @@ function commandSet(operation: string): Action {
   return queued(look(command, 'editable'));
 }
 
-function queued(action: Action): Action {
+function queued<Answer>(action: Action<Answer>): Action<Answer> {
   return (services, id, body) => inTurn(id, () => action(services, id, body));
 }
 
 /** Puts the selected images into the listing. */
-async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: JobView }> {
+async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: ProductView }> {
   const { oneclick } = services;
   const { job, body } = work;
   const record = completeRecord(work, services);

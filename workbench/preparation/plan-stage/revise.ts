@@ -1,4 +1,4 @@
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
@@ -54,7 +54,7 @@ export async function storeRevision(
   services: Services,
   changes: Partial<ProductPlanRecord>,
   provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, persist } = work;
   revisePlan(job, changes, provenance);
   refresh(plannedProduct(job, draft));

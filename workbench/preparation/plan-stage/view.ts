@@ -15,8 +15,11 @@ import {
 import { plannedProduct, withImageDraft } from '../planned-images.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 
+type PlanParts = Pick<PreparationRecord, 'listing_handoff' | 'execution_ready_plan' | 'operation_plan'>;
+type ShownPlan = Required<Pick<PreparationRecord, 'copy_info' | 'product_plan_completion'>> & PlanParts;
+
 /** What a client learns about a product's plan and texts, beside what is stored of them. */
-export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLayers): PreparationRecord {
+export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLayers): ShownPlan {
   const plan = shownRecord(job.preparation);
   const { form } = draft;
   const copy_info = copyInfo(job.preparation, form);
@@ -24,13 +27,12 @@ export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLaye
   if (!plan) return { copy_info, product_plan_completion };
   const preparation = { ...job.preparation, operation_plan: plan };
   const product = plannedProduct({ ...job, preparation }, draft);
-  return {
-    copy_info,
-    product_plan_completion,
+  const shown: Required<PlanParts> = {
     listing_handoff: listingHandoffStatus(product, job.builder_id, product_plan_completion),
     execution_ready_plan: checkedPlan(product, plan),
     operation_plan: { ...plan, ...(plan.rule_hits && { prohibited_term_hits: plan.rule_hits }) },
   };
+  return { copy_info, product_plan_completion, ...shown };
 }
 
 /** A plan under review is adopted with the images on which the seller works. */

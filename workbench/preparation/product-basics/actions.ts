@@ -1,4 +1,4 @@
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { CategoryCandidate } from '../../../contract/product-basics.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
@@ -26,7 +26,7 @@ export const proposeCategories: Step<object> = async ({ job, draft }, services) 
   return { ...(isRecord(answer) && answer), request_digest: canonicalDigest(known) };
 };
 
-export async function keepCategories(work: Work, services: Services, answer: object): Promise<JobView> {
+export async function keepCategories(work: Work, services: Services, answer: object): Promise<ProductView> {
   const { preparation } = work.job;
   const existing = preparation.product_classification;
   preparation.product_classification = normalizeClassification(answer, { existing });
@@ -35,7 +35,7 @@ export async function keepCategories(work: Work, services: Services, answer: obj
 }
 
 /** The seller takes one of the proposed categories, or names another one. */
-export const adoptCategory: Step<JobView> = async (work, services) => {
+export const adoptCategory: Step<ProductView> = async (work, services) => {
   const { job, body } = work;
   const { preparation } = job;
   const known = preparation.product_classification ?? normalizeClassification(null, {});
@@ -52,7 +52,7 @@ export const adoptCategory: Step<JobView> = async (work, services) => {
 };
 
 /** Keeps what the seller may learn from somebody else's product page, or why it couldn't be read. */
-export const keepBenchmark: Step<JobView> = async (work, services) => {
+export const keepBenchmark: Step<ProductView> = async (work, services) => {
   const { job, body } = work;
   const { preparation } = job;
   const { url, profile, error } = body;
@@ -62,7 +62,7 @@ export const keepBenchmark: Step<JobView> = async (work, services) => {
 };
 
 /** Nothing that was ordered for the product depends on this. */
-async function storeBasics({ job, draft, persist }: Work, services: Services): Promise<JobView> {
+async function storeBasics({ job, draft, persist }: Work, services: Services): Promise<ProductView> {
   job.preparation.revision += 1;
   await persist();
   return viewProduct(services, job, draft);

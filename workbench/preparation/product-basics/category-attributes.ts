@@ -4,8 +4,9 @@ import type {
   AttributeSuggestion,
   PlatformRules,
 } from '../../../contract/category-rules.ts';
+import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import { categoryNames, type DraftAttribute } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
 import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
@@ -54,7 +55,7 @@ export async function keepCategoryRules(
   work: Work,
   services: Services,
   answer: AttributeSchema,
-): Promise<JobView & { category_rules: FrozenCategoryRules }> {
+): Promise<AnswerTo<'category_rules'>> {
   const { job, draft, persist } = work;
   const rules = answer as PlatformRules;
   if (!isOfDraft(rules, draft) || !rules.platform)
@@ -89,7 +90,7 @@ export async function fillAttributes(
   work: Work,
   services: Services,
   { suggestions, notice }: Filling,
-): Promise<JobView & { attribute_ai_result: { applied_count: number; notice: string } }> {
+): Promise<AnswerTo<'attribute_ai_fill'>> {
   const { job, draft, persist } = work;
   const { fields } = requireRules(job.preparation, draft);
   const { attributes, applied_count } = await unlessRefused(work, ATTRIBUTES, () =>
@@ -131,7 +132,7 @@ function withSuggestions(
 }
 
 /** Takes over the attributes as the seller has filled them in. */
-export const saveAttributes: Step<JobView> = async (work, services) => {
+export const saveAttributes: Step<ProductView> = async (work, services) => {
   const { job, draft, body } = work;
   const { attributes } = body;
   if (!isAttributes(attributes)) throw refuse('商品属性结构无效', 400);

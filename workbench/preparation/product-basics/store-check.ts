@@ -1,5 +1,5 @@
 import { categoryNames } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -51,7 +51,7 @@ export async function takeObservation(
   work: Work,
   services: Services,
   { observation, error }: Attempt,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const { form } = draft;

@@ -1,5 +1,6 @@
+import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import type { TitleOrder } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
 import { copyRecord } from '../../../platform/copy.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -24,7 +25,7 @@ export interface ProposedTitles {
  * Asks a model for titles. This can take minutes, so the product isn't kept from others meanwhile. Who asks again before
  * the answer is there gets the same titles: each answer is paid for.
  */
-export const proposeTitles: Action = async (services, id, body) => {
+export const proposeTitles: Action<AnswerTo<'titles'>> = async (services, id, body) => {
   const { order, question } = await takeTurn(services, id, body, claimTitle, 'current');
   const { id: request_id, state, candidates } = order;
   if (state === 'completed') return { titles: [], notice: '标题已经完成，无需重新生成' };
@@ -34,7 +35,7 @@ export const proposeTitles: Action = async (services, id, body) => {
 };
 
 /** The seller takes one of the proposed titles. */
-export const selectTitle: Step<JobView> = async (work, services) => {
+export const selectTitle: Step<ProductView> = async (work, services) => {
   const { request_id, title } = work.body;
   const order = Object.values(work.job.preparation.requests).find(({ id }) => id === request_id);
   const { candidates } = order ?? {};

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
@@ -29,7 +29,7 @@ const INTAKE_RECORDS = [
 ];
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
-export const saveProduct: Step<JobView> = async (work, services) => {
+export const saveProduct: Step<ProductView> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const { options, facts, pricing } = preparation;

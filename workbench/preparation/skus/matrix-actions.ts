@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import { price } from '../../../contract/money.ts';
 import type { MatrixPreview, ProductFact } from '../../../contract/preparation.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
@@ -69,7 +69,7 @@ export const previewMatrix: Step<MatrixPreview> = async (work, { root }) => {
 };
 
 /** Puts the SKUs of the last preview into the draft. They take the place of all that it has. */
-export const applyMatrix: Step<JobView> = async (work, services) => {
+export const applyMatrix: Step<ProductView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { matrix_preview: preview, revision } = preparation;
@@ -109,7 +109,7 @@ export const applyMatrix: Step<JobView> = async (work, services) => {
 };
 
 /** Prices the SKUs again from their source table, and delivers them. */
-export const produceSkus: Step<JobView> = async (work, services) => {
+export const produceSkus: Step<ProductView> = async (work, services) => {
   const { matrix } = work.job.preparation;
   if (!matrix) throw refuse('先导入关联快照并审核SKU矩阵');
   if (!isCurrent(work.job.preparation, matrix)) throw refuse(SOURCE_CHANGED);
@@ -138,7 +138,7 @@ function isCurrent(preparation: Preparation, matrix: AnyMatrix): boolean {
 }
 
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
-export const confirmSkus: Step<JobView> = async (work, services) => {
+export const confirmSkus: Step<ProductView> = async (work, services) => {
   const { job, draft } = work;
   const { pricing } = job.preparation;
   if (pricing.mode !== 'direct')
@@ -188,7 +188,7 @@ async function deliverSkus(
   services: Services,
   producer: string,
   make: () => Promise<{ skus: object[]; evidence: string }>,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body } = work;
   const request = await nextStep(work, services, openRequest, { ...body, module: 'skus' });
   if (request.state === 'completed') return viewProduct(services, job, draft);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '../../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { SkuMapping } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, RefreshPreview, RefreshProposal } from '../../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
@@ -53,7 +54,11 @@ export const readLiveTable: Step<LiveReading> = async ({ job, draft, body }, { r
 };
 
 /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
-export async function refreshSource(work: Work, services: Services, reading: LiveReading): Promise<unknown> {
+export async function refreshSource(
+  work: Work,
+  services: Services,
+  reading: LiveReading,
+): Promise<RefreshPreview | ProductView> {
   const { token, confirm_source } = work.body;
   const { shownRefreshes } = services;
   if (token === undefined) return showRefresh(work, services, reading);

@@ -1,4 +1,4 @@
-import type { JobView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/jobs.ts';
 import type { SkuCopyCandidates, SkuCopyPreview, SkuValues } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import {
@@ -14,7 +14,7 @@ import { viewProduct } from '../view.ts';
 import { readDraft, type Services, type Step, type Work } from '../work.ts';
 
 /** Takes over advertising words that were confirmed in a file. */
-export const importSkuClaims: Step<JobView> = async (work, services) => {
+export const importSkuClaims: Step<ProductView> = async (work, services) => {
   const { job, draft, body, persist } = work;
   engineFor(work, services).importClaims(job, draft, body);
   await persist();
@@ -22,7 +22,7 @@ export const importSkuClaims: Step<JobView> = async (work, services) => {
 };
 
 /** Keeps the marketplace's limits for SKU texts, as the seller has found them. */
-export const confirmSkuLimits: Step<JobView> = (work, services) =>
+export const confirmSkuLimits: Step<ProductView> = (work, services) =>
   changeDraft(work, services, engine => engine.confirmLimits(work.job, work.draft, work.body));
 
 export const previewSkuCopy: Step<SkuCopyPreview> = async (work, services) => {
@@ -33,7 +33,7 @@ export const previewSkuCopy: Step<SkuCopyPreview> = async (work, services) => {
 };
 
 /** Replaces a text in the words around the SKUs' originals. */
-export const replaceSkuTexts: Step<JobView & Omit<Replacement<never>, 'updated'>> = async (
+export const replaceSkuTexts: Step<ProductView & Omit<Replacement<never>, 'updated'>> = async (
   work,
   services,
 ) => {
@@ -49,7 +49,7 @@ export const replaceSkuTexts: Step<JobView & Omit<Replacement<never>, 'updated'>
 };
 
 /** Puts the previewed texts into the draft. */
-export const applySkuCopy: Step<JobView> = (work, services) =>
+export const applySkuCopy: Step<ProductView> = (work, services) =>
   changeDraft(work, services, engine => engine.apply(work.job, work.draft, work.body));
 
 /** Asks a model for words around the SKU texts. */
@@ -73,7 +73,7 @@ async function changeDraft(
   work: Work,
   services: Services,
   change: (engine: SkuCopyEngine<ProductDraft>) => Promise<ProductDraft>,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, persist } = work;
   const updated = await changeTexts(work, services, change);
   syncCopySkills(job.preparation, draft.form, updated.form);

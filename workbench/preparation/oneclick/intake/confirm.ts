@@ -5,7 +5,7 @@ import {
   type IntakeCandidate,
   type IntakeValue,
 } from '../../../../contract/intake.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { isGiven } from '../../../sources/source-rows.ts';
@@ -29,7 +29,7 @@ const CHECKS: Record<IntakeValue, (value: unknown) => boolean> = {
 };
 
 /** Takes what the seller has confirmed of the last recognition into the product and its SKUs. */
-export const confirmOneclickIntake: Step<JobView> = async (work, services) => {
+export const confirmOneclickIntake: Step<ProductView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { form } = draft;

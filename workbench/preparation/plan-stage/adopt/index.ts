@@ -1,4 +1,4 @@
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
@@ -120,7 +120,7 @@ const KINDS: Kind[] = [
   },
 ];
 
-export const adoptShownPlan: Step<JobView> = (work, services) => adoptPlan(work, services);
+export const adoptShownPlan: Step<ProductView> = (work, services) => adoptPlan(work, services);
 
 /**
  * Makes the plan under review the one that production and the listing follow. With `image_only`, these are its images
@@ -130,7 +130,7 @@ export async function adoptPlan(
   work: Work,
   services: Services,
   { image_only = false }: { image_only?: boolean } = {},
-): Promise<JobView> {
+): Promise<ProductView> {
   const shown = shownRecord(work);
   if (work.draft.form.skus.length === 0) throw refuse('还没有SKU，请先添加SKU，再采用方案');
   const again = image_only ? undefined : reviewedAgain(work, shown);

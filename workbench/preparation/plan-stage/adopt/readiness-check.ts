@@ -1,4 +1,4 @@
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
@@ -27,7 +27,7 @@ export async function checkReadiness(
   work: Work,
   services: Services,
   stores: StoreRecord[],
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, persist } = work;
   const plan = shownPlan(work);
   // The seller may have chosen other texts and images since the plan was proposed. These are adopted.

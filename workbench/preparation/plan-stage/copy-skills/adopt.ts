@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { CopyCandidate, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -14,7 +14,7 @@ import type { Services, Step, Work } from '../../work.ts';
 import { skillOf } from './candidates.ts';
 
 /** The seller takes one of the proposed texts. A title can be changed on the way. The other proposals stay. */
-export const adoptCandidate: Step<JobView> = async (work, services) => {
+export const adoptCandidate: Step<ProductView> = async (work, services) => {
   const { job, body } = work;
   const { copy_skills } = job.preparation;
   const skill = skillOf(body);
@@ -28,11 +28,11 @@ export const adoptCandidate: Step<JobView> = async (work, services) => {
 };
 
 /** The seller has written the text. */
-export const adoptOwnText: Step<JobView> = (work, services) =>
+export const adoptOwnText: Step<ProductView> = (work, services) =>
   adopt(work, services, { skill: skillOf(work.body), value: work.body.value, source: 'manual' });
 
 /** The seller goes back to what was proposed last. Without a proposal, the text that the listing has is adopted. */
-export const adoptRecommended: Step<JobView> = async (work, services) => {
+export const adoptRecommended: Step<ProductView> = async (work, services) => {
   const { job, body } = work;
   const skill = skillOf(body);
   const { recommended } = job.preparation.copy_skills?.[skill] ?? {};
@@ -65,7 +65,7 @@ async function adopt(
   work: Work,
   services: Services,
   { skill, value, source }: { skill: CopySkill; value: unknown; source: string },
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, persist } = work;
   const { preparation } = job;
   const copy: Copy = { skill, value: usableCopy(preparation, skill, value), source };

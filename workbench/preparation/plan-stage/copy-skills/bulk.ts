@@ -1,5 +1,5 @@
 import { COPY_SKILLS, type CopySkill, type CopyValues } from '../../../../contract/copy-skills.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -24,7 +24,7 @@ const OWN_SOURCES = ['manual', 'explicit'];
  * Takes several texts over at once, or none of them. "adopt" takes proposals, "save" what the seller has written. The draft
  * gets them when the plan is adopted.
  */
-export const copyBulk: Step<JobView & { bulk: BulkResult }> = async (work, services) => {
+export const copyBulk: Step<ProductView & { bulk: BulkResult }> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const operation = trimmed(body.operation);

@@ -7,7 +7,7 @@ import {
   type CopyValues,
 } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import type { PlanContext } from '../../../../contract/plan-proposal.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
@@ -59,7 +59,7 @@ export async function keepCandidates(
   work: Work,
   services: Services,
   { options: proposed, source, reruns }: Proposal,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const skill = skillOf(body);

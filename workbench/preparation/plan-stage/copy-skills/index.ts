@@ -1,3 +1,4 @@
+import type { AnswerTo } from '../../../../contract/commands/on-products.ts';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -16,7 +17,7 @@ export const copyStatus = look(readCopyInfo);
 const proposeTexts = ask(proposeCopy, keepCandidates, 'editable');
 
 /** What the seller can do with one of a listing's texts. */
-const OPERATIONS = new Map<string, Action>([
+const OPERATIONS = new Map<string, Action<AnswerTo<'plan_copy_skill'>>>([
   ['status', copyStatus],
   ['generate', proposeTexts],
   ['rerun', proposeTexts],
@@ -25,7 +26,7 @@ const OPERATIONS = new Map<string, Action>([
   ['restore', change(adoptRecommended)],
 ]);
 
-export const copySkill: Action = async (services, id, body) => {
+export const copySkill: Action<AnswerTo<'plan_copy_skill'>> = async (services, id, body) => {
   const act = OPERATIONS.get(trimmed(body.operation) || 'generate');
   if (!act) throw refuse('不支持这个文案操作，请刷新后重试', 400);
   return act(services, id, body);

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ContentBundle, StyleReferences } from '../../../../contract/image-suite.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
@@ -60,7 +60,7 @@ const IMAGE_EDITS = [
 const REVISIONS = ['id', 'revision', 'preparation_revision', 'plan_revision'];
 
 /** The seller corrects the texts and the images of the plan under review. */
-export const setCopy: Step<JobView> = async (work, services) => {
+export const setCopy: Step<ProductView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   if (preparation.operation_plan?.state !== '待审核方案') throw refuse('当前没有待审核经营方案');

@@ -1,6 +1,6 @@
 import type { SpecOptions } from '../../../../contract/category-rules.ts';
 import { categoryNames, productCode } from '../../../../contract/drafts.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { type ExecutionPolicy, TITLE_SOURCES } from '../../../../contract/product-plan.ts';
 import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
@@ -21,7 +21,7 @@ const LONGEST_POLICY = 5000;
 /** What the marketplace says about the SKUs of a category. */
 type SpecRules = SpecOptions & SkuRuleOptions;
 
-export const setTitle: Step<JobView> = async (work, services) => {
+export const setTitle: Step<ProductView> = async (work, services) => {
   const { body } = work;
   const { proposed, rule_words } = shownPlan(work);
   const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
@@ -37,7 +37,7 @@ export const setTitle: Step<JobView> = async (work, services) => {
   return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
 };
 
-export const setSpecNames: Step<JobView> = (work, services) => {
+export const setSpecNames: Step<ProductView> = (work, services) => {
   const { names, source } = work.body;
   const proposed = changePlan(work, (plan, product) => {
     // A removed SKU may come back, so its texts and images stay in the plan.
@@ -63,7 +63,7 @@ export const readSpecRules: Step<SpecRules> = async (work, { invoke }) => {
 };
 
 /** Plans the draft's SKUs anew, with the types, the names and the sale texts that the seller has chosen. */
-export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules): Promise<JobView> {
+export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules): Promise<ProductView> {
   const { draft, body } = work;
   const { form } = draft;
   const { proposed } = shownPlan(work);
@@ -82,7 +82,7 @@ export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules)
 }
 
 /** Saves what happens after the plan's adoption. Whether it can be done is found out by the check of the whole plan. */
-export const savePolicy: Step<JobView> = (work, services) => {
+export const savePolicy: Step<ProductView> = (work, services) => {
   const { proposed } = shownPlan(work);
   const { execution_policy } = work.body;
   const policy = usablePolicy(execution_policy);

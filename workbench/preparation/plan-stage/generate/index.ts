@@ -1,4 +1,4 @@
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
@@ -26,7 +26,7 @@ import { concernsImages, type GenerationRequest, requestDigest } from './request
 export const generatePlan = ask(askForPlan, keepPlan, 'own');
 
 /** Makes the answer a plan that the seller can look at. */
-async function keepPlan(work: Work, services: Services, answered: Answered): Promise<JobView> {
+async function keepPlan(work: Work, services: Services, answered: Answered): Promise<ProductView> {
   const { job, persist } = work;
   const { preparation } = job;
   const { request, digest, answer, replaced } = answered;

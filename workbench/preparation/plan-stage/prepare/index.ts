@@ -1,4 +1,4 @@
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
@@ -18,7 +18,7 @@ import { createTasks } from './publish-tasks.ts';
  * Orders what is missing for the listing of an adopted plan, and hands the finished listing over. It never goes on by
  * itself: after an interruption, the seller continues.
  */
-export const prepareModules: Step<JobView> = async (work, services) => {
+export const prepareModules: Step<ProductView> = async (work, services) => {
   const { job, draft, persist } = work;
   const { plan } = planToFollow(job, draft);
   try {

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { requireProduct } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
@@ -14,7 +14,7 @@ export { extractLabeledMaterialFacts } from './labeled-facts.ts';
  * Creates a product with all that the seller has handed in, and begins its images. A start that was cut off goes on when
  * the same request comes again. Once it is complete, the request only reads the product.
  */
-export async function startPlan(services: Services, body: Payload): Promise<JobView> {
+export async function startPlan(services: Services, body: Payload): Promise<ProductView> {
   if (isFilled(body.id)) {
     const job = services.jobs.get(body.id);
     requireProduct(job);

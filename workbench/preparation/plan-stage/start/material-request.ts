@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   DIRECTION_SECTIONS,
@@ -31,7 +31,7 @@ export async function startFromMaterials(
   services: Services,
   body: Payload,
   images: ImageStart | undefined,
-): Promise<JobView> {
+): Promise<ProductView> {
   const uploaded = isGiven(body.template_file) ? await readTemplate(services, body.template_file) : undefined;
   const directions = readDirections(body.directions);
   const name = (asText(body.name).trim() || uploaded?.template.name || '').trim();
@@ -52,7 +52,7 @@ async function fillProduct(
   work: Work,
   services: Services,
   { name, uploaded, directions, images }: Materials,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body } = work;
   const template = uploaded?.template;
   if (isStarted(job.preparation)) {

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanSource, ProductFact } from '../../../../contract/preparation.ts';
 import type { SkuMapping } from '../../../../contract/sku-matrix.ts';
@@ -48,7 +48,7 @@ export async function startFromTable(
   services: Services,
   body: Payload,
   images: ImageStart | undefined,
-): Promise<JobView> {
+): Promise<ProductView> {
   const source = await readSource(body);
   const { name, url, spu_codes } = source;
   const external_request_id = `product-plan-${canonicalDigest([url, spu_codes.toSorted()])}`;
@@ -61,7 +61,7 @@ async function fillProduct(
   services: Services,
   source: SourceTable,
   images: ImageStart | undefined,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body } = work;
   const { preparation } = job;
   if (isStarted(preparation)) return viewProduct(services, job, draft);
@@ -76,7 +76,7 @@ async function fillProduct(
   const finish = (marks: object) =>
     nextStep(work, services, next => finishStart(next, services, { name, ...marks }, images), body);
   /** The seller makes the SKUs by hand. */
-  async function fallBack(reason: string): Promise<JobView> {
+  async function fallBack(reason: string): Promise<ProductView> {
     const form = { ...draft.form, skus: [] };
     await nextStep(work, services, saveProduct, { form, data: { ...shared, workflow } });
     const source_fallback: PlanSource = {

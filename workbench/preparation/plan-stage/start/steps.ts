@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { IntakeReceipt } from '../../../../contract/intake.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { changed, markChanged } from '../../changes.ts';
@@ -44,7 +44,7 @@ export async function finishStart(
   services: Services,
   marks: Partial<PreparationRecord>,
   images: ImageStart | undefined,
-): Promise<JobView> {
+): Promise<ProductView> {
   const { job, draft, body, persist } = work;
   Object.assign(job.preparation, marks);
   describePhotos(job, draft, body);

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { JobView, ListingJob } from '../../../../contract/jobs.ts';
+import type { ListingJob, ProductView } from '../../../../contract/jobs.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../../contract/production.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
@@ -50,7 +50,7 @@ const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;
  * Takes over what was made for an order. `body` is the receipt of its producer. It must answer the order exactly, and the
  * product must still be what it was ordered for. A delivery of images that was interrupted is finished with its receipt.
  */
-export const acceptReceipt: Step<JobView> = async (work, services) => {
+export const acceptReceipt: Step<ProductView> = async (work, services) => {
   const { job, body } = work;
   const interrupted = interruptedReceipt(job);
   if (interrupted && same(interrupted, body)) job.state = 'editing';
@@ -69,7 +69,7 @@ export async function finishDelivery(services: Services, id: string): Promise<vo
   if (receipt) await takeTurn(services, id, receipt, acceptReceipt, 'own').catch(() => {});
 }
 
-const takeResult: Step<JobView> = async (work, services) => {
+const takeResult: Step<ProductView> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const fingerprint = canonicalDigest(body);
