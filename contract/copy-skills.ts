@@ -3,6 +3,7 @@ import type { Audience, SellingPoint } from './image-suite.ts';
 import type { BlockingItem } from './plan-readiness.ts';
 import type { PlannedSkuText } from './product-plan.ts';
 import type { RuleHit } from './rule-hits.ts';
+import type { FactConflictWarning } from './sku-copy.ts';
 
 /** The texts of a listing, in the order in which they are shown. */
 export const COPY_SKILLS = ['title', 'selling_points', 'sku_copy', 'description', 'audiences'] as const;
@@ -97,7 +98,7 @@ export interface CopyInfo {
   /** The words that nobody may use, in the adopted texts. */
   prohibited_term_hits: RuleHit[];
   rule_warnings: RuleHit[];
-  fact_conflict_warnings: CopyWarning[];
+  fact_conflict_warnings: CopyConflict[];
 }
 
 export interface CopySkillInfo {
@@ -109,10 +110,15 @@ export interface CopySkillInfo {
   reason: string;
 }
 
-export interface CopyWarning {
-  code: 'fact_conflict_warnings' | 'copy_rule_warning' | 'selling_points_below_recommendation';
+export type CopyWarning =
+  | CopyConflict
+  | (RuleHit & { code: 'copy_rule_warning'; section: 'copy'; reason: string })
+  | { code: 'selling_points_below_recommendation'; reason: string };
+
+/** An adopted SKU text says the opposite of its source. */
+export interface CopyConflict extends FactConflictWarning {
+  code: 'fact_conflict_warnings';
+  section: 'copy';
+  field: 'sku_copy';
   reason: string;
-  section?: 'copy';
-  field?: string;
-  [detail: string]: unknown;
 }

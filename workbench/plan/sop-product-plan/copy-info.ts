@@ -1,5 +1,6 @@
 import {
   COPY_SKILLS,
+  type CopyConflict,
   type CopyInfo,
   type CopySkill,
   type CopySkills,
@@ -162,7 +163,7 @@ function reasonOf({ label, word }: RuleHit): string {
 }
 
 /** The adopted SKU texts that say the opposite of the source. */
-function factConflicts({ copy_skills, sku_copy }: PreparationRecord, form: DraftForm): CopyWarning[] {
+function factConflicts({ copy_skills, sku_copy }: PreparationRecord, form: DraftForm): CopyConflict[] {
   const rows = copy_skills?.sku_copy?.adopted?.value ?? [];
   const originals = sku_copy?.originals ?? Object.fromEntries(values(form).map(row => [row.id, row]));
   return factConflictWarnings(rows, originals).map(conflict => ({

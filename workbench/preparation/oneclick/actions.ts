@@ -1,5 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { AnswerTo } from '../../../contract/commands/on-products.ts';
+import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
 import type { ProductView } from '../../../contract/jobs.ts';
 import type { OneclickImage, OneclickSet } from '../../../contract/oneclick-set.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
@@ -26,6 +26,8 @@ interface SetAnswer {
   ok: true;
   set: OneclickSet;
 }
+
+type SetAction = Exclude<Extract<ProductAction, `oneclick_${string}`>, `oneclick_intake_${string}`>;
 
 const SET_ID = /^[\w-]{1,100}$/;
 
@@ -59,7 +61,7 @@ export const oneclickActions = {
   oneclick_local_edit: commandSet('local_edit'),
   oneclick_select_version: commandSet('select_version'),
   oneclick_accept: queued(change(acceptSet, 'editable')),
-} satisfies Partial<ProductActions>;
+} satisfies Pick<ProductActions, SetAction>;
 
 async function showSet(services: Services, id: string, body: Payload): Promise<AnswerTo<'oneclick_status'>> {
   const { root, oneclick } = services;

@@ -60,8 +60,9 @@ export async function keepCategoryRules(
   const rules = answer as PlatformRules;
   if (!isOfDraft(rules, draft) || !rules.platform)
     throw refuse('属性规则与当前店铺或内置类目身份不一致，未应用');
-  const { category, fields = [] } = rules;
-  const category_rules = { ...rules, fields, hash: canonicalDigest({ category, fields }) };
+  const { fields = [], ...others } = rules;
+  const hash = canonicalDigest({ category: rules.category, fields });
+  const category_rules: FrozenCategoryRules = { ...others, fields, hash };
   job.preparation.category_rules = category_rules;
   // What the seller has confirmed may lack an attribute that the marketplace demands.
   if (readinessIssues(job, draft).some(({ field }) => field === 'attributes'))

@@ -104,7 +104,7 @@ function skuNotes(info?: CopyInfo): SkuNote[] {
   const words = [...prohibited_term_hits, ...rule_warnings].filter(({ field }) => field === 'sku_copy');
   return [
     ...words.map(hit => ({ sku: hit.ref, text: wordNotes([hit]).join('') })),
-    ...fact_conflict_warnings.map(({ id, reason }) => ({ sku: String(id), text: `${reason}。` })),
+    ...fact_conflict_warnings.map(({ id, reason }) => ({ sku: id, text: `${reason}。` })),
   ];
 }
 
