@@ -34,7 +34,8 @@ export const sourcesCommands = {
     RefreshPreview | ProductView
   >(),
   'sop.preparation_source_images_reclassify': page.toHost<
-    ShownProduct & { images: StatedPhoto[] },
+    /** Other programs may send the photos of a plan or an order instead. */
+    ShownProduct & ({ images: StatedPhoto[] } | { source_images: StatedPhoto[] }),
     ProductView
   >(),
   'sop.preparation_matrix': page.toHost<
@@ -50,7 +51,11 @@ export const sourcesCommands = {
     ProductView
   >(),
   'sop.preparation_sku_copy_preview': page.toHost<
-    ShownProduct & ({ rules: SkuCopyRule[] } | { restore: true }),
+    ShownProduct &
+      ({ rules: SkuCopyRule[] } | { restore: true }) & {
+        /** False when the client only wants to see what it would be. */
+        persist?: boolean;
+      },
     SkuCopyPreview
   >(),
   /** The keys are those of the claims that the seller has confirmed in the preview. */

@@ -1,7 +1,6 @@
 import { storeOptions } from '../../contract/drafts.ts';
-import type { ProductView } from '../../contract/jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
+import type { ProductOptions } from '../../contract/preparation.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
@@ -12,7 +11,7 @@ import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 import { viewProduct } from './view.ts';
-import type { Services, Step } from './work.ts';
+import type { ActionStep, Services } from './work.ts';
 
 /** The steps of the preparation that begin with a confirmation. */
 const CONFIRMED_STEPS: unknown[] = [3, 4];
@@ -21,13 +20,13 @@ const BASICS = ['store_id', 'options', 'category', 'qualification'];
 const PRICES_AND_STOCKS = /^pricing$|\.(price|stock)$/;
 
 /** Everything that is missing before the product can be published. */
-export const listIssues: Step<{ id: string; issues: ReadinessIssue[] }> = async ({ job, draft }) => ({
+export const listIssues: ActionStep<'review'> = async ({ job, draft }) => ({
   id: job.id,
   issues: readinessIssues(job, draft, true),
 });
 
 /** The seller confirms the product as it is now. With `basics_only`, only its store, its category and its certificates. */
-export const confirmProduct: Step<ProductView> = async ({ job, draft, body, persist }, services) => {
+export const confirmProduct: ActionStep<'confirm'> = async ({ job, draft, body, persist }, services) => {
   const { preparation } = job;
   const { next_step, options_confirmation, basics_only } = body;
   if (next_step !== undefined && !CONFIRMED_STEPS.includes(next_step))

@@ -1,3 +1,4 @@
+import type { Sent } from '../../contract/commands/on-products.ts';
 import type { ProductView } from '../../contract/jobs.ts';
 import type { SourceRecords } from '../../contract/source-tables.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
@@ -12,7 +13,7 @@ const MOST_RECORDS = 100;
 const TABLE_ID = /^tbl\w+$/;
 
 /** Lists the records of a Feishu table, for the seller to choose one. */
-export const readRecords: Step<SourceRecords> = async ({ body }, { invoke }) => {
+export const readRecords: Step<SourceRecords, Sent<'source'>> = async ({ body }, { invoke }) => {
   const { table_id } = body;
   if (typeof table_id !== 'string' || !TABLE_ID.test(table_id))
     throw refuse('飞书表格编号有误，请填写以tbl开头的编号', 400);
@@ -21,7 +22,7 @@ export const readRecords: Step<SourceRecords> = async ({ body }, { invoke }) => 
 
 /** Takes the fields of the chosen record as facts. The seller still has to confirm them. */
 export async function takeRecord(
-  work: Work,
+  work: Work<Sent<'source'>>,
   services: Services,
   found: SourceRecords,
 ): Promise<SourceRecords | ProductView> {

@@ -1,5 +1,5 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
-import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands/on-products.ts';
+import type { AnswerTo, ContentOf, ProductAction, Sent } from '../../contract/commands/on-products.ts';
 import type { ApprovedDraft } from '../../contract/drafts.ts';
 import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
@@ -65,25 +65,34 @@ export interface Services extends Surroundings {
 /** Waits until the changes are safely on disk. */
 export type SaveJob = (changes: Partial<ListingJob>) => Promise<ListingJob>;
 
+/** What a client sends with every action that needs the latest product. */
+type ShownVersions = { revision?: unknown; preparation_revision?: unknown };
+
 /** A product in the hands of an action. */
-export interface Work {
+export interface Work<Body = Payload> {
   /** A copy that the action may change. What isn't stored with `persist` is dropped. */
   job: ProductJob;
   /** The draft as it was when the action began. */
   draft: ProductDraft;
-  body: Payload;
+  body: Body;
   persist(): Promise<void>;
 }
 
 /** A part of an action. */
-export type Step<Result = unknown> = (work: Work, services: Services) => Promise<Result>;
+export type Step<Result = unknown, Body = Payload> = (
+  work: Work<Body>,
+  services: Services,
+) => Promise<Result>;
+
+/** The step that answers a command on a product: `ActionStep<'save'>` answers `sop.preparation_save`. */
+export type ActionStep<A extends ProductAction> = Step<AnswerTo<A>, Sent<A>>;
 
 /** Something that a client can do with a product. */
-export type Action<Answer> = (services: Services, id: string, body: Payload) => Promise<Answer>;
+export type Action<Answer, Body = Payload> = (services: Services, id: string, body: Body) => Promise<Answer>;
 
 /** An action for each command on a product. It takes what the command sends, and gives the answer that it declares. */
 export type ProductActions = {
-  [A in ProductAction]: (services: Services, id: string, body: ContentOf<A>) => Promise<AnswerTo<A>>;
+  [A in ProductAction]: Action<AnswerTo<A>, ContentOf<A>>;
 };
 
 /**
@@ -93,12 +102,18 @@ export type ProductActions = {
 export type Checks = 'current' | 'editable' | 'own';
 
 /** An action that changes the product while nobody else can. */
-export function change<Answer>(step: Step<Answer>, checks: Checks = 'current'): Action<Answer> {
+export function change<Answer, Body extends ShownVersions>(
+  step: Step<Answer, Body>,
+  checks: Checks = 'current',
+): Action<Answer, Body> {
   return (services, id, body) => takeTurn(services, id, body, step, checks);
 }
 
 /** An action that changes nothing. It waits for nobody, and nobody waits for it. */
-export function look<Answer>(step: Step<Answer>, checks: Checks = 'current'): Action<Answer> {
+export function look<Answer, Body extends ShownVersions>(
+  step: Step<Answer, Body>,
+  checks: Checks = 'current',
+): Action<Answer, Body> {
   return async (services, id, body) => step(await open(services, id, body, checks), services);
 }
 
@@ -107,11 +122,11 @@ export function look<Answer>(step: Step<Answer>, checks: Checks = 'current'): Ac
  * kept from others meanwhile. Before the answer is used, everything is checked again, or only what `checks` names. With
  * "own", the question checks itself, too.
  */
-export function ask<Found, Answer>(
-  question: Step<Found>,
-  use: (work: Work, services: Services, found: Found) => Promise<Answer>,
+export function ask<Found, Answer, Body extends ShownVersions>(
+  question: Step<Found, Body>,
+  use: (work: Work<Body>, services: Services, found: Found) => Promise<Answer>,
   checks: Checks = 'current',
-): Action<Answer> {
+): Action<Answer, Body> {
   return async (services, id, body) => {
     const first = checks === 'own' ? 'own' : 'current';
     const found = await question(await open(services, id, body, first), services);
@@ -120,22 +135,22 @@ export function ask<Found, Answer>(
 }
 
 /** For actions that take the product's turn several times. */
-export function takeTurn<Result>(
+export function takeTurn<Result, Body extends ShownVersions>(
   services: Services,
   id: string,
-  body: Payload,
-  step: Step<Result>,
+  body: Body,
+  step: Step<Result, Body>,
   checks: Checks,
 ): Promise<Result> {
   return services.jobs.inTurn(id, async save => step(await open(services, id, body, checks, save), services));
 }
 
 /** Goes on with another step in the same turn. It gets a request of its own, and the draft as it is now. */
-export async function nextStep<Result>(
+export async function nextStep<Result, Body extends ShownVersions>(
   work: Work,
   services: Services,
-  step: Step<Result>,
-  body: Payload,
+  step: Step<Result, Body>,
+  body: Body,
 ): Promise<Result> {
   return step({ ...work, body, draft: await readDraft(services, work.job) }, services);
 }
@@ -145,7 +160,7 @@ export function requireEditable({ state }: ListingJob): void {
 }
 
 /** Fails when the client has sent its request for an earlier state of the product or of its draft. */
-export function assertEditVersions({ job, draft, body }: Work): void {
+export function assertEditVersions({ job, draft, body }: Work<ShownVersions>): void {
   requireEditable(job);
   const { revision, preparation_revision } = body;
   if (revision !== draft.revision || preparation_revision !== job.preparation.revision)
@@ -157,19 +172,19 @@ export async function readDraft({ invoke }: Services, { builder_id }: ProductJob
 }
 
 /** Without `save`, nothing that is done with the product is stored. */
-async function open(
+async function open<Body extends ShownVersions>(
   services: Services,
   id: string,
-  body: Payload,
+  body: Body,
   checks: Checks,
   save?: SaveJob,
-): Promise<Work> {
+): Promise<Work<Body>> {
   const job = copyRecord(services.jobs.get(id));
   requireProduct(job);
   const draft = await readDraft(services, job);
   recordLostSave(job, draft);
   await followListing(services, { job, draft });
-  const work: Work = {
+  const work: Work<Body> = {
     job,
     draft,
     body,

@@ -1,13 +1,15 @@
-import type { ProductView } from '../../../contract/jobs.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { classify, depictedOf, isQualification } from '../../sources/sop-source-images.ts';
 import { markChanged } from '../changes.ts';
 import { followPhotos, startNextVersion } from '../planned-images.ts';
 import { viewProduct } from '../view.ts';
-import type { Step } from '../work.ts';
+import type { ActionStep } from '../work.ts';
 
 /** Changes what the seller's photos show, and which SKUs and how many pieces are in them. */
-export const reclassifyPhotos: Step<ProductView> = async ({ job, draft, body, persist }, services) => {
+export const reclassifyPhotos: ActionStep<'source_images_reclassify'> = async (
+  { job, draft, body, persist },
+  services,
+) => {
   const { attachments, material_template, operation_plan: plan } = job.preparation;
   const bindings = material_template?.reference_bindings ?? [];
   const photos = attachments.filter(photo => {

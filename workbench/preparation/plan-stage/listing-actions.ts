@@ -1,17 +1,16 @@
-import type { ProductView } from '../../../contract/jobs.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { planHash } from '../../plan/plan-hashes.ts';
 import { markConfirmed } from '../confirm.ts';
 import { openRequest } from '../production/requests.ts';
 import type { ProductJob } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { nextStep, type Step } from '../work.ts';
+import { type ActionStep, nextStep } from '../work.ts';
 import { adoptPlan } from './adopt/index.ts';
 import { planToFollow } from './prepare/index.ts';
 import { BY_ADOPTION } from './prepare/modules.ts';
 
 /** Adopts the plan for a listing that the seller completes in the listing builder. */
-export const prepareListing: Step<ProductView> = async (work, services) => {
+export const prepareListing: ActionStep<'listing_prepare'> = async (work, services) => {
   const { job, body, persist } = work;
   const choices = { listing_draft: true, product_plan_only: true, defer_production: true };
   await adoptPlan({ ...work, body: { ...body, ...choices } }, services);
@@ -24,7 +23,7 @@ export const prepareListing: Step<ProductView> = async (work, services) => {
 };
 
 /** The seller goes on to the listing of the plan that is adopted already. */
-export const saveListing: Step<ProductView> = async ({ job, draft, body, persist }, services) => {
+export const saveListing: ActionStep<'listing_save'> = async ({ job, draft, body, persist }, services) => {
   const { listing_handoff: handoff } = (await viewProduct(services, job, draft)).preparation ?? {};
   if (!handoff?.ready || handoff.frozen_version_id !== body.frozen_version_id)
     throw refuse('任务冻结版本已变化，请重新核对');
@@ -34,7 +33,7 @@ export const saveListing: Step<ProductView> = async ({ job, draft, body, persist
 };
 
 /** Orders the images of the adopted plan, and nothing else. */
-export const orderImages: Step<ProductView & { image_request_id: string }> = async (work, services) => {
+export const orderImages: ActionStep<'image_prepare'> = async (work, services) => {
   const { job, draft, persist } = work;
   const { plan, adopted } = planToFollow(job, draft);
   const { images = [], source_images = [] } = adopted;

@@ -1,11 +1,13 @@
-import type { ProductView } from '../../../contract/jobs.ts';
 import { REFERENCE_STRATEGIES } from '../../../contract/product-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { viewProduct } from '../view.ts';
-import type { Step } from '../work.ts';
+import type { ActionStep } from '../work.ts';
 
 /** Chooses how closely the plan follows the reference product. A plan that was made otherwise has to be made anew. */
-export const chooseStrategy: Step<ProductView> = async ({ job, draft, body, persist }, services) => {
+export const chooseStrategy: ActionStep<'plan_strategy'> = async (
+  { job, draft, body, persist },
+  services,
+) => {
   const { preparation } = job;
   if (!preparation.product_reference) throw refuse('当前商品没有参考来源');
   const strategy = REFERENCE_STRATEGIES.find(known => known === body.reference_strategy);

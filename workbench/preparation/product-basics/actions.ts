@@ -5,7 +5,7 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetAnswer, paidAnswer } from '../paid-answers.ts';
 import { viewProduct } from '../view.ts';
-import type { Services, Step, Work } from '../work.ts';
+import type { ActionStep, Services, Step, Work } from '../work.ts';
 import { context, normalizeClassification, saveBenchmark } from './index.ts';
 
 const MOST_LEVELS = 8;
@@ -35,7 +35,7 @@ export async function keepCategories(work: Work, services: Services, answer: obj
 }
 
 /** The seller takes one of the proposed categories, or names another one. */
-export const adoptCategory: Step<ProductView> = async (work, services) => {
+export const adoptCategory: ActionStep<'product_classification_adopt'> = async (work, services) => {
   const { job, body } = work;
   const { preparation } = job;
   const known = preparation.product_classification ?? normalizeClassification(null, {});
@@ -52,7 +52,7 @@ export const adoptCategory: Step<ProductView> = async (work, services) => {
 };
 
 /** Keeps what the seller may learn from somebody else's product page, or why it couldn't be read. */
-export const keepBenchmark: Step<ProductView> = async (work, services) => {
+export const keepBenchmark: ActionStep<'benchmark_save'> = async (work, services) => {
   const { job, body } = work;
   const { preparation } = job;
   const { url, profile, error } = body;

@@ -4,9 +4,8 @@ import type {
   AttributeSuggestion,
   PlatformRules,
 } from '../../../contract/category-rules.ts';
-import type { AnswerTo } from '../../../contract/commands/on-products.ts';
+import type { AnswerTo, Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames, type DraftAttribute } from '../../../contract/drafts.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
 import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
 import { trimmed } from '../../../contract/readiness/draft-parts.ts';
@@ -18,7 +17,7 @@ import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-answers.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import type { Services, Step, Work } from '../work.ts';
+import type { ActionStep, Services, Step, Work } from '../work.ts';
 import { currentRules, isOfDraft } from './category-rules.ts';
 import { requireListedStore } from './store-check.ts';
 
@@ -38,7 +37,10 @@ interface Filling {
 const ATTRIBUTES = 'attributes';
 
 /** Reads what the marketplace asks about the products of the draft's category. */
-export const readCategoryRules: Step<AttributeSchema> = async ({ job, draft, body }, services) => {
+export const readCategoryRules: Step<AttributeSchema, Sent<'category_rules'>> = async (
+  { job, draft, body },
+  services,
+) => {
   if (isAdopted(job.preparation.operation_plan))
     throw refuse('已采用方案不可静默更新属性规则，请新建版本后刷新');
   const { store_id } = draft.form;
@@ -72,7 +74,10 @@ export async function keepCategoryRules(
 }
 
 /** Asks a model which attributes the confirmed facts answer. */
-export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, services) => {
+export const proposeAttributes: Step<Filling, Sent<'attribute_ai_fill'>> = async (
+  { job, draft, body },
+  services,
+) => {
   const { preparation } = job;
   if (isAdopted(preparation.operation_plan)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
   const { store_id, category, fields } = requireRules(preparation, draft);
@@ -88,7 +93,7 @@ export const proposeAttributes: Step<Filling> = async ({ job, draft, body }, ser
 
 /** Takes over what a confirmed fact really says. What the seller has entered stays. */
 export async function fillAttributes(
-  work: Work,
+  work: Work<Sent<'attribute_ai_fill'>>,
   services: Services,
   { suggestions, notice }: Filling,
 ): Promise<AnswerTo<'attribute_ai_fill'>> {
@@ -110,7 +115,7 @@ export async function fillAttributes(
 }
 
 function withSuggestions(
-  { job, draft, body }: Work,
+  { job, draft, body }: Work<Sent<'attribute_ai_fill'>>,
   fields: FrozenCategoryRules['fields'],
   suggestions: AttributeSuggestion[],
 ): { attributes: FilledAttribute[]; applied_count: number } {
@@ -133,7 +138,7 @@ function withSuggestions(
 }
 
 /** Takes over the attributes as the seller has filled them in. */
-export const saveAttributes: Step<ProductView> = async (work, services) => {
+export const saveAttributes: ActionStep<'attributes_save'> = async (work, services) => {
   const { job, draft, body } = work;
   const { attributes } = body;
   if (!isAttributes(attributes)) throw refuse('商品属性结构无效', 400);

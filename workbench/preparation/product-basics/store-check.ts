@@ -1,3 +1,4 @@
+import type { Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/jobs.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
@@ -32,7 +33,7 @@ export async function requireListedStore(services: Services, store_id: string): 
 }
 
 /** Looks at the store's own page for new products, in the draft's category. */
-export const observeStore: Step<Attempt> = async ({ draft, body }, { invoke }) => {
+export const observeStore: Step<Attempt, Sent<'verify_store'>> = async ({ draft, body }, { invoke }) => {
   const { store_id, spec1 } = draft.form;
   if (!store_id) throw refuse('请先选择目标店铺，再保存');
   const categories = categoryNames(draft.form);
@@ -48,7 +49,7 @@ export const observeStore: Step<Attempt> = async ({ draft, body }, { invoke }) =
 
 /** Notes whether the store takes the category and the names of the SKUs' texts, and which certificates it demands. */
 export async function takeObservation(
-  work: Work,
+  work: Work<Sent<'verify_store'>>,
   services: Services,
   { observation, error }: Attempt,
 ): Promise<ProductView> {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
+import type { Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isFilled } from '../../../contract/payload.ts';
@@ -37,7 +38,10 @@ const STATUS_AFTER: Record<ProgressStatus, PreparationStatus> = {
 };
 
 /** Opens the order for a module of the product, or returns the one that is still good. `body` has the `module`. */
-export const openRequest: Step<ProductionRequest> = async (work, services) => {
+export const openRequest: Step<
+  ProductionRequest,
+  Sent<'request'> & { previous_request_id?: unknown }
+> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const module = PRODUCTION_MODULES.find(known => known === body.module);

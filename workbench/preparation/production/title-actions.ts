@@ -1,6 +1,5 @@
 import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import type { TitleOrder } from '../../../contract/drafts.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
 import type { ProductionRequest } from '../../../contract/production.ts';
 import { copyRecord } from '../../../platform/copy.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -8,7 +7,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { outcome } from '../digests.ts';
 import { requireProduct } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { type Action, nextStep, type Services, type Step, takeTurn } from '../work.ts';
+import { type Action, type ActionStep, nextStep, type Services, type Step, takeTurn } from '../work.ts';
 import { acceptReceipt, answerTo } from './receipts/index.ts';
 import { claim, openRequest } from './requests.ts';
 
@@ -35,7 +34,7 @@ export const proposeTitles: Action<AnswerTo<'titles'>> = async (services, id, bo
 };
 
 /** The seller takes one of the proposed titles. */
-export const selectTitle: Step<ProductView> = async (work, services) => {
+export const selectTitle: ActionStep<'title_select'> = async (work, services) => {
   const { request_id, title } = work.body;
   const order = Object.values(work.job.preparation.requests).find(({ id }) => id === request_id);
   const { candidates } = order ?? {};

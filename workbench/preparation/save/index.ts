@@ -1,5 +1,4 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
 import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
@@ -12,7 +11,7 @@ import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { viewProduct } from '../view.ts';
-import type { Services, Step, Work } from '../work.ts';
+import type { ActionStep, Services, Work } from '../work.ts';
 import { readData } from './data.ts';
 import { formWithRestored } from './restore.ts';
 import { priceSkus, readForm } from './skus.ts';
@@ -29,7 +28,7 @@ const INTAKE_RECORDS = [
 ];
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
-export const saveProduct: Step<ProductView> = async (work, services) => {
+export const saveProduct: ActionStep<'save'> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const { options, facts, pricing } = preparation;

@@ -20,7 +20,7 @@ import { claim, openRequest } from '../production/requests.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
 import type { Preparation } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { nextStep, type Services, type Step, type Work } from '../work.ts';
+import { type ActionStep, nextStep, type Services, type Work } from '../work.ts';
 import { matrixProjection } from './matrix-projection.ts';
 import { priceFaults } from './price-faults.ts';
 import {
@@ -39,7 +39,7 @@ type AnyMatrix = SkuMatrix | SingleSpuMatrix;
 type AppliedSingleSpu = SingleSpuMatrix & { applied_rows?: DraftSku[] };
 
 /** Shows which SKUs a source table would give the product. */
-export const previewMatrix: Step<MatrixPreview> = async (work, { root }) => {
+export const previewMatrix: ActionStep<'matrix'> = async (work, { root }) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const { pricing, revision } = preparation;
@@ -69,7 +69,7 @@ export const previewMatrix: Step<MatrixPreview> = async (work, { root }) => {
 };
 
 /** Puts the SKUs of the last preview into the draft. They take the place of all that it has. */
-export const applyMatrix: Step<ProductView> = async (work, services) => {
+export const applyMatrix: ActionStep<'apply_matrix'> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { matrix_preview: preview, revision } = preparation;
@@ -109,7 +109,7 @@ export const applyMatrix: Step<ProductView> = async (work, services) => {
 };
 
 /** Prices the SKUs again from their source table, and delivers them. */
-export const produceSkus: Step<ProductView> = async (work, services) => {
+export const produceSkus: ActionStep<'sku_produce'> = async (work, services) => {
   const { matrix } = work.job.preparation;
   if (!matrix) throw refuse('先导入关联快照并审核SKU矩阵');
   if (!isCurrent(work.job.preparation, matrix)) throw refuse(SOURCE_CHANGED);
@@ -138,7 +138,7 @@ function isCurrent(preparation: Preparation, matrix: AnyMatrix): boolean {
 }
 
 /** Delivers the SKUs with the prices that the seller has checked one by one. */
-export const confirmSkus: Step<ProductView> = async (work, services) => {
+export const confirmSkus: ActionStep<'sku_confirm'> = async (work, services) => {
   const { job, draft } = work;
   const { pricing } = job.preparation;
   if (pricing.mode !== 'direct')

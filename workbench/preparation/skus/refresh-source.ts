@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '../../../contract/attachments.ts';
+import type { Sent } from '../../../contract/commands/on-products.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/jobs.ts';
 import type { SkuMapping } from '../../../contract/sku-matrix.ts';
@@ -36,7 +37,10 @@ interface LiveReading extends RefreshProposal {
 const SHOWN_FOR_MS = 5 * 60_000;
 
 /** Finds all SKUs of a source table again in its live table. */
-export const readLiveTable: Step<LiveReading> = async ({ job, draft, body }, { root, invoke }) => {
+export const readLiveTable: Step<LiveReading, Sent<'refresh_source'>> = async (
+  { job, draft, body },
+  { root, invoke },
+) => {
   const table = findTable(job, body.attachment_id);
   const snapshot = read(await readTableOrEarlier(root, job, table));
   const source_url = snapshot.sku_source_url;
@@ -55,7 +59,7 @@ export const readLiveTable: Step<LiveReading> = async ({ job, draft, body }, { r
 
 /** Shows the live values of a source table. With the token of such a preview, the product takes them over. */
 export async function refreshSource(
-  work: Work,
+  work: Work<Sent<'refresh_source'>>,
   services: Services,
   reading: LiveReading,
 ): Promise<RefreshPreview | ProductView> {

@@ -1,20 +1,15 @@
 import type { ProductView } from '../../../contract/jobs.ts';
-import type { SkuCopyCandidates, SkuCopyPreview, SkuValues } from '../../../contract/sku-copy.ts';
+import type { SkuValues } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import {
-  create,
-  proposeWords,
-  type Replacement,
-  type SkuCopyEngine,
-} from '../../sources/sop-sku-copy/index.ts';
+import { create, proposeWords, type SkuCopyEngine } from '../../sources/sop-sku-copy/index.ts';
 import { syncCopySkills } from '../adopted-copy.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
 import type { ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
-import { readDraft, type Services, type Step, type Work } from '../work.ts';
+import { type ActionStep, readDraft, type Services, type Work } from '../work.ts';
 
 /** Takes over advertising words that were confirmed in a file. */
-export const importSkuClaims: Step<ProductView> = async (work, services) => {
+export const importSkuClaims: ActionStep<'sku_claims_import'> = async (work, services) => {
   const { job, draft, body, persist } = work;
   engineFor(work, services).importClaims(job, draft, body);
   await persist();
@@ -22,10 +17,10 @@ export const importSkuClaims: Step<ProductView> = async (work, services) => {
 };
 
 /** Keeps the marketplace's limits for SKU texts, as the seller has found them. */
-export const confirmSkuLimits: Step<ProductView> = (work, services) =>
+export const confirmSkuLimits: ActionStep<'sku_limits'> = (work, services) =>
   changeDraft(work, services, engine => engine.confirmLimits(work.job, work.draft, work.body));
 
-export const previewSkuCopy: Step<SkuCopyPreview> = async (work, services) => {
+export const previewSkuCopy: ActionStep<'sku_copy_preview'> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const preview = engineFor(work, services).preview(job, draft, body);
   if (body.persist !== false) await persist();
@@ -33,10 +28,7 @@ export const previewSkuCopy: Step<SkuCopyPreview> = async (work, services) => {
 };
 
 /** Replaces a text in the words around the SKUs' originals. */
-export const replaceSkuTexts: Step<ProductView & Omit<Replacement<never>, 'updated'>> = async (
-  work,
-  services,
-) => {
+export const replaceSkuTexts: ActionStep<'sku_copy_replace'> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { updated, ...counts } = await changeTexts(work, services, engine =>
     engine.replace(job, draft, body),
@@ -49,11 +41,11 @@ export const replaceSkuTexts: Step<ProductView & Omit<Replacement<never>, 'updat
 };
 
 /** Puts the previewed texts into the draft. */
-export const applySkuCopy: Step<ProductView> = (work, services) =>
+export const applySkuCopy: ActionStep<'sku_copy_apply'> = (work, services) =>
   changeDraft(work, services, engine => engine.apply(work.job, work.draft, work.body));
 
 /** Asks a model for words around the SKU texts. */
-export const proposeSkuCopy: Step<SkuCopyCandidates> = ({ job, draft, body }, { invoke }) =>
+export const proposeSkuCopy: ActionStep<'sku_copy_candidates'> = ({ job, draft, body }, { invoke }) =>
   proposeWords(invoke, job, draft, body);
 
 /** Puts texts that were planned for the SKUs into the draft. Whoever adopts them accepts the words that they add. */

@@ -5,7 +5,6 @@ import {
   type IntakeCandidate,
   type IntakeValue,
 } from '../../../../contract/intake.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { isGiven } from '../../../sources/source-rows.ts';
@@ -14,7 +13,7 @@ import type { ProductDraft } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
 import { mapToJob, skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
 import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
-import type { Step } from '../../work.ts';
+import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';
 
 /** What the seller says about one SKU. */
@@ -29,7 +28,7 @@ const CHECKS: Record<IntakeValue, (value: unknown) => boolean> = {
 };
 
 /** Takes what the seller has confirmed of the last recognition into the product and its SKUs. */
-export const confirmOneclickIntake: Step<ProductView> = async (work, services) => {
+export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   const { form } = draft;

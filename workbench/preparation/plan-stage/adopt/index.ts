@@ -3,7 +3,7 @@ import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
 import { viewProduct } from '../../view.ts';
-import { nextStep, type Services, type Step, type Work } from '../../work.ts';
+import { type ActionStep, nextStep, type Services, type Work } from '../../work.ts';
 import { fillDraft } from '../fill-draft.ts';
 import { prepareModules } from '../prepare/index.ts';
 import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
@@ -120,7 +120,7 @@ const KINDS: Kind[] = [
   },
 ];
 
-export const adoptShownPlan: Step<ProductView> = (work, services) => adoptPlan(work, services);
+export const adoptShownPlan: ActionStep<'plan_adopt'> = (work, services) => adoptPlan(work, services);
 
 /**
  * Makes the plan under review the one that production and the listing follow. With `image_only`, these are its images

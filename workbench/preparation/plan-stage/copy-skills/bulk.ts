@@ -1,5 +1,4 @@
 import { COPY_SKILLS, type CopySkill, type CopyValues } from '../../../../contract/copy-skills.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -8,14 +7,8 @@ import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } 
 import { markChanged } from '../../changes.ts';
 import type { Preparation } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
-import type { Services, Step, Work } from '../../work.ts';
+import type { ActionStep, Services, Work } from '../../work.ts';
 import { fitTexts } from '../sku-texts.ts';
-
-interface BulkResult {
-  operation: string;
-  updated: CopySkill[];
-  skipped: { skill: CopySkill; reason: string }[];
-}
 
 /** The seller has decided on these texts. No proposal replaces them with others. */
 const OWN_SOURCES = ['manual', 'explicit'];
@@ -24,7 +17,7 @@ const OWN_SOURCES = ['manual', 'explicit'];
  * Takes several texts over at once, or none of them. "adopt" takes proposals, "save" what the seller has written. The draft
  * gets them when the plan is adopted.
  */
-export const copyBulk: Step<ProductView & { bulk: BulkResult }> = async (work, services) => {
+export const copyBulk: ActionStep<'plan_copy_bulk'> = async (work, services) => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const operation = trimmed(body.operation);

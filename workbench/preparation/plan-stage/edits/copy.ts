@@ -1,6 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ContentBundle, StyleReferences } from '../../../../contract/image-suite.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
@@ -11,7 +10,7 @@ import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { adoptText } from '../../adopted-copy.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import type { Services, Step } from '../../work.ts';
+import type { ActionStep, Services } from '../../work.ts';
 import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 import { fitTexts, settledRows } from '../sku-texts.ts';
 import { editDetailPlan } from './detail-plan.ts';
@@ -60,7 +59,7 @@ const IMAGE_EDITS = [
 const REVISIONS = ['id', 'revision', 'preparation_revision', 'plan_revision'];
 
 /** The seller corrects the texts and the images of the plan under review. */
-export const setCopy: Step<ProductView> = async (work, services) => {
+export const setCopy: ActionStep<'plan_copy_set'> = async (work, services) => {
   const { job, draft, body } = work;
   const { preparation } = job;
   if (preparation.operation_plan?.state !== '待审核方案') throw refuse('当前没有待审核经营方案');

@@ -1,4 +1,5 @@
 import type { SpecOptions } from '../../../../contract/category-rules.ts';
+import type { Sent } from '../../../../contract/commands/on-products.ts';
 import { categoryNames, productCode } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
@@ -11,7 +12,7 @@ import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
 import { adoptText, titleDecision } from '../../adopted-copy.ts';
 import { currentRules } from '../../product-basics/category-rules.ts';
 import { finalTitle } from '../../production/receipts/title.ts';
-import type { Services, Step, Work } from '../../work.ts';
+import type { ActionStep, Services, Step, Work } from '../../work.ts';
 import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 
 /** The seller changes single parts of a plan, without a new proposal. */
@@ -21,7 +22,7 @@ const LONGEST_POLICY = 5000;
 /** What the marketplace says about the SKUs of a category. */
 type SpecRules = SpecOptions & SkuRuleOptions;
 
-export const setTitle: Step<ProductView> = async (work, services) => {
+export const setTitle: ActionStep<'plan_title_set'> = async (work, services) => {
   const { body } = work;
   const { proposed, rule_words } = shownPlan(work);
   const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
@@ -37,7 +38,7 @@ export const setTitle: Step<ProductView> = async (work, services) => {
   return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
 };
 
-export const setSpecNames: Step<ProductView> = (work, services) => {
+export const setSpecNames: ActionStep<'plan_spec_names_set'> = (work, services) => {
   const { names, source } = work.body;
   const proposed = changePlan(work, (plan, product) => {
     // A removed SKU may come back, so its texts and images stay in the plan.
@@ -63,7 +64,11 @@ export const readSpecRules: Step<SpecRules> = async (work, { invoke }) => {
 };
 
 /** Plans the draft's SKUs anew, with the types, the names and the sale texts that the seller has chosen. */
-export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules): Promise<ProductView> {
+export function refreshSkuPlan(
+  work: Work<Sent<'plan_sku_refresh'>>,
+  services: Services,
+  rules: SpecRules,
+): Promise<ProductView> {
   const { draft, body } = work;
   const { form } = draft;
   const { proposed } = shownPlan(work);
@@ -82,7 +87,7 @@ export function refreshSkuPlan(work: Work, services: Services, rules: SpecRules)
 }
 
 /** Saves what happens after the plan's adoption. Whether it can be done is found out by the check of the whole plan. */
-export const savePolicy: Step<ProductView> = (work, services) => {
+export const savePolicy: ActionStep<'plan_policy_save'> = (work, services) => {
   const { proposed } = shownPlan(work);
   const { execution_policy } = work.body;
   const policy = usablePolicy(execution_policy);

@@ -1,4 +1,3 @@
-import type { ProductView } from '../../../../contract/jobs.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
@@ -9,7 +8,7 @@ import { plannedProduct } from '../../planned-images.ts';
 import { keepsImages } from '../../readiness.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
-import { readDraft, type Step } from '../../work.ts';
+import { type ActionStep, readDraft } from '../../work.ts';
 import { createRecord } from './listing-record.ts';
 import { isMade, makeModules } from './modules.ts';
 import { createTasks } from './publish-tasks.ts';
@@ -18,7 +17,7 @@ import { createTasks } from './publish-tasks.ts';
  * Orders what is missing for the listing of an adopted plan, and hands the finished listing over. It never goes on by
  * itself: after an interruption, the seller continues.
  */
-export const prepareModules: Step<ProductView> = async (work, services) => {
+export const prepareModules: ActionStep<'plan_continue'> = async (work, services) => {
   const { job, draft, persist } = work;
   const { plan } = planToFollow(job, draft);
   try {
