@@ -18,7 +18,7 @@ async function openReady(t: TestContext) {
 
   const order = (module: string, body: Payload = {}) =>
     act<ProductionRequest>('request', { module, ...body });
-  const tell = (action: 'claim' | 'progress', body: Payload) =>
+  const tell = (action: string, body: Payload) =>
     route<ProductionRequest>('POST', `preparation-jobs/${id}/${action}`, { producer: PRODUCER, ...body });
   await confirm();
   return { ...product, order, tell };
@@ -41,6 +41,8 @@ test('a result is ordered once for the same product, and made by one producer', 
   const claimed = await tell('claim', { request_id });
   assert.deepEqual(await tell('claim', { request_id }), claimed);
   await assert.rejects(tell('claim', { request_id, producer: 'another' }), /其他执行方/);
+  for (const action of ['constructor', '__proto__'])
+    await assert.rejects(tell(action, { request_id }), /准备接口不存在/);
   // The product was changed, and changed back.
   await store({ requests: { [request_id]: { ...claimed, state: 'stale' } } });
   await assert.rejects(tell('claim', { request_id }), /不存在或已过期/);
