@@ -66,7 +66,8 @@ export const preparationCommands = {
   'sop.preparation_review': page.toHost<ShownProduct, { id: string; issues: ReadinessIssue[] }>(),
   'sop.preparation_titles': page.toHost<
     ShownProduct,
-    { titles: string[]; request_id?: string; notice?: string }
+    /** A notice says why there are none. */
+    { titles: string[]; model: string; request_id: string } | { titles: []; notice: string }
   >(),
   'sop.preparation_title_select': page.toHost<
     ShownProduct & { request_id: string; title: string },

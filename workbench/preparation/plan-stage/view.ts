@@ -44,17 +44,17 @@ function shownRecord({ operation_plan: plan }: Preparation): ProductPlanRecord |
 /** The plan's version with all that stands in its way now. */
 function checkedPlan(product: PlannedProduct, plan: ProductPlanRecord): ExecutionReadyPlan {
   const { id, preparation, form } = product;
-  const version = readExecutionReadyPlan(plan, id);
+  const { readiness, ...version } = readExecutionReadyPlan(plan, id);
   const isPlanOnly = plan.product_plan_only || plan.adopted_version?.product_plan_only === true;
   const { execution_readiness, category_rules: categoryRules } = preparation;
   const platform: ReadinessResult =
     version.state === 'adopted' && !isPlanOnly
-      ? { ...version.readiness, execution_ready: true, blocking_items: [], warnings: [] }
+      ? { ...readiness, execution_ready: true, blocking_items: [], warnings: [] }
       : (execution_readiness ?? p2Readiness({ form, categoryRules }));
   const shown = currentPlan(product);
   const sources = shown.source_images ?? selectedPhotos(product, plan);
   const images = imageReadiness(shown, { preparation, form, sources });
-  const results = [version.readiness, platform, images];
+  const results = [readiness, platform, images];
   return {
     ...version,
     readiness: {
