@@ -3,9 +3,15 @@ import type { Payload } from './commands/index.ts';
 /** A payload doesn't have the form that its command needs. */
 export class PayloadError extends Error {}
 
-export function isRecord(value: unknown): value is Payload {
+/** A value with a type of its own keeps it: only of others, any field may be asked. */
+export function isRecord<Value>(value: Value): value is RecordOf<Value> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** Only types that say nothing about fields take a record with any field. */
+type RecordOf<Value> = { any_field: true } extends Value
+  ? Value & Payload
+  : Exclude<Extract<Value, object>, readonly unknown[]>;
 
 /** A text or a number as a text. Everything else counts as missing. */
 export function asText(value: unknown): string {
