@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ListingJob } from '../contract/jobs.ts';
+import type { ProductFact } from '../contract/preparation.ts';
 import { type JobStore, openJobStore } from '../host/sop-api/job-store.ts';
 import { textDigest } from '../platform/digest.ts';
 import { medianRatio } from './median-ratio.ts';
@@ -72,20 +73,23 @@ async function timed(work: () => Promise<void>): Promise<number> {
   return performance.now() - began;
 }
 
-/** 250 KB of many small records, as a prepared product has them. With fewer rows it is smaller. */
-export function largeJob(index: number, rowCount = 1200): ListingJob {
+/** 250 KB of many small records, as a prepared product has them. With fewer facts it is smaller. */
+export function largeJob(index: number, factCount = 1200): ListingJob {
   const external_request_id = `bench-${index}`;
-  const rows = Array.from({ length: rowCount }, (_, row) => ({
-    code: `SKU-${1000 + row}`,
-    name: '加厚陶瓷马克杯 350ml',
-    price: 1990,
-    stock: 200,
-    images: ['主图/1.png'],
-  }));
+  const facts = Array.from(
+    { length: factCount },
+    (_, fact): ProductFact => ({
+      id: `fact-${1000 + fact}`,
+      field: '规格名称',
+      value: '加厚陶瓷马克杯 350ml',
+      source: '来源表格',
+      status: 'confirmed',
+    }),
+  );
   return {
     id: textDigest(external_request_id),
     external_request_id,
     state: 'editing',
-    preparation: { name: '加厚陶瓷马克杯 350ml', revision: 12, status: '待确认', rows },
+    preparation: { name: '加厚陶瓷马克杯 350ml', revision: 12, status: '待确认', facts },
   };
 }

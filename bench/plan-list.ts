@@ -7,7 +7,7 @@ import { medianRatio } from './median-ratio.ts';
 const PRODUCTS = 400;
 const CHANGES = 41;
 /** A product with so many has 2 KB. */
-const FEW_ROWS = 10;
+const FEW_FACTS = 10;
 
 /** The list of 400 products of 250 KB as a page gets it, in KB. */
 export async function planListSizeFigure(): Promise<number> {
@@ -19,7 +19,7 @@ export async function planListSizeFigure(): Promise<number> {
 
 /** The time to read the list after one of 400 products of 250 KB has changed ÷ the same with products of 2 KB. */
 export async function planListFigure(): Promise<number> {
-  const [large, small] = [await openProducts(), await openProducts(FEW_ROWS)];
+  const [large, small] = [await openProducts(), await openProducts(FEW_FACTS)];
   const read =
     ({ change, rows }: typeof large) =>
     async () => {
@@ -33,10 +33,10 @@ export async function planListFigure(): Promise<number> {
   return ratio;
 }
 
-async function openProducts(rowCount?: number) {
+async function openProducts(factCount?: number) {
   const root = testRoot();
   const drafts = await createDrafts(root);
-  const jobs = drafts.map((builder_id, index) => ({ ...largeJob(index, rowCount), builder_id }));
+  const jobs = drafts.map((builder_id, index) => ({ ...largeJob(index, factCount), builder_id }));
   writeIn(root, 'runtime/sop-api/jobs.json', Object.fromEntries(jobs.map(job => [job.id, job])));
   const { service, end } = await startService(root);
   let changes = 0;

@@ -13,10 +13,10 @@ import { takeSnapshot } from '../workbench/plan/builder-snapshot.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
 import { planHash } from '../workbench/plan/plan-hashes.ts';
 import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';
-import { formDigest } from '../workbench/preparation/digests.ts';
+
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { normalizedDraft } from '../workbench/preparation/record.ts';
-import { READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
+import { confirmationOf, READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
 import { freezeSources } from '../workbench/sources/sop-source-images.ts';
 import { largeProduct } from './large-product.ts';
 
@@ -80,7 +80,7 @@ export async function writePlannedProduct(): Promise<{ root: string; id: string 
 
   const preparation = { ...readyPreparation(), ...product.preparation };
   adoptPlan({ ...product, id, preparation, form: draft.form }, builder_id);
-  preparation.confirmed = { revision: preparation.revision, builder_digest: formDigest(draft) };
+  preparation.confirmed = confirmationOf(preparation, draft);
   await service.inTurn(id, save => save({ preparation }));
   const shown = { revision: draft.revision, preparation_revision: preparation.revision };
   await route('POST', `preparation-jobs/${id}/request`, { ...shown, module: 'images' });

@@ -90,6 +90,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** The source that the listing's SKUs were made from. */
   matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
   source_refresh?: SourceRefresh;
+  /** The record of a Feishu table that facts were last taken from. */
+  source_record?: { table_id: string; record_id: string; sha256: string; at: string };
   /** The SKUs that the seller has removed. */
   excluded_sku_ids?: string[];
   deleted_skus?: DeletedSku[];
@@ -126,6 +128,10 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   requests?: Record<string, ProductionRequest>;
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
+  /** The last main images that were made with one click and that the draft took over. */
+  oneclick_main_receipt?: { set_id: string; input_digest: string };
+  /** Where images came from, only in stored files of another version. Here, each delivered image says so itself. */
+  lineage?: Record<string, { id?: string; digest?: string; revision?: number }>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */
   pending_receipt?: { input: Record<string, unknown> } | null;
   /** The next ones are only in a job that was read. They are never stored. */
@@ -138,7 +144,6 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** What is missing before the listing can be published. */
   issues?: ReadinessIssue[];
   image_layers?: ImageLayers;
-  [key: string]: unknown;
 }
 
 /** What a product was started from, and what was missing then. */
@@ -199,7 +204,6 @@ export interface RemovedSku {
   id: string;
   /** The SKU was added after the last save, so the draft has never had it. */
   draft_added?: boolean;
-  [key: string]: unknown;
 }
 
 export type PreparationStatus =
@@ -259,12 +263,20 @@ export interface ProductOptions {
   source?: string;
   checked_at?: string;
   error?: string;
+  /** Only when the seller has checked it: the texts of store, category and names, and the revisions that had them. */
+  selection?: string[];
+  preparation_revision?: number;
+  builder_revision?: number;
+  /** Only when the program has checked it: what it has seen. Null when the page couldn't be read. */
+  observation?: Pick<
+    StoreObservation,
+    'category' | 'specs' | 'store_name' | 'page_url' | 'captured_at' | 'warnings'
+  > | null;
   image_intake?: ImageIntake;
   /** The next three belong to the recognition of photos and SKUs. They say nothing about the product. */
   oneclick_intake_pending?: PendingIntake | null;
   oneclick_intake_receipt?: StoredIntake | null;
   oneclick_intake_receipt_history?: ArchivedIntake[];
-  [key: string]: unknown;
 }
 
 /** Whether the category needs a certificate, and who says so. */
@@ -282,7 +294,14 @@ export interface PlatformQualification {
   rule_hash: string;
   /** The digest of what was checked. */
   signature: string;
-  [key: string]: unknown;
+  /** What was checked, and where. */
+  store_id: string;
+  store_name: string;
+  category: string[];
+  editor_url: string;
+  source: 'store_browser';
+  /** Empty when the page didn't show what was asked. */
+  checked_at: string;
 }
 
 export interface StoreVerificationAttempt {
@@ -341,12 +360,14 @@ export interface DeletedSku {
 export interface Confirmed {
   revision: number;
   /** The form as it was confirmed. */
-  builder_digest?: string;
-  at?: string;
+  builder_digest: string;
+  at: string;
   /** What counts in place of the seller's own confirmation. */
   source?: string;
-  source_images?: SourceImage[];
-  [key: string]: unknown;
+  source_images: SourceImage[];
+  /** Those of them that show the product itself, and those that only show a style. */
+  product_anchor_images: SourceImage[];
+  style_reference_images: SourceImage[];
 }
 
 /** What has to be settled before a product can be published. */

@@ -9,8 +9,7 @@ import type { MatrixPreview, PreparationRecord } from '../../contract/preparatio
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import { create } from '../../images/plans/sop-image-lineage.ts';
 import { bytesDigest, writtenDigest } from '../../platform/digest.ts';
-import { formDigest } from '../../workbench/preparation/digests.ts';
-import { readyPreparation } from '../../workbench/preparation/test-product.ts';
+import { confirmationOf, readyPreparation } from '../../workbench/preparation/test-product.ts';
 import { TEST_MAPPING, testTable } from '../../workbench/sources/test-table.ts';
 import { openProduct, type ProductView } from './test-product.ts';
 import { type Between, FORM } from './test-service.ts';
@@ -49,7 +48,7 @@ export async function openOrders(t: TestContext, between?: Between) {
   async function confirm(): Promise<void> {
     const draft = await invoke('builder.get', { id: builder_id });
     const { revision = 0 } = (await read()).preparation;
-    await store({ confirmed: { revision, builder_digest: formDigest(draft) } });
+    await store({ confirmed: confirmationOf({ revision }, draft) });
   }
 
   /** Confirms the product, orders a module, and claims the order. */

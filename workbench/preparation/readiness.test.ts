@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { DraftSku } from '../../contract/drafts.ts';
 import { qualificationSignature } from './digests.ts';
 import { readinessIssues } from './readiness.ts';
-import { acceptResult, READY_SKU, readyProduct } from './test-product.ts';
+import { acceptResult, READY_SKU, readyProduct, storeFinding } from './test-product.ts';
 
 type Product = ReturnType<typeof readyProduct>;
 
@@ -108,7 +108,7 @@ test('the store page decides about certificates, but only when it could be read 
       job.preparation.qualification.status = answer;
       const signature = isRead ? qualificationSignature(draft.form) : 'before';
       const issues = status === 'clear' ? [] : ['缺少商品资质'];
-      job.preparation.platform_qualification = { status, issues, items: [], rule_hash: '', signature };
+      job.preparation.platform_qualification = storeFinding({ status, issues, signature });
     }, false);
     assert.match(issue?.message ?? '', message ?? /^$/, `${status} ${answer} ${isRead}`);
   }

@@ -1,5 +1,6 @@
 import type { Sent } from '../../contract/commands/on-products.ts';
 import type { ProductView } from '../../contract/jobs.ts';
+import { asText } from '../../contract/payload.ts';
 import type { SourceRecords } from '../../contract/source-tables.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -28,11 +29,12 @@ export async function takeRecord(
 ): Promise<SourceRecords | ProductView> {
   const { job, draft, body } = work;
   const { preparation } = job;
-  const { table_id, record_id } = body;
-  if (record_id === undefined) return found;
-  const record = found.records.find(entry => entry.record_id === record_id);
+  if (body.record_id === undefined) return found;
+  const record = found.records.find(({ record_id }) => record_id === body.record_id);
   if (!record) throw refuse('来源记录不在当前读取结果中');
 
+  const { record_id } = record;
+  const table_id = asText(body.table_id);
   const { feishu_name } = await services.invoke('settings.get');
   const label = `${feishu_name || '当前配置飞书'} / ${table_id} · ${record_id}`;
   const sha256 = canonicalDigest(record);

@@ -1,6 +1,7 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import type { Confirmed, PlatformQualification } from '../../contract/preparation.ts';
 import { PRODUCTION_MODULES } from '../../contract/production.ts';
-import { moduleInputDigest, optionSignature, outcome } from './digests.ts';
+import { formDigest, moduleInputDigest, optionSignature, outcome } from './digests.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 
 const AT = '2026-01-01T08:00:00.000Z';
@@ -70,6 +71,23 @@ export function readyProduct(changes: Partial<Preparation> = {}): { job: Product
   };
   for (const module of PRODUCTION_MODULES) acceptResult(job, draft, module);
   return { job, draft };
+}
+
+/** The seller's confirmation of a product as it is now. */
+export function confirmationOf(
+  { revision }: Pick<Preparation, 'revision'>,
+  draft: Pick<Draft, 'code' | 'form'>,
+): Confirmed {
+  const photos = { source_images: [], product_anchor_images: [], style_reference_images: [] };
+  return { revision, builder_digest: formDigest(draft), at: AT, ...photos };
+}
+
+/** What a store's own page has said about certificates. */
+export function storeFinding(
+  found: Pick<PlatformQualification, 'status' | 'issues' | 'signature'>,
+): PlatformQualification {
+  const page = { store_id: 'recstore01', store_name: '暖屿', category: [], editor_url: '' };
+  return { ...found, ...page, items: [], rule_hash: '', source: 'store_browser', checked_at: AT };
 }
 
 /** Adds the order whose result is in the draft. */

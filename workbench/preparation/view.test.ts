@@ -7,9 +7,8 @@ import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { AcceptedReceipt, DeliveredAsset } from '../../contract/production.ts';
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
-import { formDigest } from './digests.ts';
 import { jobFolder } from './files/index.ts';
-import { readyProduct } from './test-product.ts';
+import { confirmationOf, readyProduct } from './test-product.ts';
 import { viewProduct } from './view.ts';
 import type { Services } from './work.ts';
 
@@ -96,7 +95,7 @@ test('the version of a plan tells all that stands in its way, unless it was chec
 test('a confirmation is shown only while it holds', async () => {
   const product = readyProduct();
   const { draft, job } = product;
-  const confirmed = { revision: job.preparation.revision, builder_digest: formDigest(draft) };
+  const confirmed = confirmationOf(job.preparation, draft);
   job.preparation.confirmed = confirmed;
   assert.deepEqual((await view('/', product)).confirmed, confirmed);
   // On the listing builder's page.

@@ -185,7 +185,7 @@ test('an order says which photos it uses, and why not the others', () => {
     id: 'job',
     preparation: {
       attachments: [photo('good'), photo('table', { dimensions: undefined })],
-      confirmed: { revision: 4, source_images },
+      confirmed: { revision: 4, builder_digest: '', at: '', source_images, ...imageSnapshots(source_images) },
     },
   };
   const open = request('claimed', { source_images });

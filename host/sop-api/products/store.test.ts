@@ -7,7 +7,8 @@ import type { ProductView } from '../test-product.ts';
 import type { Between } from '../test-service.ts';
 
 /** Recognising the photos was paid for, so a check of the store must not remove it. */
-const UNCHECKED = { verified: false, recognised: 'photos' };
+const RECOGNISING = { source_digest: 'd', request_id: 'r', started_at: '', retry: false };
+const UNCHECKED = { verified: false, oneclick_intake_pending: RECOGNISING };
 
 async function openStore(t: TestContext, between?: Between) {
   const product = await openOrders(t, between);
@@ -29,7 +30,7 @@ test('the store page settles store, category and certificates, and what was made
     options?.source ?? '',
     /当前后台编辑页 https:.+家居日用 \/ 收纳整理 \/ 收纳箱.+颜色分类 \/ 规格$/,
   );
-  assert.equal(options?.recognised, 'photos');
+  assert.deepEqual(options?.oneclick_intake_pending, RECOGNISING);
   assert.equal(platform_qualification?.status, 'clear');
   assert.equal(requests?.[order.id]?.state, 'claimed');
 

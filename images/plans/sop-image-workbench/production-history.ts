@@ -7,7 +7,7 @@ import { only } from '../fields.ts';
 
 /** What has been planned, ordered and delivered for a product so far. It stays short: the records themselves stand elsewhere. */
 export function productionHistory(preparation: PreparationRecord): ProductionHistory {
-  const { operation_plan = {}, confirmed, requests = {}, receipts = {}, lineage } = preparation;
+  const { operation_plan = {}, confirmed, requests = {}, receipts = {}, lineage = {} } = preparation;
   const { proposed, adopted } = operation_plan;
   return {
     proposed: proposed ? planSummary(proposed) : null,
@@ -17,18 +17,12 @@ export function productionHistory(preparation: PreparationRecord): ProductionHis
       only(request, ['id', 'module', 'state', 'input_digest', 'accepted_digest', 'request_id']),
     ),
     receipts: mapValues(receipts, ({ request_id, fingerprint }, id) => ({ id, request_id, fingerprint })),
-    lineage: mapValues((lineage ?? {}) as Record<string, LineageEntry>, (entry, id) => ({
+    lineage: mapValues(lineage, (entry, id) => ({
       id: entry.id ?? id,
       digest: entry.digest ?? canonicalDigest(entry),
       revision: entry.revision ?? null,
     })),
   };
-}
-
-interface LineageEntry {
-  id?: string;
-  digest?: string;
-  revision?: number;
 }
 
 function planSummary(plan: ProductPlan): PlanSummary {

@@ -2,8 +2,8 @@ import type { JobView } from '../../../contract/jobs.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PlannedJob } from './state.ts';
 
-const FORM_TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'];
-const RECORD_TEXTS = ['name', 'source'];
+const FORM_TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'] as const;
+const RECORD_TEXTS = ['name', 'source'] as const;
 
 /** The product with the fields that its pages rely on. Fails when one of them can't be shown. */
 export function productPlanRecordOk(job: JobView): PlannedJob {
@@ -30,7 +30,10 @@ function isRowList(rows: unknown): boolean {
   return Array.isArray(rows) && rows.every(isRecord);
 }
 
-function texts(record: Record<string, unknown>, names: string[]): Record<string, string> {
+function texts<Fields extends object, Name extends keyof Fields & string>(
+  record: Fields,
+  names: readonly Name[],
+): Record<string, string> {
   return Object.fromEntries(
     names.map(name => {
       const text = record[name] ?? '';

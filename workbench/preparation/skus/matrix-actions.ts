@@ -98,7 +98,7 @@ export const applyMatrix: ActionStep<'apply_matrix'> = async (work, services) =>
   }
   dropWords(preparation);
   // What was written for the earlier SKUs doesn't belong to the new ones.
-  for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'])
+  for (const key of ['matrix_preview', 'sku_copy', 'sku_copy_sent', 'sku_copy_preview'] as const)
     delete preparation[key];
   delete preparation.copy_skills?.sku_copy;
   preparation.name = applied.name || preparation.name;

@@ -5,6 +5,7 @@ import type { PlatformQualification, PreparationRecord } from '../../../../contr
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/production.ts';
 import { qualificationSignature } from '../../digests.ts';
 import { newPreparation, type ProductDraft } from '../../record.ts';
+import { storeFinding } from '../../test-product.ts';
 import { readImages } from './images.ts';
 
 type Images = Record<string, unknown>[];
@@ -91,7 +92,7 @@ test('images are taken only when it is clear which certificates they need', () =
   const required = { qualification: { status: 'required', source: '类目规则' } } as const;
   const issues = ['缺少质检报告', '缺少授权'];
   const signature = qualificationSignature(FORM);
-  const found: PlatformQualification = { status: 'blocked', issues, items: [], rule_hash: '', signature };
+  const found = storeFinding({ status: 'blocked', issues, signature });
   const cases: [PreparationRecord, message: RegExp][] = [
     [required, /缺少要求的真实资质/],
     [{ qualification: { status: 'unknown', source: '' } }, /资质需求尚未确认/],
