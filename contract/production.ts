@@ -1,7 +1,12 @@
 import type { Attachment } from './attachments.ts';
+import type { CopySkill, CopySkills } from './copy-skills.ts';
 import type { DraftForm } from './drafts.ts';
-import type { ProductFact } from './preparation.ts';
+import type { LineageRecord, LineageRequirement } from './image-lineage.ts';
+import type { PlannedImages } from './image-plans.ts';
+import type { DetailType, ImageSlot, SellingPoint, SlotRecipe } from './image-suite.ts';
+import type { PreparationRecord } from './preparation.ts';
 import type { SourceImage } from './source-images.ts';
+import type { StoreStyleProfile } from './store-styles.ts';
 
 /** What is made for a product before its listing can be published. */
 export const PRODUCTION_MODULES = ['images', 'title', 'skus'] as const;
@@ -28,7 +33,7 @@ export interface ProductionRequest {
   claimed_at?: string;
   progress?: { status: ProgressStatus; evidence: string; at: string };
   input: ProductionInput;
-  requirements: Record<string, unknown>;
+  requirements: ProductionRequirements;
   /** An earlier order that this one replaces. What was paid for it may still fit. */
   previous_request_id?: string;
   /** The titles that a model has proposed. */
@@ -45,14 +50,53 @@ export interface ProductionRequest {
 
 export type ProgressStatus = 'working' | 'uncertain' | 'failed' | 'manual_review';
 
+/** What a result has to be like, in words. */
+export type ProductionRequirements = Record<'main' | 'detail' | 'sku' | 'title', string> & {
+  /** Whoever makes it may publish nothing. */
+  publication_authorized: false;
+};
+
 /** The product as it was when something was ordered for it. Most of it goes when nobody needs it any more. */
-export interface ProductionInput {
-  facts?: ProductFact[];
-  form?: DraftForm;
+export interface ProductionInput extends Partial<OrderedProduct>, Partial<OrderedPlan> {
+  /** The next ones are only in an order for images. */
   source_images?: Partial<SourceImage>[];
+  /** Those of them that show the product itself, and those that only show a style. */
+  product_anchor_images?: SourceImage[];
+  style_reference_images?: SourceImage[];
+  lineage_requirement?: LineageRequirement;
+  /** The styles of the stores that templates draw the images for. */
+  style_profiles?: StoreStyleProfile[];
+}
+
+export interface OrderedProduct
+  extends Required<
+    Pick<
+      PreparationRecord,
+      'name' | 'source' | 'direction' | 'facts' | 'options' | 'pricing' | 'qualification'
+    >
+  > {
+  form: DraftForm;
   /** They are the source images when there is no list of those. */
-  attachments?: Attachment[];
-  [key: string]: unknown;
+  attachments: Attachment[];
+}
+
+/** The adopted plan that images are made for. */
+export interface OrderedPlan
+  extends Omit<
+    PlannedImages,
+    'images' | 'image_draft_version_id' | 'image_draft_revision' | 'image_draft_sources'
+  > {
+  image_plan: ImageSlot[] | undefined;
+  selling_points?: SellingPoint[];
+  publication_authorized: false;
+  /** Of the rules that prompts are written by. */
+  prompt_orchestrator_version: string;
+  /** The texts that the seller has adopted, and the product's revision that had them. */
+  copy_content_pool: {
+    version: 1;
+    source_revision: number;
+    skills: { [Skill in CopySkill]?: Required<CopySkills>[Skill]['adopted'] };
+  };
 }
 
 /** A delivery that was accepted. */
@@ -63,7 +107,6 @@ export interface AcceptedReceipt {
   assets: DeliveredAsset[];
   evidence: string;
   at: string;
-  [key: string]: unknown;
 }
 
 /** An image that was made for a product. */
@@ -82,5 +125,76 @@ export interface DeliveredAsset {
   /** Somebody has looked at the image, and what they have found. */
   visual_checked: boolean;
   visual_evidence: string;
-  [key: string]: unknown;
+  /** Only of a certificate. */
+  original_document?: string;
+  source_evidence?: string;
+
+  /** The next ones say how the image was made. They are compared with its plan. */
+  lineage?: LineageRecord;
+  /** The way it was made, such as "local_marketing_v2", and the photo that it shows. */
+  source?: string;
+  source_asset_id?: string;
+  source_sha256?: string;
+  image_type?: ImageSlot['image_type'];
+  template_id?: SlotRecipe['template_id'];
+  detail_type?: DetailType;
+  fact_ids?: string[];
+  recipe?: SlotRecipe;
+  recipe_version?: number;
+  recipe_digest?: string;
+  /** How the picture was changed at last. A service's picture has it in words. */
+  transform?: string | ImageTransform;
+  /** The pictures on its cards, and the receipts of those that were made for it. */
+  card_sources?: UsedPicture[];
+  scene_card_receipts?: UsedPicture[];
+  /** The generated background of a detail image. */
+  background_sha256?: string | null;
+  detail_visual_receipts?: BackgroundReceipt[];
+
+  /** The next ones are the reviews of images that templates draw. */
+  local_quality_review?: ImageReview;
+  local_quality_journal?: ReviewEntry;
+  detail_quality_review?: ImageReview;
+  detail_quality_journal?: ReviewEntry;
+}
+
+export interface ImageTransform {
+  version?: number;
+  width?: number;
+  height?: number;
+  /** 2 when the colours come from a photo that the seller has chosen. */
+  style_palette_version?: number;
+  style_palette?: Pick<SourceImage, 'asset_id' | 'sha256'>;
+}
+
+/** A picture that was put into an image. */
+export interface UsedPicture {
+  id?: string;
+  card_id?: string;
+  asset_id?: string;
+  asset_sha?: string;
+  output_sha256?: string;
+  sha256?: string;
+}
+
+export interface BackgroundReceipt extends UsedPicture {
+  attempt: { id: string };
+  review: ImageReview;
+  qa_journal: ReviewEntry[];
+  fee_ledger: { attempt_id: string; generated_asset_sha: string }[];
+}
+
+/** Whether an image shows the product as it is. */
+export interface ImageReview {
+  passed: boolean;
+  anchor_verified: boolean;
+  asset_sha256: string;
+  checks?: { observed_text?: string };
+}
+
+/** A review as it was paid for. */
+export interface ReviewEntry {
+  status: string;
+  output_sha256: string;
+  result: ImageReview;
 }

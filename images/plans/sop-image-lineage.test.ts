@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { T1Card } from '../../contract/t1-recipe.ts';
 import { create, requirement, validate } from './sop-image-lineage.ts';
 
 const [FRONT, SIDE, CARD, OUTPUT] = ['1', '2', '3', '4'].map(digit => digit.repeat(64)) as [
@@ -18,7 +19,12 @@ const REFERENCES = [
   { id: 'p2', sha256: SIDE, role: 'product_side', sku_ids: [] },
 ];
 
-const RECIPE = { version: 1, cards: [{ card_id: 'c1', asset_id: 'p2' }] };
+const SHOWN = { fact_id: 'f1', text: '可折叠' };
+const PHOTO_CARD: T1Card = {
+  ...{ card_id: 'c1', asset_id: 'p2', asset_sha: SIDE, status: 'ready' },
+  ...{ selling_point_id: 'fact:f1', label: '可折叠', fact_source: SHOWN },
+};
+const RECIPE = { version: 1, cards: [PHOTO_CARD] };
 /** An image with two cards: one shows a photo, the other one a picture that was made for it. */
 const ASSET = {
   sha256: OUTPUT,

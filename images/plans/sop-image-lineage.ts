@@ -1,50 +1,15 @@
 import { canonicalJson } from '../../contract/canonical-json.ts';
+import type {
+  ComponentRef,
+  LineageRecord,
+  LineageRequirement,
+  SourceRef,
+} from '../../contract/image-lineage.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import type { DeliveredAsset } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-
-/** What a delivered image was made from, and by whom. */
-export interface LineageRecord {
-  schema_version: 1;
-  source_refs: SourceRef[];
-  recipe_digest: string;
-  component_refs: ComponentRef[];
-  transform: unknown;
-  renderer_id: string;
-  renderer_version: string;
-  /** The call that an image service was paid for; null when the image was drawn here. */
-  attempt: {
-    id: string | null;
-    body_hash: string | null;
-    task_id: string | null;
-    provider_request_id: string | null;
-  } | null;
-  output_sha256: string;
-}
-
-/** A photo as an order froze it. */
-export interface SourceRef {
-  id: string;
-  sha256: string;
-  role: string;
-  sku_ids: string[];
-}
-
-/** A picture that was put into the image, beside the photo of the product. */
-interface ComponentRef {
-  type: 'card_source' | 'scene_card_receipt' | 'detail_visual_receipt' | 'detail_background';
-  id: string;
-  sha256: string | null;
-}
-
-/** The photos that the images of an order may be made from. */
-export interface LineageRequirement {
-  schema_version: 1;
-  required: true;
-  frozen_source_refs: SourceRef[];
-}
 
 /** An image as it was planned and made. */
 interface MadeSlot {
@@ -62,7 +27,7 @@ type Photo = Partial<Pick<SourceImage, 'asset_id' | 'id' | 'sha256' | 'sku_ids'>
   role?: string;
   source_role?: string;
 };
-type Asset = Pick<DeliveredAsset, 'sha256'> & Record<string, unknown>;
+type Asset = Pick<DeliveredAsset, 'sha256'> & Partial<DeliveredAsset>;
 type Renderer = Pick<LineageRecord, 'renderer_id' | 'renderer_version'>;
 
 const PROVIDER = renderer('provider-output-normalizer', '1');

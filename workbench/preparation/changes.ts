@@ -20,10 +20,16 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
   preparation.revision += 1;
   const { operation_plan: plan, status } = preparation;
   // The check of the listing has told the same in both places.
-  if (plan && plan.execution_status === status)
-    Object.assign(plan, { execution_status: undefined, error: undefined });
-  Object.assign(preparation, { confirmed: null, status: '待确认', execution_readiness: null });
-  Object.assign(job, { checked_digest: undefined, state: 'editing', error: null });
+  if (plan && plan.execution_status === status) {
+    plan.execution_status = undefined;
+    plan.error = undefined;
+  }
+  preparation.confirmed = null;
+  preparation.status = '待确认';
+  preparation.execution_readiness = null;
+  job.checked_digest = undefined;
+  job.state = 'editing';
+  job.error = null;
 
   const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {

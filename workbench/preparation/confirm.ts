@@ -74,7 +74,7 @@ export function markConfirmed(
     revision: preparation.revision,
     builder_digest: formDigest(draft),
     at: new Date().toISOString(),
-    ...(source && { source }),
+    source,
     source_images,
     ...imageSnapshots(source_images),
   };

@@ -2,6 +2,7 @@ import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import type { Confirmed, PlatformQualification } from '../../contract/preparation.ts';
 import { PRODUCTION_MODULES } from '../../contract/production.ts';
 import { formDigest, moduleInputDigest, optionSignature, outcome } from './digests.ts';
+import { requirementsFor } from './production/input.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 
 const AT = '2026-01-01T08:00:00.000Z';
@@ -107,7 +108,7 @@ export function acceptResult(
     output_directory: `/old/runtime/sop-api/jobs/${job_id}/requests/${id}`,
     producer: 'test',
     input: {},
-    requirements: {},
+    requirements: requirementsFor(preparation, module),
     outcome: outcome(draft, module),
   };
 }

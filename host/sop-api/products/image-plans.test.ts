@@ -224,10 +224,9 @@ test('planned images are ordered only for the product as it is, and with all tha
   await confirm();
   const { id, input } = await order();
   const { lineage_requirement, prompt_orchestrator_version, image_plan, image_content_version } = input;
-  assert.ok(prompt_orchestrator_version && (image_plan as unknown[]).length > 0);
+  assert.ok(prompt_orchestrator_version && image_plan?.length);
   assert.equal(image_content_version, 3);
-  const [frozen] = (lineage_requirement as { frozen_source_refs: { id: string }[] }).frozen_source_refs;
-  assert.equal(frozen?.id, main);
+  assert.equal(lineage_requirement?.frozen_source_refs[0]?.id, main);
 
   await attachNew({ '新图.png': await photo(9) });
   const { facts = [] } = (await read()).preparation;

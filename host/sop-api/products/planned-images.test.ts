@@ -47,8 +47,8 @@ test('designed images are accepted only as they were designed, from the photos o
   const swapped = assets.map(image =>
     image.kind === 'sku' ? { ...image, sku_ids: (image === white ? blue : white).sku_ids } : image,
   );
-  const lineage = first.lineage as { source_refs: Payload[] };
-  const otherPhoto = { ...lineage, source_refs: [{ ...lineage.source_refs[0], sha256: 'f'.repeat(64) }] };
+  const { lineage } = first;
+  const otherPhoto = { ...lineage, source_refs: [{ ...lineage?.source_refs[0], sha256: 'f'.repeat(64) }] };
   const review = slot.quality_review as Payload;
 
   const cases: [what: string, changes: Payload, message: RegExp][] = [

@@ -19,7 +19,6 @@ export interface PromptInput {
   direction?: string;
   /** The texts that the seller has adopted. They count where the fields above are missing. */
   copy_content_pool?: unknown;
-  [key: string]: unknown;
 }
 
 /** What the prompts of all images of a product share. It is made once and never changed. */

@@ -62,10 +62,11 @@ export async function keepFile(
   const { extension, facts: found = [], ...learned } = content;
   const known = attachments.find(attachment => attachment.sha256 === sha256);
   const isHeld = known !== undefined && holdsPlace(known);
-  const attachment: Attachment = known ?? {
-    ...{ id: randomUUID(), name, sha256 },
-    ...(body.role === 'style_reference' && { role: body.role, sku_ids: [] }),
-  };
+  const attachment: Attachment = known ?? { id: randomUUID(), name, sha256 };
+  if (!known && body.role === 'style_reference') {
+    attachment.role = body.role;
+    attachment.sku_ids = [];
+  }
   // Earlier versions have named copies like the seller's files. A page shows no JPEG that is called .heic.
   if (!isHeld) attachment.relative = `inputs/${attachment.id}.${extension}`;
   const copy = insideFolder(jobFolder(root, job.id), attachment.relative ?? '');
@@ -77,7 +78,8 @@ export async function keepFile(
     if (!isIntact) known.at = at;
     return { attachment, outcome: isIntact ? 'known' : 'restored' };
   }
-  Object.assign(attachment, { name, source_path, at, error: '', ...learned });
+  const kept: Partial<Attachment> = { name, source_path, at, error: '', ...learned };
+  Object.assign(attachment, kept);
   if (!known) attachments.push(attachment);
   facts.push(...found);
   return { attachment, copy: known ? undefined : copy, outcome: 'added' };

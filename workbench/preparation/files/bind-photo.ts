@@ -166,9 +166,9 @@ function describe(
   role: AssetRole,
   { sku_id, domain }: Partial<PhotoTarget>,
 ): void {
-  const sku_ids = place === 'sku_binding' && sku_id ? [sku_id] : [];
-  const isStyle = role === 'style_reference' && domain;
-  Object.assign(attachment, { role, sku_ids, ...(isStyle && { style_domain: domain }) });
+  attachment.role = role;
+  attachment.sku_ids = place === 'sku_binding' && sku_id ? [sku_id] : [];
+  if (role === 'style_reference' && domain) attachment.style_domain = domain;
 }
 
 /** A photo that the product has already may show some SKUs only. */

@@ -1,7 +1,14 @@
 import { COPY_SKILLS } from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { ProductionInput, ProductionModule, ProductionRequest } from '../../../contract/production.ts';
+import type {
+  OrderedPlan,
+  OrderedProduct,
+  ProductionInput,
+  ProductionModule,
+  ProductionRequest,
+  ProductionRequirements,
+} from '../../../contract/production.ts';
 import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
@@ -11,7 +18,7 @@ import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import { withoutAbsent } from '../skus/removed-skus.ts';
 
 /** What each result of a product must be like. */
-const REQUIREMENTS = {
+const REQUIREMENTS: ProductionRequirements = {
   main: '每张1024×1024；没有图片计划时共10张',
   detail: '1至15张，每张750×1000',
   sku: '每个SKU映射1024×1024',
@@ -20,7 +27,7 @@ const REQUIREMENTS = {
 };
 
 /** The parts of an adopted plan that the images of each content version are made from. */
-const PLANNED_CONTENT: Record<number, string[]> = {
+const PLANNED_CONTENT: Record<number, (keyof OrderedPlan & keyof ProductPlan)[]> = {
   2: ['style_references', 'image_support', 'detail_plan', 'selling_points'],
   3: [
     'style_references',
@@ -50,7 +57,17 @@ export function frozenInput(
     ...attachment,
     path: attachmentPath(folder, attachment),
   }));
-  const product = { name, source, direction, facts, options, pricing, qualification, form, attachments };
+  const product: OrderedProduct = {
+    name,
+    source,
+    direction,
+    facts,
+    options,
+    pricing,
+    qualification,
+    form,
+    attachments,
+  };
   if (module !== 'images') return structuredClone(product);
   const plan = preparation.operation_plan?.adopted;
   // The seller may have moved the project folder since the plan was adopted.
@@ -58,14 +75,15 @@ export function frozenInput(
   const source_images = photosForImages(root, job).map(photo => {
     return { ...photo, path: places.get(photo.asset_id) ?? photo.path };
   });
-  return structuredClone({
+  const input: ProductionInput = {
     ...product,
     ...(plan && plannedInput(preparation, plan)),
     ...(plan && adoptedStyles(root, form, plan)),
     source_images,
     ...imageSnapshots(source_images),
     lineage_requirement: requirement({ source_images }),
-  });
+  };
+  return structuredClone(input);
 }
 
 /**
@@ -79,12 +97,15 @@ export function remainingInput({ module, state, input }: ProductionRequest): Pro
   return { name, facts: facts?.filter(({ matrix }) => !matrix), source_images };
 }
 
-export function requirementsFor({ operation_plan }: Preparation, module: ProductionModule) {
+export function requirementsFor(
+  { operation_plan }: Preparation,
+  module: ProductionModule,
+): ProductionRequirements {
   const isPlanned = module === 'images' && operation_plan?.adopted;
   return { ...REQUIREMENTS, ...(isPlanned && { detail: '按已采用计划逐张校验详情图尺寸' }) };
 }
 
-function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): ProductionInput {
+function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): OrderedPlan {
   const { images, image_system_version: system, image_content_version: content } = plan;
   const fields = PLANNED_CONTENT[Number(content)];
   return {

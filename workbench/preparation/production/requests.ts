@@ -123,7 +123,9 @@ export async function claim(
   if (typeof producer !== 'string' || !PRODUCER.test(producer)) throw refuse('必须提供实际执行方标识', 400);
   if (request.producer && request.producer !== producer) throw refuse('这个生产请求已由其他执行方接单');
   if (request.state === 'pending') {
-    Object.assign(request, { state: 'claimed', producer, claimed_at: new Date().toISOString() });
+    request.state = 'claimed';
+    request.producer = producer;
+    request.claimed_at = new Date().toISOString();
     await persist();
   }
   return structuredClone(request);

@@ -36,7 +36,7 @@ export const saveProduct: ActionStep<'save'> = async (work, services) => {
   const { pricing: sent = pricing } = data;
   // After new costs, the seller has to confirm the rule again. Saving something else doesn't do that.
   const rule = same(sent, pricing) ? pricing : pricingRule(sent);
-  const changes = { ...data, pricing: rule };
+  const changes: Partial<Preparation> = { ...data, pricing: rule };
   // The record itself changes after the draft: before that, it is stored once more with the removed SKUs.
   const next = { ...preparation, ...changes };
   if (!next.name.trim() && !next.source.trim()) throw refuse('商品名称或来源不能同时为空', 400);

@@ -141,12 +141,11 @@ async function applyRefresh(
   const mapping = { ...workflow?.mapping, ...proposed_mapping } as SkuMapping;
   preparation.attachments = [...others, attachment];
   preparation.workflow = { ...workflow, snapshot: id, mapping };
-  if (matrix && 'version' in matrix && versions.some(({ id }) => id === matrix.source_attachment_id))
-    Object.assign(matrix, {
-      source_attachment_id: id,
-      source_hash: attachment.sha256,
-      mapping: { ...matrix.mapping, ...proposed_mapping },
-    });
+  if (matrix && 'version' in matrix && versions.some(({ id }) => id === matrix.source_attachment_id)) {
+    matrix.source_attachment_id = id;
+    matrix.source_hash = attachment.sha256;
+    matrix.mapping = { ...matrix.mapping, ...proposed_mapping };
+  }
   preparation.pricing = { ...pricing, confirmed: false };
   delete preparation.matrix_preview;
   delete preparation.sku_copy_preview;

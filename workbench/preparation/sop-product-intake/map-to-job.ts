@@ -78,7 +78,8 @@ function takeOver(
     const { role, sku_ids, sku_manual_override } = claim;
     // Where neither the seller nor the model names a SKU, the template may have done so.
     const isKept = sku_ids.length === 0 && !sku_manual_override;
-    Object.assign(attachment, { role, sku_ids: isKept ? (attachment.sku_ids ?? []) : sku_ids });
+    attachment.role = role;
+    attachment.sku_ids = isKept ? (attachment.sku_ids ?? []) : sku_ids;
   }
 
   const { schema_version, request_digest, image_metadata_candidates, appearance, relations, warnings } =

@@ -97,10 +97,9 @@ async function storeResult(work: Work, source_digest: string, receipt: IntakeRec
   const { request_id, failed, retry_required } = receipt;
   const saved_at = new Date().toISOString();
   const stored = { source_digest, request_id, receipt, failed, retry_required, saved_at };
-  Object.assign(job.preparation.options, {
-    oneclick_intake_receipt: stored,
-    oneclick_intake_pending: null,
-  });
+  const { options } = job.preparation;
+  options.oneclick_intake_receipt = stored;
+  options.oneclick_intake_pending = null;
   await work.persist();
   return stored;
 }
@@ -109,7 +108,8 @@ async function storeResult(work: Work, source_digest: string, receipt: IntakeRec
 async function noteFailure(work: Work, source_digest: string, error: unknown): Promise<void> {
   const { oneclick_intake_pending: pending } = work.job.preparation.options;
   if (pending?.source_digest !== source_digest) return;
-  Object.assign(pending, { status: 'unknown', error: messageOf(error) });
+  pending.status = 'unknown';
+  pending.error = messageOf(error);
   await work.persist();
 }
 

@@ -55,7 +55,10 @@ const deliverTitle: Step = async (work, services) => {
   const { id } = await openRequest(work, services);
   const order = requests[id];
   // A model may have been asked for other titles since. The adopted one counts.
-  if (order?.state === 'claimed') Object.assign(order, { state: 'pending', producer: null });
+  if (order?.state === 'claimed') {
+    order.state = 'pending';
+    order.producer = null;
+  }
   const receipt = {
     ...answerTo(await claim(work, { id }, PRODUCER)),
     receipt_id: `plan-title-${id}`,

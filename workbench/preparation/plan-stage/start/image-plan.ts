@@ -43,7 +43,8 @@ export function readImageStart({ jobs }: Services, body: Payload): ImageStart | 
 export function startImagePlan(job: ProductJob, draft: ProductDraft, start: ImageStart): void {
   const { mode, origin, image_system_version } = start;
   const { preparation } = job;
-  Object.assign(preparation, { image_plan_start: mode, image_system_version });
+  preparation.image_plan_start = mode;
+  preparation.image_system_version = image_system_version;
   if (preparation.operation_plan?.image_draft) return;
   if (origin) {
     copyPlan(job, draft, origin, image_system_version);

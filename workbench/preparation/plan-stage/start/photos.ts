@@ -38,8 +38,10 @@ export function describePhotos({ preparation }: ProductJob, { form }: ProductDra
     if (photo && isFilled(name)) photo.name = name;
   }
   const certificates = new Set(entries.filter(({ role }) => role === 'qualification').map(({ id }) => id));
-  for (const attachment of attachments)
-    if (certificates.has(attachment.id)) Object.assign(attachment, { role: 'qualification', sku_ids: [] });
+  for (const attachment of attachments.filter(({ id }) => certificates.has(id))) {
+    attachment.role = 'qualification';
+    attachment.sku_ids = [];
+  }
   const images = entries.filter(({ id }) => !certificates.has(id));
   if (images.length > 0)
     classify(

@@ -42,7 +42,8 @@ export async function deliverImages(
 
   const isRepeated = job.preparation.pending_receipt !== undefined;
   job.preparation.pending_receipt = { input: body };
-  Object.assign(job, { state: 'importing', error: null });
+  job.state = 'importing';
+  job.error = null;
   await work.persist();
   const after = await putIntoDraft(work, services, request, images, folder).catch(async error => {
     // Each reader of the job would try it again. When a repetition gets no further, the seller can go on with the product.
@@ -50,10 +51,11 @@ export async function deliverImages(
     job.state = 'editing';
     throw refuse(messageOf(error));
   });
-  const source_digest = services.materialsDigest(
+  job.materials_directory = folder;
+  job.source_digest = services.materialsDigest(
     images.map(({ material_relative: path, sha256 }) => ({ path, sha256 })),
   );
-  Object.assign(job, { materials_directory: folder, source_digest, state: 'editing' });
+  job.state = 'editing';
   return { draft: after, assets };
 }
 

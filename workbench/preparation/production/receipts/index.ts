@@ -88,17 +88,17 @@ const takeResult: Step<ProductView> = async (work, services) => {
 
   const result = await MODULES[request.module](work, services, request);
   const at = new Date().toISOString();
-  Object.assign(request, {
-    state: 'completed',
-    receipt_id,
-    completed_at: at,
-    accepted_digest: moduleInputDigest(job, result.draft, request.module),
-    outcome: outcome(result.draft, request.module),
-    input: remainingInput(request),
-  });
+  request.state = 'completed';
+  request.receipt_id = receipt_id;
+  request.completed_at = at;
+  request.accepted_digest = moduleInputDigest(job, result.draft, request.module);
+  request.outcome = outcome(result.draft, request.module);
+  request.input = remainingInput(request);
   const accepted = { fingerprint, request_id: request.id, assets: result.assets ?? [], evidence, at };
   preparation.receipts = { ...preparation.receipts, [receipt_id]: accepted };
-  Object.assign(preparation, { status: '待确认', confirmed: null, pending_receipt: undefined });
+  preparation.status = '待确认';
+  preparation.confirmed = null;
+  preparation.pending_receipt = undefined;
   job.checked_digest = undefined;
   await work.persist();
   await checkComplete(work, services, result.draft);
@@ -120,7 +120,8 @@ async function noteInterruption({ job, draft, persist }: Work, error: unknown): 
     markChanged(job, draft);
     job.preparation.pending_receipt = undefined;
   }
-  Object.assign(job, { state: isOver ? 'editing' : 'needs_reconcile', error: messageOf(error) });
+  job.state = isOver ? 'editing' : 'needs_reconcile';
+  job.error = messageOf(error);
   // When this can't be stored, the next reader of the job tries again.
   await persist().catch(() => {});
 }

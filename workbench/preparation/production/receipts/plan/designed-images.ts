@@ -1,6 +1,7 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../../../contract/payload.ts';
+import type { ProductionInput } from '../../../../../contract/production.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-director/index.ts';
 import { writtenDigest } from '../../../../../platform/digest.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
@@ -9,22 +10,21 @@ import {
   hasPassed,
   nameOf,
   type PlannedImage,
-  type PlannedOrder,
   type PlanningContext,
+  type RepeatedParts,
   requireSameParts,
 } from './planned-order.ts';
 
 const OTHER_VERSION = 'V2 图片回执版本标识与冻结请求不一致';
 
-/** What the receipt repeats of the suite, and the refusal when it is another suite. */
-const SUITE_PARTS = {
-  image_system_version: OTHER_VERSION,
-  image_content_version: OTHER_VERSION,
-  design_qa_version: OTHER_VERSION,
-  count_contract: 'V2 图片回执数量合同与冻结请求不一致',
-  visual_dna: 'V2 图片回执视觉DNA与冻结请求不一致',
-  director: 'V2 图片回执整套设计说明与冻结请求不一致',
-};
+const SUITE_PARTS: RepeatedParts = [
+  ['image_system_version', OTHER_VERSION],
+  ['image_content_version', OTHER_VERSION],
+  ['design_qa_version', OTHER_VERSION],
+  ['count_contract', 'V2 图片回执数量合同与冻结请求不一致'],
+  ['visual_dna', 'V2 图片回执视觉DNA与冻结请求不一致'],
+  ['director', 'V2 图片回执整套设计说明与冻结请求不一致'],
+];
 
 /** What an image is for. Reviewers were told the same. */
 const TASK = [
@@ -39,7 +39,7 @@ const TASK = [
 /** Fails when images weren't made by the designs of their order, or when one didn't pass its review. */
 export function requireDesigned(
   receipt: Payload,
-  order: PlannedOrder,
+  order: ProductionInput,
   images: PlannedImage[],
   context: PlanningContext,
 ): void {

@@ -5,7 +5,7 @@ import type { DeliveredAsset, ProductionInput } from '../../../../../contract/pr
 import { refuse } from '../../../../../platform/refusal.ts';
 import { same } from '../../../digests.ts';
 import { requireDesigned } from './designed-images.ts';
-import { nameOf, type PlannedImage, type PlannedOrder, planningContext } from './planned-order.ts';
+import { nameOf, type PlannedImage, planningContext } from './planned-order.ts';
 import { requireDrawn, requireLaidOut } from './template-images.ts';
 
 /** The images of the plan that an order was made from; none when it has no plan. */
@@ -26,7 +26,7 @@ export function slotOf(
 /** Fails when images aren't what was planned, or when one of them was made in another way. */
 export function requirePlanned(
   receipt: Payload,
-  order: PlannedOrder,
+  order: ProductionInput,
   slots: ImageSlot[],
   delivered: DeliveredAsset[],
 ): void {

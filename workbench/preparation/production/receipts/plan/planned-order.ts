@@ -1,15 +1,10 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { PlannedImages } from '../../../../../contract/image-plans.ts';
-import { type ImageSlot, KIND_NAMES, type SellingPoint } from '../../../../../contract/image-suite.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../../contract/image-suite.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../../contract/production.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
 import { sourceImages } from '../../../../sources/sop-source-images.ts';
 import { same } from '../../../digests.ts';
-
-/** What an order has of the plan that its images are made for. */
-export type PlannedOrder = ProductionInput &
-  Omit<PlannedImages, 'images'> & { selling_points?: SellingPoint[] };
 
 /** An image with what was planned for it. */
 export interface PlannedImage {
@@ -20,21 +15,19 @@ export interface PlannedImage {
 export type PlanningContext = ReturnType<typeof planningContext>;
 
 /** What planned images are checked against: the product as it was when they were ordered. */
-export function planningContext(order: PlannedOrder) {
+export function planningContext(order: ProductionInput) {
   const { facts = [], form, selling_points = [], style_references, image_system_version } = order;
   const allow_legacy_d4 = image_system_version !== 1;
   const sources = sourceImages(order);
   return { facts, skus: form?.skus ?? [], selling_points, style_references, sources, allow_legacy_d4 };
 }
 
-/** Fails when the receipt was made for another plan. Gets the parts that it repeats, and the refusal of each. */
-export function requireSameParts(
-  receipt: Payload,
-  order: PlannedOrder,
-  refusals: Record<string, string>,
-): void {
-  for (const [part, refusal] of Object.entries(refusals))
-    if (!has(receipt, { [part]: order[part] })) throw refuse(refusal);
+/** The parts of an order that its receipt repeats, each with the refusal of another one. */
+export type RepeatedParts = readonly [part: keyof ProductionInput, refusal: string][];
+
+/** Fails when the receipt was made for another plan. */
+export function requireSameParts(receipt: Payload, order: ProductionInput, parts: RepeatedParts): void {
+  for (const [part, refusal] of parts) if (!has(receipt, { [part]: order[part] })) throw refuse(refusal);
 }
 
 /** Whether somebody has compared this very image with the product, and it has passed. */

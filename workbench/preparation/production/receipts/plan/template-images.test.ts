@@ -9,7 +9,6 @@ import { testAttachment, testPlannedProduct } from '../../../../../images/plans/
 import { textDigest, writtenDigest } from '../../../../../platform/digest.ts';
 import { sourceImages } from '../../../../sources/sop-source-images.ts';
 import { plannedSlots, requirePlanned } from './index.ts';
-import type { PlannedOrder } from './planned-order.ts';
 import { openPlan } from './test-ordered-plan.ts';
 
 const BACKGROUND = textDigest('background');
@@ -38,7 +37,7 @@ function orderImages() {
   plan('save', { patch: { images: [...others, first], deleted_images: [removed] } });
 
   const { order, read } = orderPlan();
-  const planned: PlannedOrder = order;
+  const planned = order;
   // Backgrounds are generated for the images that show the use.
   for (const { recipe } of [...plannedSlots(order), ...(planned.detail_plan?.items ?? [])])
     if (recipe?.visual) recipe.visual.mode = 'ai_background';

@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
 import type { ContentBundle, ImageSlot } from '../../../../../contract/image-suite.ts';
 import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
-import type { DeliveredAsset } from '../../../../../contract/production.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../../contract/production.ts';
 import type { SourceImage } from '../../../../../contract/source-images.ts';
 import { validateDetail } from '../../../../../images/design/sop-detail-template/index.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-content-v2/index.ts';
@@ -12,21 +12,20 @@ import {
   hasPassed,
   nameOf,
   type PlannedImage,
-  type PlannedOrder,
   type PlanningContext,
+  type RepeatedParts,
   requireSameParts,
 } from './planned-order.ts';
 
-/** What the receipt repeats of the plan, and the refusal when it is another plan. */
-const PLAN_PARTS = {
-  style_references: '图片回执的风格参考与冻结请求不一致',
-  image_support: '图片回执的图片数量说明与冻结请求不一致',
-};
+const PLAN_PARTS: RepeatedParts = [
+  ['style_references', '图片回执的风格参考与冻结请求不一致'],
+  ['image_support', '图片回执的图片数量说明与冻结请求不一致'],
+];
 
 /** Fails when images that templates draw aren't laid out as ordered: in other styles, or without the product's own photo. */
 export function requireLaidOut(
   receipt: Payload,
-  order: PlannedOrder,
+  order: ProductionInput,
   images: PlannedImage[],
   context: PlanningContext,
 ): void {
