@@ -24,14 +24,13 @@ export interface Attachment {
   path?: string;
   /** Only in a picture that could be measured. */
   dimensions?: ImageDimensions;
-  /** What a photo shows. */
+  /** What a photo shows. Older records have the words of templates, too. */
   role?: string;
   kind?: string;
   sku_ids?: string[];
   style_domain?: StyleDomain;
   depicted_quantity?: number;
   depicted_unit?: string;
-  [key: string]: unknown;
 }
 
 /** What a source table offers. */
@@ -50,9 +49,14 @@ export interface SnapshotSummary {
 export interface ReferenceBinding {
   /** The `id` of the attachment; empty when the photo wasn't found. */
   attachment_id: string;
+  file_name?: string;
+  /** The SKU's row, and its `id`; null and empty for a photo of the product in general. */
+  sku_row?: number | null;
+  sku_id?: string;
+  /** The photo's type and the seller's note on it, in the template's words. */
   kind?: string;
+  note?: string;
+  /** Only rows of another version name the role, or several SKUs. */
   role?: string;
   sku_ids?: string[];
-  sku_id?: string;
-  [key: string]: unknown;
 }

@@ -1,4 +1,6 @@
 import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './intake.ts';
+import type { ProductDirections } from './preparation.ts';
+import type { ReferenceStrategy } from './product-plan.ts';
 import type { ProductTemplate } from './product-template.ts';
 import type { ImageDimensions } from './source-images.ts';
 
@@ -29,7 +31,11 @@ export interface PlanStart {
   /** The next two name the image plan that "from_existing" begins with. */
   origin_product_id?: string;
   origin_plan_id?: string;
-  image_system_version?: number;
+  /** The next four say that the plan is a whole listing whose images are designed. */
+  product_plan_mode?: boolean;
+  unified_image_system?: boolean;
+  image_content_version?: 2;
+  image_system_version?: 2;
   attachments?: EntryPhoto[];
   /** As much of it as the page has kept. */
   intake_receipt?: Partial<IntakeReceipt> | null;
@@ -37,9 +43,8 @@ export interface PlanStart {
   /** What the seller wants of the plan. */
   content?: string;
   materials?: string;
-  directions?: unknown;
-  reference_strategy?: string;
-  [key: string]: unknown;
+  directions?: ProductDirections;
+  reference_strategy?: ReferenceStrategy;
 }
 
 export type ImagePlanStart = 'blank' | 'system_default' | 'from_existing';

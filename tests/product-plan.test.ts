@@ -83,7 +83,7 @@ async function propose(request_id: string): Promise<string> {
     const role = shade === 0 ? 'product_primary' : 'product_front';
     return { ...(await testPhoto(name, { shade })), role, ref_key: name } as const;
   });
-  const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 };
+  const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
   const { id } = await invoke('sop.plan_start', {
     ...mode,
     ...{ request_id, name: `玻璃保鲜盒 ${request_id}`, template_token, content: WISH, materials: '密封耐热' },

@@ -12,6 +12,8 @@ import {
 import { refuse } from '../../platform/refusal.ts';
 
 export type ImageOrder = Pick<ProductionRequest, 'id' | 'state' | 'input_revision' | 'input'>;
+/** A photo of an order, in its list of photos or among its attachments. */
+type OrderedPhoto = Partial<Attachment> & Pick<Partial<SourceImage>, 'confirmed'>;
 type DepictedPair = Pick<SourceImage, 'depicted_quantity' | 'depicted_unit'>;
 
 /** The roles of photos that show the product itself. */
@@ -202,12 +204,12 @@ function isId(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-function isUsable(image: Partial<Attachment>): image is SourceImage {
+function isUsable(image: OrderedPhoto): image is SourceImage {
   return flaw(image) === undefined;
 }
 
 /** Why no image can be made from a frozen photo. */
-function flaw(image: Partial<Attachment>): string | undefined {
+function flaw(image: OrderedPhoto): string | undefined {
   if (!image.dimensions) return 'missing_dimensions';
   if (image.confirmed !== true) return 'not_confirmed';
   if (!image.asset_id) return 'missing_asset_id';
@@ -254,7 +256,7 @@ function leftOut(
   sources: SourceImage[],
   eligible: SourceImage[],
 ): ImageDiagnostics['filtered_out_images'] {
-  const images: Partial<Attachment>[] = request.input.source_images ?? request.input.attachments ?? [];
+  const images: OrderedPhoto[] = request.input.source_images ?? request.input.attachments ?? [];
   return images.flatMap(image => {
     const asset_id = image.asset_id || image.id;
     if (eligible.some(source => source.asset_id === asset_id)) return [];
@@ -263,7 +265,7 @@ function leftOut(
   });
 }
 
-function whyLeftOut(image: Partial<Attachment>, request: ImageOrder, error?: string): string {
+function whyLeftOut(image: OrderedPhoto, request: ImageOrder, error?: string): string {
   if (!isOpen(request)) return `request_not_open:${request.state}`;
   if (error) return error;
   if (!image.dimensions) return 'missing_dimensions';

@@ -21,6 +21,10 @@ interface UploadedName {
   sha256: string;
 }
 
+/** A photo as a row of the template names it. */
+type NamedPhoto = Required<Pick<ReferenceBinding, 'sku_row' | 'file_name'>> &
+  Pick<ReferenceBinding, 'kind' | 'note'>;
+
 export interface UploadedTemplate {
   template: ProductTemplate;
   bytes: Buffer;
@@ -94,20 +98,20 @@ export function bindPhotos(
     return '';
   };
   const skuOf = (row: number | null) => rows.find(sku => sku.source_template_row === row)?.id ?? '';
-  const bindings = [
+  const named = [
     ...skus
       .filter(({ image_name }) => image_name)
-      .map(({ row, image_name }) => ({ sku_row: row, file_name: image_name })),
-    ...materials.map(({ sku_row, 类型: kind, file_name, 说明: note }) => ({
-      sku_row,
-      kind,
-      file_name,
-      note,
-    })),
-  ].map(binding => ({
-    ...binding,
-    attachment_id: find(binding.file_name),
-    sku_id: skuOf(binding.sku_row),
-  }));
+      .map(({ row, image_name }): NamedPhoto => ({ sku_row: row, file_name: image_name })),
+    ...materials.map(
+      ({ sku_row, 类型: kind, file_name, 说明: note }): NamedPhoto => ({ sku_row, kind, file_name, note }),
+    ),
+  ];
+  const bindings = named.map(
+    (photo): ReferenceBinding => ({
+      ...photo,
+      attachment_id: find(photo.file_name),
+      sku_id: skuOf(photo.sku_row),
+    }),
+  );
   return { bindings, warnings: [...warnings] };
 }
