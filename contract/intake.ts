@@ -187,7 +187,7 @@ export interface ReceiptSku extends IntakeCandidate {
   confirmed: boolean;
 }
 
-/** What a photo tells about the product. The model may add further fields. */
+/** What a photo tells about the product. What else the model has said stays beside it. */
 export interface PhotoMetadata {
   appearance: Finding<string>;
   /** How the sizes of the product's parts compare. */
@@ -197,7 +197,6 @@ export interface PhotoMetadata {
   depicted_quantity: number | null;
   depicted_unit: string | null;
   matched_image_ref: unknown;
-  [key: string]: unknown;
 }
 
 export interface Finding<T> {

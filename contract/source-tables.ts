@@ -21,13 +21,13 @@ export interface SourceSnapshot {
   refresh_source?: LiveTable['source'];
   refreshed_at?: string;
   refresh_table_id?: string;
-  [key: string]: unknown;
 }
 
 export interface SourceSpu {
   code: string;
   name?: string;
   linked_sku_codes: string[];
+  /** The other columns of the table. */
   [key: string]: unknown;
 }
 
@@ -50,6 +50,7 @@ export interface SourceSku {
   stock?: unknown;
   /** The source record with its own column names. */
   fields?: Record<string, unknown>;
+  /** The other columns of the table. */
   [key: string]: unknown;
 }
 
@@ -108,7 +109,6 @@ export interface ProductSource {
   product_keys?: string[];
   warnings?: string[];
   image_paths?: string[];
-  [key: string]: unknown;
 }
 
 /** Reads a live table, lists the records of a table, or looks for a product. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { PlanStart } from '../../contract/product-entry.ts';
+import type { PlanStart, SourcePreview } from '../../contract/product-entry.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from './files/test-photos.ts';
 import { create } from './sop-product-entry.ts';
@@ -38,6 +38,7 @@ function entry(t: TestContext, reply: object = { valid: true }) {
     root,
     sent,
     started,
+    source: async (request: Payload) => (await previews.source(request)) as SourcePreview,
     start: async (request: object) => {
       await start({ request_id: 'q1', name: '玻璃瓶', ...request } as PlanStart);
       return started.at(-1);
