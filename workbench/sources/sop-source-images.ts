@@ -204,7 +204,7 @@ function isId(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-function isUsable(image: OrderedPhoto): image is SourceImage {
+function isUsable(image: Partial<SourceImage>): image is SourceImage {
   return flaw(image) === undefined;
 }
 

@@ -27,7 +27,7 @@ const REQUIREMENTS: ProductionRequirements = {
 };
 
 /** The parts of an adopted plan that the images of each content version are made from. */
-const PLANNED_CONTENT: Record<number, (keyof OrderedPlan & keyof ProductPlan)[]> = {
+const PLANNED_CONTENT: Record<number, (keyof ProductPlan)[]> = {
   2: ['style_references', 'image_support', 'detail_plan', 'selling_points'],
   3: [
     'style_references',
