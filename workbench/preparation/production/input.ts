@@ -1,3 +1,4 @@
+import type { Attachment } from '../../../contract/attachments.ts';
 import { COPY_SKILLS } from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
@@ -9,6 +10,7 @@ import type {
   ProductionRequest,
   ProductionRequirements,
 } from '../../../contract/production.ts';
+import type { SourceImage } from '../../../contract/source-images.ts';
 import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
@@ -53,10 +55,9 @@ export function frozenInput(
   const { name, source, direction, options, pricing, qualification } = preparation;
   // The listing builder's page may have removed SKUs.
   const facts = withoutAbsent(preparation.facts, form.skus);
-  const attachments = preparation.attachments.map(attachment => ({
-    ...attachment,
-    path: attachmentPath(folder, attachment),
-  }));
+  const attachments = preparation.attachments.map(
+    (attachment): Attachment => ({ ...attachment, path: attachmentPath(folder, attachment) }),
+  );
   const product: OrderedProduct = {
     name,
     source,
@@ -72,7 +73,7 @@ export function frozenInput(
   const plan = preparation.operation_plan?.adopted;
   // The seller may have moved the project folder since the plan was adopted.
   const places = new Map(attachments.map(({ asset_id, id, path }) => [asset_id || id, path]));
-  const source_images = photosForImages(root, job).map(photo => {
+  const source_images = photosForImages(root, job).map((photo): SourceImage => {
     return { ...photo, path: places.get(photo.asset_id) ?? photo.path };
   });
   const input: ProductionInput = {
@@ -106,15 +107,13 @@ export function requirementsFor(
 }
 
 function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): OrderedPlan {
-  const { images, image_system_version: system, image_content_version: content } = plan;
-  const fields = PLANNED_CONTENT[Number(content)];
+  const { images, image_system_version, image_content_version } = plan;
+  const fields = PLANNED_CONTENT[Number(image_content_version)];
   return {
     image_plan: images,
-    ...((system === 1 || system === 2) && { image_system_version: system }),
-    ...(fields && {
-      image_content_version: content,
-      ...Object.fromEntries(fields.map(field => [field, plan[field]])),
-    }),
+    image_system_version,
+    image_content_version: fields && image_content_version,
+    ...Object.fromEntries(fields?.map(field => [field, plan[field]]) ?? []),
     publication_authorized: false,
     prompt_orchestrator_version: VERSION,
     copy_content_pool: {

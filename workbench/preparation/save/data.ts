@@ -1,5 +1,15 @@
+import type { ImageIntake } from '../../../contract/intake.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
-import { DIRECTION_FIELDS, type ProductData } from '../../../contract/preparation.ts';
+import {
+  DIRECTION_FIELDS,
+  type ProductData,
+  type ProductFact,
+  type ProductOptions,
+  type Qualification,
+  type RemovedSku,
+  type Workflow,
+} from '../../../contract/preparation.ts';
+import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { requireFewFacts } from '../facts.ts';
 
@@ -17,7 +27,7 @@ const text = textUpTo(Number.POSITIVE_INFINITY);
 const flag: Check = value => typeof value === 'boolean';
 const amount: Check = value => typeof value === 'string' || typeof value === 'number';
 
-const isWorkflow = recordOf({
+const isWorkflow = recordOf<Workflow>({
   // Applying a source table doesn't need one.
   step: optional(step => Number.isInteger(step) && Number(step) >= 0 && Number(step) <= LAST_STEP),
   snapshot: optional(text),
@@ -26,7 +36,7 @@ const isWorkflow = recordOf({
   mapping: optional(isRecord),
 });
 
-const isFact = recordOf({
+const isFact = recordOf<ProductFact>({
   id: text,
   field: text,
   value: text,
@@ -57,7 +67,7 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
   ],
   facts: [listOf(isFact), '事实字段格式错误'],
   options: [
-    recordOf({
+    recordOf<ProductOptions>({
       verified: optional(flag),
       mode: optional(oneOf('operator', 'platform', 'manual')),
       store_id: optional(text),
@@ -65,12 +75,12 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
       source: optional(text),
       checked_at: optional(text),
       error: optional(text),
-      image_intake: optional(recordOf({ sku_candidates: optional(listOf(isRecord)) })),
+      image_intake: optional(recordOf<ImageIntake>({ sku_candidates: optional(listOf(isRecord)) })),
     }),
     MISSING,
   ],
   pricing: [
-    recordOf({
+    recordOf<PricingRule>({
       mode: oneOf('source_plus', 'cost_plus', 'direct'),
       confirmed: optional(flag),
       multiplier: optional(amount),
@@ -80,11 +90,11 @@ const FIELDS: Record<keyof ProductData, [check: Check, refusal: string]> = {
     MISSING,
   ],
   qualification: [
-    recordOf({ status: oneOf('unknown', 'required', 'not_applicable'), source: text }),
+    recordOf<Qualification>({ status: oneOf('unknown', 'required', 'not_applicable'), source: text }),
     MISSING,
   ],
   removed_skus: [
-    listOf(recordOf({ id: id => text(id) && id !== '' }), MOST_REMOVED),
+    listOf(recordOf<RemovedSku>({ id: id => text(id) && id !== '' }), MOST_REMOVED),
     '待保存的删除记录格式错误',
   ],
 };
@@ -119,6 +129,7 @@ function listOf(check: Check, most = Number.POSITIVE_INFINITY): Check {
 }
 
 /** Other fields can have any value. */
-function recordOf(fields: Record<string, Check>): Check {
-  return value => isRecord(value) && Object.entries(fields).every(([key, check]) => check(value[key]));
+function recordOf<Type>(fields: { [Field in keyof Type]?: Check }): Check {
+  const checks: [string, Check][] = Object.entries(fields);
+  return value => isRecord(value) && checks.every(([key, check]) => check(value[key]));
 }

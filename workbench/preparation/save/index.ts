@@ -1,5 +1,6 @@
+import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ProductOptions } from '../../../contract/preparation.ts';
+import type { ProductOptions, ShownProduct } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -16,16 +17,18 @@ import { readData } from './data.ts';
 import { formWithRestored } from './restore.ts';
 import { priceSkus, readForm } from './skus.ts';
 
+/** What the seller, or another step in their place, changes. */
+export type ProductChanges = Omit<PayloadOf<'sop.preparation_save'>, keyof ShownProduct>;
 type ProductForm = ProductDraft['form'];
 
 const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
 
 /** What is remembered about the recognition of photos. It says nothing about the product. */
-const INTAKE_RECORDS = [
+const INTAKE_RECORDS = new Set<string>([
   'oneclick_intake_pending',
   'oneclick_intake_receipt',
   'oneclick_intake_receipt_history',
-];
+] satisfies (keyof ProductOptions)[]);
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
 export const saveProduct: ActionStep<'save'> = async (work, services) => {
@@ -146,7 +149,7 @@ function allowedOptions(sent: ProductOptions, stored: ProductOptions): ProductOp
 
 /** The recognition of photos was paid for. What is remembered about it isn't the client's to change. */
 function withIntakeRecords(sent: ProductOptions, stored: ProductOptions): ProductOptions {
-  const isOfIntake = ([key]: [string, unknown]) => INTAKE_RECORDS.includes(key);
+  const isOfIntake = ([key]: [string, unknown]) => INTAKE_RECORDS.has(key);
   return Object.fromEntries([
     ...Object.entries(sent).filter(entry => !isOfIntake(entry)),
     ...Object.entries(stored).filter(isOfIntake),

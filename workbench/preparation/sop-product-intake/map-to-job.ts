@@ -6,6 +6,8 @@ import type {
   ConfirmedPhoto,
   Finding,
   ImageIntake,
+  IntakeCandidate,
+  IntakeImage,
   IntakeReceipt,
   ReceiptPhoto,
 } from '../../../contract/intake.ts';
@@ -37,11 +39,13 @@ export function mapToJob(
   const { appearance, relations } = findingsOf(confirmed.product_metadata);
   const image_intake: ImageIntake = {
     ...intake,
-    images: intake.images.map(image => ({
-      ...image,
-      confirmed: choices.findLast(choice => isAbout(choice, image))?.confirmed === true,
-    })),
-    ...(receipt && { appearance_relations: confirmedFindings(confirmed.appearance_relations) }),
+    images: intake.images.map((image): IntakeImage => {
+      const choice = choices.findLast(choice => isAbout(choice, image));
+      return { ...image, confirmed: choice?.confirmed === true };
+    }),
+    appearance_relations: receipt
+      ? confirmedFindings(confirmed.appearance_relations)
+      : intake.appearance_relations,
     appearance: appearance ?? intake.appearance,
     relations: relations ?? intake.relations,
     purposes_confirmed: choices.length > 0 && choices.every(choice => choice.confirmed === true),
@@ -59,7 +63,7 @@ function takeOver(
 ): ImageIntake {
   const skuIds = skuIdsByName(form);
   const claims = new Map<string, Claim>();
-  const images = receipt.images.map(image => {
+  const images = receipt.images.map((image): IntakeImage => {
     const attachment = attachments.find(({ sha256 }) => sha256 === image.sha256);
     if (!attachment) return { ...image, confirmed: false };
     const claim = claimOf(image, choices, skuIds);
@@ -88,7 +92,7 @@ function takeOver(
     schema_version,
     request_digest,
     images,
-    sku_candidates: receipt.sku_candidates.map((candidate, index) => {
+    sku_candidates: receipt.sku_candidates.map((candidate, index): IntakeCandidate => {
       const row = asText(candidate.source_template_row);
       const id = skuIds.get(candidate.ref_key) ?? (row ? skuIds.get(row) : idByOrder(form, index));
       return { ...candidate, id: id ?? null };

@@ -20,7 +20,7 @@ export function skuCandidates(skus: IntakeSku[], photos: SeenPhoto[], said: Reco
   const proposals = asList(said.sku_candidates).filter(isRecord);
   const primary = photos.find(({ image }) => image.role_candidate === 'product_primary');
 
-  return skus.map(sku => {
+  return skus.map((sku): ReceiptSku => {
     const proposal = proposals.find(({ ref_key }) => ref_key === sku.ref_key);
     const known = (field: keyof typeof defaults): SourcedValue => {
       const [own, proposed] = [sku[field], proposal?.[field]];

@@ -4,22 +4,23 @@ import {
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
+  type SourcedValue,
 } from '../../../../contract/intake.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { isGiven } from '../../../sources/source-rows.ts';
 import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
-import { saveProduct } from '../../save/index.ts';
+import { type ProductChanges, saveProduct } from '../../save/index.ts';
 import { mapToJob, skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
 import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
 import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';
 
 /** What the seller says about one SKU. */
-type ConfirmedValues = [IntakeValue, unknown][];
+type ConfirmedValues = [IntakeValue, string | number][];
 
-const CHECKS: Record<IntakeValue, (value: unknown) => boolean> = {
+const CHECKS: Record<IntakeValue, (value: unknown) => value is string | number> = {
   source_specification: isFilled,
   source_quantity: isQuantity,
   source_unit: isUnit,
@@ -54,14 +55,15 @@ export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = asyn
   mapToJob(job, stored.receipt, form, params);
   const { image_intake } = preparation.options;
   if (image_intake) {
-    image_intake.sku_candidates = image_intake.sku_candidates.map(candidate => {
+    image_intake.sku_candidates = image_intake.sku_candidates.map((candidate): IntakeCandidate => {
       const values = confirmed.get(candidate.id ?? '');
       return values
         ? { ...withConfirmed(candidate, values), confirmed: params.sku_confirmed === true }
         : candidate;
     });
   }
-  return saveProduct({ ...work, body: { form: { ...form, skus } } }, services);
+  const changes: ProductChanges = { form: { ...form, skus } };
+  return saveProduct({ ...work, body: changes }, services);
 };
 
 /** By the id of the SKU. */
@@ -92,7 +94,10 @@ function valuesOf(row: Record<string, unknown>): ConfirmedValues {
 }
 
 function withConfirmed(candidate: IntakeCandidate, values: ConfirmedValues): IntakeCandidate {
-  const fields = values.map(([key, value]) => [key, { value, source: 'user', pending: false }] as const);
+  const fields = values.map(([key, value]): [IntakeValue, SourcedValue] => [
+    key,
+    { value, source: 'user', pending: false },
+  ]);
   const provenance = fields.map(([key, field]) => [key.replace('source_', ''), field]);
   return {
     ...candidate,

@@ -15,7 +15,7 @@ import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { createProduct } from '../../creation.ts';
 import type { ProductJob } from '../../record.ts';
-import { saveProduct } from '../../save/index.ts';
+import { type ProductChanges, saveProduct } from '../../save/index.ts';
 import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, takeTurn, type Work } from '../../work.ts';
 import type { ImageStart } from './image-plan.ts';
@@ -72,19 +72,21 @@ async function fillProduct(
   const skus = template?.skus.map(sku => skuOfRow(job.id, sku)) ?? [];
   const materials = asText(body.materials);
   const description = [template?.description, materials].filter(Boolean).join('\n');
-  await nextStep(work, services, saveProduct, {
+  const { pricing } = job.preparation;
+  const changes: ProductChanges = {
     form: { ...draft.form, brand: template?.brand ?? '', description, skus },
     data: {
       facts: factsOf(body, name, template),
       direction: directionOf(body),
-      ...(template && { pricing: { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE } }),
+      pricing: template ? { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE } : pricing,
       workflow: { step: 1 },
     },
-  });
+  };
+  await nextStep(work, services, saveProduct, changes);
 
   const names = asList(body.reference_names).map(asText);
   const uploads = digests.map((sha256, index) => ({ name: names[index] ?? '', sha256 }));
-  const marks = {
+  const marks: Partial<PreparationRecord> = {
     name,
     ...(template && templateMarks(job, template, { names, uploads, skus })),
     ...referenceMarks(body),

@@ -3,15 +3,15 @@ import { isAbsolute } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { PlanSource, ProductFact } from '../../../../contract/preparation.ts';
-import type { SkuMapping } from '../../../../contract/sku-matrix.ts';
+import type { PlanSource, PreparationRecord, ProductFact } from '../../../../contract/preparation.ts';
+import type { PricingRule, SkuMapping } from '../../../../contract/sku-matrix.ts';
 import type { SourceSnapshot } from '../../../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
 import { readLimited } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { read } from '../../../sources/sop-snapshot/index.ts';
 import { createProduct } from '../../creation.ts';
-import { saveProduct } from '../../save/index.ts';
+import { type ProductChanges, saveProduct } from '../../save/index.ts';
 import { applyMatrix, previewMatrix } from '../../skus/matrix-actions.ts';
 import { parseTable } from '../../skus/table-file.ts';
 import { viewProduct } from '../../view.ts';
@@ -73,12 +73,13 @@ async function fillProduct(
   const shared = { facts: factsOf(body, name), direction: directionOf(body) };
   const workflow = { step: 1, snapshot: attachment.id, spu_codes };
   const origin = { url, attachment_id: attachment.id };
-  const finish = (marks: object) =>
+  const finish = (marks: Partial<PreparationRecord>) =>
     nextStep(work, services, next => finishStart(next, services, { name, ...marks }, images), body);
   /** The seller makes the SKUs by hand. */
   async function fallBack(reason: string): Promise<ProductView> {
     const form = { ...draft.form, skus: [] };
-    await nextStep(work, services, saveProduct, { form, data: { ...shared, workflow } });
+    const changes: ProductChanges = { form, data: { ...shared, workflow } };
+    await nextStep(work, services, saveProduct, changes);
     const source_fallback: PlanSource = {
       kind: 'materials',
       origin: 'source_table',
@@ -90,13 +91,13 @@ async function fillProduct(
 
   const mapping = isRecord(body.mapping) ? body.mapping : usualMapping(table);
   if (!mapping) return fallBack('来源缺少规格或售价字段，请核对来源表后选择规格');
-  const pricing = {
+  const pricing: PricingRule = {
     mode: 'direct',
     confirmed: true,
     source: asText(body.pricing_source) || '来源表建议售价',
   };
-  const data = { ...shared, pricing, workflow: { ...workflow, mapping } };
-  await nextStep(work, services, saveProduct, { data });
+  const changes: ProductChanges = { data: { ...shared, pricing, workflow: { ...workflow, mapping } } };
+  await nextStep(work, services, saveProduct, changes);
   const request = { attachment_id: attachment.id, spu_codes, mapping };
   const preview = await nextStep(work, services, previewMatrix, request);
   const { conflicts = [], pricing_errors = [] } = 'version' in preview ? preview : {};

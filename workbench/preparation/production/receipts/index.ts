@@ -126,8 +126,13 @@ async function noteInterruption({ job, draft, persist }: Work, error: unknown): 
   await persist().catch(() => {});
 }
 
+type OrderAnswer = Pick<
+  ProductionRequest,
+  'job_id' | 'builder_id' | 'request_id' | 'input_revision' | 'input_digest' | 'producer'
+>;
+
 /** What a receipt says about the order that it answers. */
-export function answerTo(order: ProductionRequest): Payload {
+export function answerTo(order: ProductionRequest): OrderAnswer {
   const { job_id, builder_id, id: request_id, input_revision, input_digest, producer } = order;
   return { job_id, builder_id, request_id, input_revision, input_digest, producer };
 }
