@@ -1,6 +1,5 @@
-import type { PayloadOf } from '../../../contract/commands/index.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ProductOptions, ShownProduct } from '../../../contract/preparation.ts';
+import type { ProductOptions } from '../../../contract/preparation.ts';
 import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -17,8 +16,6 @@ import { readData } from './data.ts';
 import { formWithRestored } from './restore.ts';
 import { priceSkus, readForm } from './skus.ts';
 
-/** What the seller, or another step in their place, changes. */
-export type ProductChanges = Omit<PayloadOf<'sop.preparation_save'>, keyof ShownProduct>;
 type ProductForm = ProductDraft['form'];
 
 const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;

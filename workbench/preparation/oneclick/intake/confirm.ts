@@ -11,7 +11,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { isGiven } from '../../../sources/source-rows.ts';
 import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
-import { type ProductChanges, saveProduct } from '../../save/index.ts';
+import { saveProduct } from '../../save/index.ts';
 import { mapToJob, skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
 import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
 import type { ActionStep } from '../../work.ts';
@@ -62,8 +62,7 @@ export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = asyn
         : candidate;
     });
   }
-  const changes: ProductChanges = { form: { ...form, skus } };
-  return saveProduct({ ...work, body: changes }, services);
+  return saveProduct({ ...work, body: { form: { ...form, skus } } }, services);
 };
 
 /** By the id of the SKU. */

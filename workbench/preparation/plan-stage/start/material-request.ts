@@ -1,11 +1,12 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   DIRECTION_SECTIONS,
   type PlanSource,
   type PreparationRecord,
+  type ProductData,
   type ProductDirections,
   type ProductFact,
 } from '../../../../contract/preparation.ts';
@@ -15,7 +16,7 @@ import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { createProduct } from '../../creation.ts';
 import type { ProductJob } from '../../record.ts';
-import { type ProductChanges, saveProduct } from '../../save/index.ts';
+import { saveProduct } from '../../save/index.ts';
 import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, takeTurn, type Work } from '../../work.ts';
 import type { ImageStart } from './image-plan.ts';
@@ -72,17 +73,14 @@ async function fillProduct(
   const skus = template?.skus.map(sku => skuOfRow(job.id, sku)) ?? [];
   const materials = asText(body.materials);
   const description = [template?.description, materials].filter(Boolean).join('\n');
-  const { pricing } = job.preparation;
-  const changes: ProductChanges = {
-    form: { ...draft.form, brand: template?.brand ?? '', description, skus },
-    data: {
-      facts: factsOf(body, name, template),
-      direction: directionOf(body),
-      pricing: template ? { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE } : pricing,
-      workflow: { step: 1 },
-    },
+  const form: DraftForm = { ...draft.form, brand: template?.brand ?? '', description, skus };
+  const data: ProductData = {
+    facts: factsOf(body, name, template),
+    direction: directionOf(body),
+    workflow: { step: 1 },
   };
-  await nextStep(work, services, saveProduct, changes);
+  if (template) data.pricing = { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE };
+  await nextStep(work, services, saveProduct, { form, data });
 
   const names = asList(body.reference_names).map(asText);
   const uploads = digests.map((sha256, index) => ({ name: names[index] ?? '', sha256 }));

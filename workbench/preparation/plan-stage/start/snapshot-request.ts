@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
+import type { DraftForm } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import type { PlanSource, PreparationRecord, ProductFact } from '../../../../contract/preparation.ts';
+import type { PlanSource, ProductData, ProductFact, Workflow } from '../../../../contract/preparation.ts';
 import type { PricingRule, SkuMapping } from '../../../../contract/sku-matrix.ts';
 import type { SourceSnapshot } from '../../../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
@@ -11,7 +12,8 @@ import { readLimited } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { read } from '../../../sources/sop-snapshot/index.ts';
 import { createProduct } from '../../creation.ts';
-import { type ProductChanges, saveProduct } from '../../save/index.ts';
+import type { Preparation } from '../../record.ts';
+import { saveProduct } from '../../save/index.ts';
 import { applyMatrix, previewMatrix } from '../../skus/matrix-actions.ts';
 import { parseTable } from '../../skus/table-file.ts';
 import { viewProduct } from '../../view.ts';
@@ -70,16 +72,15 @@ async function fillProduct(
   const attachment = preparation.attachments.find(file => file.snapshot && file.sha256 === sha256);
   if (!attachment) throw refuse('来源文件里没有可识别的来源表，请重新读取来源');
 
-  const shared = { facts: factsOf(body, name), direction: directionOf(body) };
-  const workflow = { step: 1, snapshot: attachment.id, spu_codes };
+  const shared: ProductData = { facts: factsOf(body, name), direction: directionOf(body) };
+  const workflow: Workflow = { step: 1, snapshot: attachment.id, spu_codes };
   const origin = { url, attachment_id: attachment.id };
-  const finish = (marks: Partial<PreparationRecord>) =>
+  const finish = (marks: Partial<Preparation>) =>
     nextStep(work, services, next => finishStart(next, services, { name, ...marks }, images), body);
   /** The seller makes the SKUs by hand. */
   async function fallBack(reason: string): Promise<ProductView> {
-    const form = { ...draft.form, skus: [] };
-    const changes: ProductChanges = { form, data: { ...shared, workflow } };
-    await nextStep(work, services, saveProduct, changes);
+    const form: DraftForm = { ...draft.form, skus: [] };
+    await nextStep(work, services, saveProduct, { form, data: { ...shared, workflow } });
     const source_fallback: PlanSource = {
       kind: 'materials',
       origin: 'source_table',
@@ -96,8 +97,8 @@ async function fillProduct(
     confirmed: true,
     source: asText(body.pricing_source) || '来源表建议售价',
   };
-  const changes: ProductChanges = { data: { ...shared, pricing, workflow: { ...workflow, mapping } } };
-  await nextStep(work, services, saveProduct, changes);
+  const data: ProductData = { ...shared, pricing, workflow: { ...workflow, mapping } };
+  await nextStep(work, services, saveProduct, { data });
   const request = { attachment_id: attachment.id, spu_codes, mapping };
   const preview = await nextStep(work, services, previewMatrix, request);
   const { conflicts = [], pricing_errors = [] } = 'version' in preview ? preview : {};
