@@ -1,5 +1,5 @@
 import type { VisualDna } from './image-designs.ts';
-import type { CompactPrompt } from './image-prompts.ts';
+import type { CompactPrompt, PromptReference } from './image-prompts.ts';
 import type {
   ContentReference,
   CountContract,
@@ -211,9 +211,9 @@ export interface NamedImagePlan {
   template_capable: boolean;
   current_revision: number;
   /** What the images depend on, each once. */
-  source_refs: Partial<ContentReference>[];
+  source_refs: Partial<ContentReference | PromptReference>[];
   /** Only in plans that were saved earlier: the same value as `source_refs`. */
-  dependency_refs?: Partial<ContentReference>[];
+  dependency_refs?: NamedImagePlan['source_refs'];
   prompt_digest: PromptSummary;
   config_digest: string;
   config: ImagePlanConfig;

@@ -88,7 +88,7 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** The adopted plan that the seller makes a listing of. */
   listing_task_draft?: ListingTaskDraft;
   /** The source that the listing's SKUs were made from. */
-  matrix?: (SkuMatrix | SingleSpuMatrix) & { applied_rows?: DraftSku[] };
+  matrix?: (SkuMatrix | SingleSpuMatrix) & Partial<PreviewState> & { applied_rows?: DraftSku[] };
   source_refresh?: SourceRefresh;
   /** The record of a Feishu table that facts were last taken from. */
   source_record?: { table_id: string; record_id: string; sha256: string; at: string };
@@ -329,13 +329,15 @@ export interface Workflow {
 }
 
 /** SKUs as they would be made from a source table. Only with its token can they be applied, while nothing else changes. */
-export type MatrixPreview = (SkuMatrix | SingleSpuMatrix) & {
-  token: string;
+export type MatrixPreview = (SkuMatrix | SingleSpuMatrix) & PreviewState & { token: string };
+
+/** The product that SKUs were previewed for. */
+interface PreviewState {
   preparation_revision: number;
   builder_revision: number;
   /** How many SKUs the seller has removed from the product. */
   excluded_count: number;
-};
+}
 
 /** The last time that the costs were read again from the live table. */
 export interface SourceRefresh {

@@ -105,7 +105,7 @@ export function nextName({ image_plans = [] }: PreparationRecord, before?: Named
 }
 
 /** What the images depend on, each once. */
-function referencesOf({ source_bindings, images }: ImageDraft): Partial<ContentReference>[] {
+function referencesOf({ source_bindings, images }: ImageDraft): NamedImagePlan['source_refs'] {
   const references: (ContentReference | PromptReference)[] = [
     ...source_bindings.map(({ asset_id, sha256 }) => ({ kind: 'asset', id: asset_id, digest: sha256 })),
     ...images.flatMap(({ source_refs = [], prompt_bundle }) => [
@@ -114,9 +114,7 @@ function referencesOf({ source_bindings, images }: ImageDraft): Partial<ContentR
     ]),
   ];
   const short = references.map(reference => only(reference, ['kind', 'id', 'digest', 'revision', 'role']));
-  return [
-    ...new Map(short.map(reference => [JSON.stringify(reference), reference])).values(),
-  ] as Partial<ContentReference>[];
+  return [...new Map(short.map(reference => [JSON.stringify(reference), reference])).values()];
 }
 
 function promptSummary({ images }: ImageDraft): PromptSummary {
