@@ -353,7 +353,7 @@ export interface IntakeCandidate {
   depicted_unit?: SourcedValue | string;
   /** The `ref_key` of the photo that shows the SKU. */
   matched_image_ref?: string | null;
-  provenance?: Partial<Record<IntakeField, SourcedValue>>;
+  provenance?: Partial<ReceiptSku['provenance']>;
 }
 
 export type IntakeField = 'specification' | 'quantity' | 'unit' | 'depicted_quantity';

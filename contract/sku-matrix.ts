@@ -86,7 +86,8 @@ export interface SourcePricing {
   freight: unknown;
   numerator: unknown;
   denominator: unknown;
-  multiplier: unknown;
+  /** A price from a column has none. */
+  multiplier?: unknown;
   source_sha256: string;
   /** The SKU's two texts for which the price holds. */
   values: [string, string];
