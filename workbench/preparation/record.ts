@@ -23,6 +23,22 @@ export type Preparation = PreparationRecord &
     >
   >;
 
+/** A new one has these, too. Others may be older. */
+type NewPreparation = Preparation &
+  Required<
+    Pick<
+      PreparationRecord,
+      | 'inventory_source'
+      | 'reference_strategy'
+      | 'category_rules'
+      | 'execution_readiness'
+      | 'product_classification'
+      | 'benchmark_reference'
+      | 'status'
+      | 'confirmed'
+    >
+  >;
+
 /** The listing job of a product that is being prepared. */
 export interface ProductJob extends ListingJob {
   builder_id: string;
@@ -46,7 +62,7 @@ export const DAMAGED = '准备记录结构无效，原任务保留待核对';
 const TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'];
 const LISTS = ['skus', 'attributes'];
 
-export function newPreparation(name: string, source: string): Preparation {
+export function newPreparation(name: string, source: string): NewPreparation {
   return {
     revision: 0,
     name,
