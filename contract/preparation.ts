@@ -200,7 +200,7 @@ export interface ProductData
   removed_skus?: RemovedSku[];
 }
 
-export interface RemovedSku {
+export interface RemovedSku extends Partial<DraftSku> {
   id: string;
   /** The SKU was added after the last save, so the draft has never had it. */
   draft_added?: boolean;
