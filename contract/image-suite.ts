@@ -98,8 +98,6 @@ export type StyleReferences = Record<StyleDomain, DomainReferences>;
 
 /** A photo with what an image plan uses it for. */
 export interface PlanningSource extends SourceImage {
-  /** The photo that every image of the product follows. */
-  planning_primary?: boolean;
   planning_sku_ids?: string[];
 }
 

@@ -19,9 +19,10 @@ export interface SourceImage {
   name: string;
   sha256: string;
   dimensions: ImageDimensions;
+  /** The photo that every image of the product follows. */
+  planning_primary?: boolean;
   /** Why the photo can't be used any more. */
   error?: string;
-  [key: string]: unknown;
 }
 
 export type SourceImageRole =

@@ -18,6 +18,8 @@ export type SourceSelection = Partial<MaterialSelection> & {
   style_references?: StyleReferences;
 };
 
+type BoundBefore = SourceImage & Partial<SourceBinding>;
+
 /** What a draft says about its photos. */
 export type DraftSources = Pick<
   ImageDraft,
@@ -25,13 +27,15 @@ export type DraftSources = Pick<
 >;
 
 /** The photos of a product as a draft binds them. A photo that was bound before keeps its binding's id. */
-export function sourcesSnapshot(sources: readonly SourceImage[]): SourceBinding[] {
-  const bindings = sources.map(source => ({
-    source_revision: 0,
-    source_digest: source.sha256,
-    ...source,
-    binding_id: typeof source.binding_id === 'string' ? source.binding_id : bindingId(source),
-  }));
+export function sourcesSnapshot(sources: readonly BoundBefore[]): SourceBinding[] {
+  const bindings = sources.map(
+    (source): SourceBinding => ({
+      source_revision: 0,
+      source_digest: source.sha256,
+      ...source,
+      binding_id: source.binding_id ?? bindingId(source),
+    }),
+  );
   if (new Set(bindings.map(({ binding_id }) => binding_id)).size < bindings.length)
     throw refuse('同一张商品图片出现了两次，请删除重复的图片后重试');
   return bindings;
@@ -91,8 +95,7 @@ export function resolveDraftSources(
     const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
     if (!photo || !isSame(photo, binding, material_selection))
       throw refuse(`图片“${binding.name}”已更换、删除或改了用途，请重新确认图片规划`);
-    const attachment = attachments.find(({ asset_id, id }) => (asset_id || id) === binding.asset_id);
-    return { ...attachment, ...photo, path: binding.path, binding_id: binding.binding_id };
+    return { ...photo, path: binding.path, binding_id: binding.binding_id };
   });
   return projectSources(bound, selection);
 }
@@ -116,11 +119,7 @@ export function photosForImages(
       slot.kind === 'main' || isDesigned ? material_selection.primary_asset_id : null,
       otherSkus.length === 0 ? material_selection.sku_bindings[sku] : null,
     ]);
-    return [...ids].flatMap(id => {
-      const photo = photos.get(id ?? '');
-      if (!photo) return [];
-      return photo.role === 'style_reference' ? { ...photo, domain } : photo;
-    });
+    return [...ids].flatMap(id => photos.get(id ?? '') ?? []);
   };
 }
 
@@ -130,10 +129,7 @@ export function openDraftSources(preparation: PreparationRecord): PlanningSource
   const draft = operation_plan?.image_draft;
   if (!draft?.image_plan_id || isFinished(draft)) return null;
   const photos = freezeSources(attachments, undefined, material_template?.reference_bindings);
-  return usablePhotos({ sources: photos }, draft).map(photo => ({
-    ...attachments.find(({ asset_id, id }) => (asset_id || id) === photo.asset_id),
-    ...photo,
-  }));
+  return usablePhotos({ sources: photos }, draft);
 }
 
 function bindingId({ asset_id, sha256, role, sku_ids = [] }: SourceImage): string {

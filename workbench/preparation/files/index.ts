@@ -123,9 +123,10 @@ export function freezeImages(root: string, { id, preparation }: JobFiles): Sourc
   const isKnown = version === operation_plan?.image_draft?.version_id;
   const selected =
     (takesOpen && openDraftSources(preparation)) || (isKnown && resolveDraftSources(plan, preparation));
+  const files = new Map(attachments.map(file => [file.asset_id || file.id, file]));
   const folder = jobFolder(root, id);
   const photos = freezeSources(
-    selected || attachments,
+    selected ? selected.map(photo => ({ ...files.get(photo.asset_id), ...photo })) : attachments,
     attachment => attachmentPath(folder, attachment),
     material_template?.reference_bindings,
   );
