@@ -57,5 +57,4 @@ export interface CompactPrompt {
   orchestrator_version: string;
   strategy: string | null;
   dependency_refs: PromptReference[];
-  [key: string]: unknown;
 }

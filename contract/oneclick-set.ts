@@ -20,7 +20,6 @@ export interface OneclickSet extends OneclickBudget {
   input_digest?: string;
   /** The product has changed since. */
   input_changed?: boolean;
-  [key: string]: unknown;
 }
 
 /** The costs of all sets together, in yuan. */
@@ -36,7 +35,6 @@ export interface OneclickBudget {
 export interface OneclickSlot extends OneclickImage {
   id: string;
   versions?: OneclickImage[];
-  [key: string]: unknown;
 }
 
 /** An image file. All fields are empty or missing until it is made. */
