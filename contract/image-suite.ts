@@ -2,7 +2,7 @@ import type { FrameworkDecision, ImageDesign, VisualDna } from './image-designs.
 import type { CompactPrompt } from './image-prompts.ts';
 import type { ProductFact } from './preparation.ts';
 import type { SourceImage, StyleDomain } from './source-images.ts';
-import type { T1Recipe } from './t1-recipe.ts';
+import type { T1Card, T1Recipe } from './t1-recipe.ts';
 
 /** The images of a listing before anybody draws them. Each has its own task, its exact texts and its photos. */
 
@@ -67,7 +67,6 @@ export interface FactStructure {
   /** What acts on what, and how. */
   function_tuple?: unknown;
   requires_depicted_quantity?: boolean;
-  [key: string]: unknown;
 }
 
 /** A text that the seller has adopted for the product. Facts support it. */
@@ -166,11 +165,31 @@ export interface ImageSlot {
   history?: boolean;
   accepted?: boolean;
   state?: string;
+  /** Models say this of each image that they propose. No other value is taken. */
+  status?: 'planned';
 
   /** The next ones are only in a plan that was handed over to the product. */
   dependency_refs?: Record<string, unknown>;
   dependency_digest?: string;
-  [key: string]: unknown;
+}
+
+/** A picture while a model makes it: an image of the listing, or a part of one. */
+export interface ImageInProduction extends ImageSlot {
+  /** The picture is the scene of a card on a marketing image. */
+  scene_card?: { parent_slot_id: string; recipe: T1Card };
+  /** The picture is the background of a detail image. */
+  detail_background?: { parent_slot_id: string; visual: SlotRecipe['visual'] };
+  /** The image gets these scenes, or this background. */
+  scene_cards?: ImageInProduction[];
+  detail_visual?: ImageInProduction;
+  /** What was wrong with the last attempt. */
+  retry_issues?: (string | { reason?: string; message?: string })[];
+  /** What the next one may change, and what it has to. */
+  change_contract?: {
+    allowed_changes?: string[];
+    forbidden_changes?: string[];
+    required_design_changes?: string[];
+  };
 }
 
 /** What an image is made from. It is frozen, so that a result can be compared with it. */
@@ -212,7 +231,6 @@ export interface SlotRecipe extends Partial<Pick<T1Recipe, 'title' | 'subtitle' 
   background?: string;
   type?: string;
   style_domain?: StyleDomain;
-  [key: string]: unknown;
 }
 
 /** A text on an image with the fact behind it. */
@@ -361,5 +379,4 @@ export interface CopyEntry {
   text?: string;
   fact_ids?: string[];
   source_refs?: ContentReference[];
-  [key: string]: unknown;
 }

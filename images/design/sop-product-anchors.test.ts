@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { build as buildContents } from './sop-image-content-v2/index.ts';
 import { build as buildDesigns } from './sop-image-director/index.ts';
 import { photo, product, sku } from './sop-image-director/test-suite.ts';
@@ -15,7 +15,7 @@ const DESIGNED = { image_system_version: 2, image_content_version: 3 };
 const DRAWN = { image_system_version: 2, image_content_version: 2 };
 const form = { skus: [sku('s1', '3米'), sku('s2', '5米')] };
 
-function slot(kind: ImageSlot['kind'], changes: Partial<ImageSlot> = {}): ImageSlot {
+function slot(kind: ImageSlot['kind'], changes: Partial<ImageInProduction> = {}): ImageInProduction {
   const texts = { copy: '', scene: '', fact_ids: [] };
   return {
     id: kind,

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../contract/drafts.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { anchorRoles } from '../../workbench/sources/sop-source-images.ts';
 import { skusIn } from './sop-image-director/sku-images.ts';
@@ -47,7 +47,7 @@ export function referencesForSlot(
 }
 
 /** Tells an image model what the photos are for. Those of the product come first. */
-export function anchorPrompt(slot: ImageSlot, references: PlanningSource[]): string {
+export function anchorPrompt(slot: ImageInProduction, references: PlanningSource[]): string {
   const { issues = [] } = repairFor(slot) ?? {};
   const correction = [...issues.join('；')].slice(0, LONGEST_CORRECTION).join('');
   return [

@@ -6,6 +6,7 @@ import {
   isMadeCode,
   storeOptions,
 } from '../../contract/drafts.ts';
+import type { ImageSlot } from '../../contract/image-suite.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/intake.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
@@ -205,7 +206,7 @@ function statementsOf(facts: ProductFact[]): unknown[] {
 function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   const plan = preparation.operation_plan?.adopted;
   const images = plannedSources(preparation);
-  const slots = (plan?.images ?? []) as Fields[];
+  const slots = plan?.images ?? [];
   const priced = pricedSkus(slots, skus);
   const depicted = images.some(isDepicted);
   return {
@@ -259,12 +260,10 @@ function designInput(plan: ProductPlan | undefined): Fields {
 }
 
 /** The SKUs whose price stands on an image. An image without SKUs shows all of them. */
-function pricedSkus(slots: Fields[], skus: DraftSku[]): Set<unknown> {
+function pricedSkus(slots: ImageSlot[], skus: DraftSku[]): Set<string> {
   const shown = slots.filter(({ copy, scene }) => PRICE_WORDS.test(`${copy ?? ''} ${scene ?? ''}`));
   return new Set(
-    shown.flatMap(({ sku_ids }) =>
-      Array.isArray(sku_ids) && sku_ids.length > 0 ? sku_ids : skus.map(({ id }) => id),
-    ),
+    shown.flatMap(({ sku_ids = [] }) => (sku_ids.length > 0 ? sku_ids : skus.map(({ id }) => id))),
   );
 }
 

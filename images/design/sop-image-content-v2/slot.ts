@@ -86,18 +86,19 @@ export function withEvidence(slot: ImageSlot, option: EvidenceOption): ImageSlot
   });
   const visual = recipe.visual && { ...recipe.visual, fact_ids: fresh.fact_ids };
   const { copy, fact_ids, reference_ids } = fresh;
-  const kept = Object.entries(recipe).filter(([key]) => !RECIPE_FIELDS.includes(key));
+  const kept = { ...recipe };
+  for (const field of RECIPE_FIELDS) delete kept[field];
   return {
     ...slot,
     copy,
     fact_ids,
     reference_ids,
-    recipe: { ...Object.fromEntries(kept), ...fresh.recipe, ...(visual && { visual }) },
+    recipe: { ...kept, ...fresh.recipe, ...(visual && { visual }) },
   };
 }
 
 /** Everything in a recipe that decides how the image looks. */
-export const RECIPE_FIELDS: readonly string[] = [
+export const RECIPE_FIELDS: readonly (keyof SlotRecipe)[] = [
   'template_id',
   'theme_kind',
   'version',
@@ -118,7 +119,7 @@ export const RECIPE_FIELDS: readonly string[] = [
   'detail_fact_id',
   'detail_purpose',
   'visual',
-] satisfies (keyof SlotRecipe)[];
+];
 
 export function evidenceOf({ fact_id, text, binding_id }: Evidence): Evidence {
   return { fact_id, text, ...(binding_id && { binding_id }) };

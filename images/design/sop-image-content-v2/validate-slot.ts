@@ -18,7 +18,7 @@ export interface SlotContext extends EvidenceData {
 }
 
 /** What an image is compared by. Its id and its place may be others. */
-const SLOT_FIELDS = [
+const SLOT_FIELDS: (keyof ImageSlot)[] = [
   'kind',
   'image_type',
   'detail_type',

@@ -4,8 +4,8 @@ import type {
   CountContract,
   CountSource,
   ImageCounts,
+  ImageInProduction,
   ImageKind,
-  ImageSlot,
 } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -69,7 +69,7 @@ export function resolveCountContract({ skus = [], contract, source }: CountReque
 /** Counts the images. Refuses them when they are not what the contract promises; the message begins with the label. */
 export function validateCounts(
   contract: CountContract,
-  images: (Pick<ImageSlot, 'kind'> & { scene_card?: unknown; scene_cards?: unknown })[],
+  images: Pick<ImageInProduction, 'kind' | 'scene_card' | 'scene_cards'>[],
   label = '图片规划',
 ): ImageCounts {
   if (!contract?.final_delivery) throw refuse(`${label}没有约定图片数量，请重新生成规划`);

@@ -2,7 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { says } from '../../../contract/fact-pieces.ts';
 import { skuText } from '../../../contract/fact-texts.ts';
-import type { CountContract, ImageFact, ImageSlot } from '../../../contract/image-suite.ts';
+import type {
+  CountContract,
+  ImageFact,
+  ImageInProduction,
+  ImageSlot,
+} from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import {
   build,
@@ -327,7 +332,7 @@ test('a design holds only for the product that it was made for', () => {
     ...input,
     facts: input.facts.map(known => (known.id === 'material' ? { ...known, ...(value as object) } : known)),
   });
-  const cases: [ImageSlot, DirectorInput, RegExp][] = [
+  const cases: [ImageInProduction, DirectorInput, RegExp][] = [
     [{ ...slot, image_system_version: undefined }, input, /V2图片计划版本不一致/],
     [{ ...slot, scene_cards: [] }, input, /制作方式/],
     [{ ...slot, role_label: '别的' }, input, /设计不完整/],

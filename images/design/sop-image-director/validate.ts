@@ -3,7 +3,13 @@ import { skuText, skuValues } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
 import { designedCopy } from '../../../contract/image-copy.ts';
 import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
-import type { CountContract, ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type {
+  CountContract,
+  ImageFact,
+  ImageInProduction,
+  ImageSlot,
+  PlanningSource,
+} from '../../../contract/image-suite.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -21,7 +27,7 @@ export interface DesignContext {
 export interface DesignedSuite {
   image_system_version?: number;
   image_content_version?: number;
-  images?: ImageSlot[];
+  images?: ImageInProduction[];
   count_contract?: CountContract | null;
 }
 
@@ -45,13 +51,17 @@ export function validateBundle(bundle: DesignedSuite, context: DesignContext): t
   return true;
 }
 
-export function validateSlot(slot: ImageSlot, context: DesignContext): true {
+export function validateSlot(slot: ImageInProduction, context: DesignContext): true {
   slotCheck(context)(slot);
   return true;
 }
 
 /** What all slots are compared with is looked up and digested once. */
-function slotCheck({ facts = [], skus = [], sources = [] }: DesignContext): (slot: ImageSlot) => void {
+function slotCheck({
+  facts = [],
+  skus = [],
+  sources = [],
+}: DesignContext): (slot: ImageInProduction) => void {
   const photos = new Map(sources.map(source => [source.asset_id, source]));
   const confirmed = new Map(
     facts.filter(({ status }) => status === 'confirmed').map(fact => [fact.id, fact]),

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import type { ImageProtocol } from '../../../contract/image-capabilities.ts';
 import type { PromptBundle } from '../../../contract/image-prompts.ts';
-import type { ImageFact, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageFact, ImageInProduction, PlanningSource } from '../../../contract/image-suite.ts';
 import { capabilityFor } from '../../providers/sop-image-capabilities.ts';
 import { buildContext, buildPrompt, type PromptInput, promptProduct } from './index.ts';
 
@@ -14,7 +14,12 @@ const FACTS = [
 const SKU = { id: 's1', value1: '米白', value2: '大号', source_quantity: 2, source_unit: '个' };
 const BOX: PromptInput = { name: '折叠收纳箱', facts: FACTS, form: { skus: [SKU as never] } };
 
-const SLOT: Partial<ImageSlot> = { kind: 'main', image_type: 'marketing_hero', fact_ids: ['use'], scene: '' };
+const SLOT: Partial<ImageInProduction> = {
+  kind: 'main',
+  image_type: 'marketing_hero',
+  fact_ids: ['use'],
+  scene: '',
+};
 const PHOTO = { asset_id: 'p1', role: 'product_primary', sha256: 'a' } as PlanningSource;
 
 interface Request {
@@ -24,10 +29,10 @@ interface Request {
   base?: PromptBundle;
 }
 
-function promptFor(slot: Partial<ImageSlot>, { input, protocol, references, base }: Request = {}) {
+function promptFor(slot: Partial<ImageInProduction>, { input, protocol, references, base }: Request = {}) {
   const context = buildContext({
     input: promptProduct({ ...BOX, ...input }),
-    slot: { ...SLOT, ...slot } as ImageSlot,
+    slot: { ...SLOT, ...slot } as ImageInProduction,
     references: references ?? [PHOTO],
     capability: capabilityFor(protocol ?? 'jimeng46_cv'),
   });
@@ -86,7 +91,11 @@ test('texts that would mislead buyers are left out and recorded', () => {
 });
 
 test('no line contradicts what the image is for', () => {
-  const background = promptFor({ kind: 'detail', detail_background: {}, copy: '三秒打开' });
+  const background = promptFor({
+    kind: 'detail',
+    detail_background: { parent_slot_id: 'detail-1', visual: undefined },
+    copy: '三秒打开',
+  });
   assert.deepEqual(background.visible_text, []);
   assert.doesNotMatch(background.prompt, /保持真实主体|外观以此为准|画面上只写|已知身份/);
 

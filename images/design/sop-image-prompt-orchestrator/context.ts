@@ -1,7 +1,7 @@
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageCapability } from '../../../contract/image-capabilities.ts';
 import type { PromptReference, ReferenceBindings } from '../../../contract/image-prompts.ts';
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageInProduction, PlanningSource } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import { photoOf } from '../sop-image-director/messages.ts';
@@ -12,7 +12,7 @@ import { type Strategy, strategyFor } from './strategies.ts';
 /** An image with everything that its prompt is made from. */
 export interface PromptContext {
   input: PromptProduct;
-  slot: ImageSlot;
+  slot: ImageInProduction;
   strategy: Strategy;
   /** Photos of the product itself. */
   anchors: PromptReferencePhoto[];
@@ -31,7 +31,7 @@ export interface PromptReferencePhoto extends PlanningSource {
 
 interface ContextParts {
   input: PromptProduct;
-  slot: ImageSlot;
+  slot: ImageInProduction;
   /** In the order in which the image model gets them. */
   references: PlanningSource[];
   capability: PromptContext['capability'];

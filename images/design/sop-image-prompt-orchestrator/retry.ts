@@ -1,5 +1,5 @@
 import { factText } from '../../../contract/fact-texts.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageInProduction } from '../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../contract/payload.ts';
 
 /** What a second attempt has to change in the design of an image. */
@@ -24,10 +24,10 @@ const CHANGES: [about: RegExp, changes: string[]][] = [
 const OTHER_CHANGES = ['framework', 'camera', 'pte', 'evidence'];
 
 /** Undefined for a first attempt. */
-export function repairFor(slot: ImageSlot): Repair | undefined {
+export function repairFor(slot: ImageInProduction): Repair | undefined {
   const issues = texts(slot.retry_issues);
   if (issues.length === 0) return;
-  const contract = isRecord(slot.change_contract) ? slot.change_contract : {};
+  const { change_contract: contract = {} } = slot;
   const objections = issues.join('；').toLowerCase();
   const isTextless = slot.recipe?.design?.allowed_text_exact.length === 0;
   const changes = [
@@ -46,7 +46,10 @@ export function repairFor(slot: ImageSlot): Repair | undefined {
  * The same in words. Empty for a first attempt. Issues that don't fit are left out: what is still wrong then comes back
  * with the next check.
  */
-export function correctionFor(slot: ImageSlot, fits: (correction: string) => boolean = () => true): string {
+export function correctionFor(
+  slot: ImageInProduction,
+  fits: (correction: string) => boolean = () => true,
+): string {
   const repair = repairFor(slot);
   if (!repair) return '';
   const { issues, allowed_changes: allowed, forbidden_changes: forbidden } = repair;

@@ -1,4 +1,4 @@
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ImageInProduction } from '../../../contract/image-suite.ts';
 
 /** The kinds of images, with what each of them asks for. */
 export const STRATEGIES = {
@@ -11,7 +11,7 @@ export const STRATEGIES = {
 } as const;
 export type Strategy = keyof typeof STRATEGIES;
 
-export function strategyFor(slot: Partial<ImageSlot> = {}): Strategy {
+export function strategyFor(slot: Partial<ImageInProduction> = {}): Strategy {
   const { kind, scene_card: scene, detail_background: background } = slot;
   const type = String(slot.image_type ?? '');
   if (kind === 'sku' || type === 'sku') return 'sku';

@@ -74,12 +74,17 @@ function checkMarketingHero(image: ImageSlot, plan: ProductPlan, context: ImageC
 }
 
 function checkProduction(image: ImageSlot): void {
-  const { kind, width, height, sku_ids, status = 'planned' } = image;
+  const { kind, width, height, sku_ids } = image;
   const size = sizeOf(image);
   if (width !== size.width || height !== size.height) throw refuse('图片尺寸与当前生产接口不一致');
   if (kind === 'sku' && sku_ids.length === 0) throw refuse('SKU图必须明确关联原SKU');
-  if (image.path || image.asset || status !== 'planned')
-    throw refuse('图片计划不能携带未经生产验收的成品状态');
+  if (claimsToBeMade(image)) throw refuse('图片计划不能携带未经生产验收的成品状态');
+}
+
+/** A plan comes from a model or a local client. Neither can say that an image is there already. */
+export function claimsToBeMade(image: { status?: string; path?: unknown; asset?: unknown }): boolean {
+  const { status = 'planned', path, asset } = image;
+  return Boolean(status !== 'planned' || path || asset);
 }
 
 function sizeOf({ kind, image_type, recipe }: ImageSlot) {

@@ -16,6 +16,7 @@ import { STANDARD_BACKGROUNDS } from '../../../../images/design/standard-hero.ts
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { type Point, refusalOf } from '../blocking-items.ts';
+import { claimsToBeMade } from './planned-image.ts';
 import { validateStandardHero } from './standard-hero.ts';
 import { validateTypedDetailPlan } from './typed-details.ts';
 
@@ -150,7 +151,7 @@ function typedPoints(plan: ProductPlan, context: Context): Point[] {
 }
 
 function singlePoints(image: ImageSlot, plan: ProductPlan, context: Context): Point[] {
-  const { id, kind, image_type, status = 'planned', path, asset } = image;
+  const { id, kind, image_type } = image;
   // A designed SKU image can get its photo later.
   const needsPhoto = kind === 'sku' && !(isDesigned(plan) && image.needs_input);
   const field = `image_plan.${id}`;
@@ -158,7 +159,7 @@ function singlePoints(image: ImageSlot, plan: ProductPlan, context: Context): Po
     [
       'image_already_finished',
       field,
-      Boolean(status !== 'planned' || path || asset) && `图片计划不能冒充正式成品：${id}`,
+      claimsToBeMade(image) && `图片计划不能冒充正式成品：${id}`,
       PLAN_IMAGE_AGAIN,
     ],
     [

@@ -6,7 +6,6 @@ import {
   type DetailContext,
   validateDetail,
 } from '../../../../images/design/sop-detail-template/index.ts';
-import { only } from '../../../../images/plans/fields.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 
 /** What detail images are made from and checked against. */
@@ -67,8 +66,7 @@ export function checkTypedImages(images: ImageSlot[] = [], { items }: DetailPlan
   const typed = images.filter(({ image_type }) => image_type === 'typed_detail');
   const isPlanned = (image: ImageSlot) => {
     const expected = planned.get(image.id);
-    const fields = Object.keys(expected ?? {});
-    return expected && canonicalJson(only(image, fields)) === canonicalJson(only(expected, fields));
+    return expected && canonicalJson({ ...image, ...expected }) === canonicalJson(image);
   };
   if (typed.length !== planned.size || !typed.every(isPlanned))
     throw refuse('详情图与详情图规划不一致，请重新生成图片方案');
