@@ -181,9 +181,10 @@ export interface ProductionHistory {
 }
 
 export interface PlanSummary {
-  id: unknown;
-  revision: unknown;
-  state: unknown;
+  /** A plan has none of the first three. Local programs may still ask for them. */
+  id: null;
+  revision: null;
+  state: null;
   digest: string;
   image_draft_version_id: string | null;
   source_images: SourceImageSummary[];

@@ -32,7 +32,6 @@ export interface ProductPlan extends PlannedImages {
   source_images?: SourceImage[];
   product_anchor_images?: SourceImage[];
   style_reference_images?: SourceImage[];
-  [key: string]: unknown;
 }
 
 export interface TitleDecision {
@@ -71,7 +70,6 @@ export interface ExecutionPolicy {
   /** With "source", the stock follows the source that is named. */
   inventory_policy?: { mode: 'frozen' | 'source'; source?: string };
   exception_policy?: { mode: 'pause_for_review' };
-  [key: string]: unknown;
 }
 
 /** All that is known about the plan of a product. */
@@ -132,7 +130,6 @@ export interface ProductPlanRecord {
   image_draft_archive?: ProductionHistory;
   /** This record before that, without its draft and without the archives that it had. */
   operation_archive?: Packed<ProductPlanRecord>;
-  [key: string]: unknown;
 }
 
 export type PlanState = '待审核方案' | '已采用方案' | '对标模式已更改，待重新生成';

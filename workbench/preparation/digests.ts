@@ -241,7 +241,7 @@ function withOwnCodes(draft: Pick<Draft, 'code'>, skus: DraftSku[]): DraftSku[] 
 /** The parts of an adopted plan that its images are designed from. */
 function designInput(plan: ProductPlan | undefined): Fields {
   if (!plan) return {};
-  const pick = (...keys: string[]) => Object.fromEntries(keys.map(key => [key, plan[key]]));
+  const pick = (...keys: (keyof ProductPlan)[]) => Object.fromEntries(keys.map(key => [key, plan[key]]));
   const { image_system_version: system, image_content_version: content, count_contract } = plan;
   return {
     ...(system === 1 && { image_system_version: 1 }),

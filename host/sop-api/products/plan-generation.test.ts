@@ -107,7 +107,7 @@ test('each part of a plan is proposed anew, and the others stay', async t => {
     [titled.title_decision?.ai_suggested_title, titled.title_decision?.original_title],
     [titled.title, whole.title_decision?.original_title],
   );
-  for (const key of ['description', 'selling_points', 'sku_copy', 'images'])
+  for (const key of ['description', 'selling_points', 'sku_copy', 'images'] as const)
     assert.deepEqual(titled[key], whole[key], key);
 
   propose({ sku_copy: [row('s1', '塑料白色'), row('s2', '蓝色')] });

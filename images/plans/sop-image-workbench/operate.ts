@@ -1,5 +1,5 @@
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { CountContract, ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import type { CountContract, ImageSlot } from '../../../contract/image-suite.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
@@ -122,8 +122,8 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   if (stored && isFinished(stored) && isKept) return reopened(product, stored);
 
   const { operation_plan = {} } = product.preparation;
-  const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references;
-  const style_references = syncStyleDomains((earlier as StyleReferences) ?? noStyles(), product.sources);
+  const earlier = operation_plan.proposed?.style_references ?? noStyles();
+  const style_references = syncStyleDomains(earlier, product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings = {
     material_selection: firstSelection(product, stored),

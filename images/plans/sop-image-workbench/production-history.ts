@@ -26,17 +26,11 @@ export function productionHistory(preparation: PreparationRecord): ProductionHis
 }
 
 function planSummary(plan: ProductPlan): PlanSummary {
-  const {
-    id = null,
-    revision = null,
-    state = null,
-    image_draft_version_id = null,
-    source_images = [],
-  } = plan;
+  const { image_draft_version_id = null, source_images = [] } = plan;
   return {
-    id,
-    revision,
-    state,
+    id: null,
+    revision: null,
+    state: null,
     image_draft_version_id,
     digest: canonicalDigest(plan),
     source_images: source_images.map(sourceSummary),

@@ -6,7 +6,7 @@ import type { Editor } from '../editor.ts';
 export function Notices({ editor }: { editor: Editor }) {
   const { record, plan, isAdopted } = editor.facts;
   if (!plan) return null;
-  const issues = [...new Set([...(record.review_issues ?? []), ...asList(record.notices).map(lineOf)])];
+  const issues = [...new Set(record.review_issues)];
   const wordsNotice = record.rule_words
     ? record.rule_words.notice
     : '这个方案没有核对违禁词，采用前请自行检查';

@@ -1,6 +1,6 @@
 import { isFilled, isRecord, isTooDeep } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
+import type { PlanScope, ProductPlan, TitleDecision } from '../../../../contract/product-plan.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -36,13 +36,8 @@ export function planTexts(
 ): Texts {
   const { job, draft } = work;
   const { scope } = request;
-  // A model may have answered anything.
-  const isImage = (image: unknown) =>
-    isRecord(image) && (scope !== 'full' || [image.sku_ids, image.fact_ids].every(Array.isArray));
-  if (!isRecord(answered) || isTooDeep(answered)) throw malformed();
+  if (!isWellFormed(answered, scope)) throw refuse('商品方案的内容不完整，请重新生成方案');
   const proposed = request.is_designed ? answered : only(answered, PROPOSED);
-  const { images = [] } = proposed;
-  if (!Array.isArray(images) || !images.every(isImage)) throw malformed();
   checkPlan(proposed);
   const previous = previousPlan(job.preparation);
   const part = PARTS[scope](previous ?? {}, proposed, plannedProduct(job, draft), specRules(request, draft));
@@ -78,8 +73,13 @@ export function completePlan(
   return withDependencies(checked, product);
 }
 
-function malformed() {
-  return refuse('商品方案的内容不完整，请重新生成方案');
+/** A model may have answered anything. */
+function isWellFormed(plan: unknown, scope: PlanScope): boolean {
+  if (!isRecord(plan) || isTooDeep(plan)) return false;
+  const { images = [] } = plan;
+  const isImage = (image: unknown) =>
+    isRecord(image) && (scope !== 'full' || [image.sku_ids, image.fact_ids].every(Array.isArray));
+  return Array.isArray(images) && images.every(isImage);
 }
 
 function decideTitle(
