@@ -1,3 +1,4 @@
+import type { Payload } from './commands/index.ts';
 import type { DraftForm } from './drafts.ts';
 import { isRecord, isTooDeep } from './payload.ts';
 
@@ -17,7 +18,10 @@ function listOf(read: Reading): Reading {
 }
 
 /** Reads each field of a record as `fields` says. Other fields can have any value. */
-function recordOf(fields: Record<string, Reading>, others = anything): Reading {
+function recordOf(
+  fields: Record<string, Reading>,
+  others = anything,
+): (value: unknown) => Payload | undefined {
   return value => {
     if (!isRecord(value)) return undefined;
     const read = (key: string) => {
@@ -36,7 +40,7 @@ function mapOf(read: Reading): Reading {
   return recordOf({}, read);
 }
 
-const FORM: Record<string, Reading> = {
+const FORM = {
   title: text,
   description: text,
   brand: text,
@@ -54,17 +58,17 @@ const FORM: Record<string, Reading> = {
     recordOf({ id: text, code: text, value1: text, value2: text, price: number, stock: number, image: text }),
   ),
   store_overrides: mapOf(mapOf(recordOf({ price: number, stock: number }))),
-};
+} satisfies Partial<Record<keyof DraftForm, Reading>>;
 const readForm = recordOf(FORM);
 
 /** The name of the first field with a value that the program can't use. */
-export function unusableField(form: DraftForm): string | undefined {
-  const usable = readForm(form) as DraftForm;
-  return Object.keys(form).find(key => usable[key] !== form[key]);
+export function unusableField(form: object): string | undefined {
+  const usable = readForm(form) ?? {};
+  return Object.entries(form).find(([key, field]) => usable[key] !== field)?.[0];
 }
 
 /** The form without empty fields, and without values that the program can't use. */
 export function usableForm(form: DraftForm): DraftForm {
-  const fields = Object.entries(readForm(form) as DraftForm);
+  const fields = Object.entries(readForm(form) ?? {});
   return Object.fromEntries(fields.filter(([key, field]) => field !== null || !Object.hasOwn(FORM, key)));
 }

@@ -1,5 +1,6 @@
+import type { FromTemplate } from './product-template.ts';
 import { trimmed } from './readiness/draft-parts.ts';
-import type { SourcePricing } from './sku-matrix.ts';
+import type { Calculation, FromTable } from './sku-matrix.ts';
 import type { SkuTextRules } from './sop-sku-limits.ts';
 
 /** A listing draft: the form with a product's data, and its images. Chinese keys are columns of the Feishu tables. */
@@ -90,10 +91,10 @@ export interface DraftForm {
   store_overrides?: Record<string, Record<string, { price?: number; stock?: number }>>;
   /** How long the marketplace lets the texts of the SKUs be. */
   sku_text_rules?: SkuTextRules | null;
-  [key: string]: unknown;
 }
 
-export interface DraftSku {
+/** A SKU keeps what its source has said. One that was typed has none of these fields. */
+export interface DraftSku extends Partial<FromTable>, Partial<Calculation>, Partial<FromTemplate> {
   id: string;
   code: string;
   value1: string;
@@ -103,12 +104,12 @@ export interface DraftSku {
   stock: number;
   /** The id of an asset, or empty. */
   image: string;
-  /** The next two are only in a SKU from a source table. */
-  source_sku_code?: string;
-  source_pricing?: SourcePricing;
+  /** What the seller has confirmed about the SKU itself: its size or kind, and how many pieces are sold together. */
+  source_specification?: string;
+  source_quantity?: number | null;
+  source_unit?: string;
   /** The seller has added the SKU by hand. */
   draft_added?: boolean;
-  [key: string]: unknown;
 }
 
 export interface DraftAttribute {

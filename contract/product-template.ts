@@ -40,6 +40,17 @@ export interface TemplateSku {
   note: string;
 }
 
+/** What a SKU keeps of its row in the template. */
+export interface FromTemplate {
+  /** The number of the row. A SKU that was only recognised may have none. */
+  source_template_row: string | number | null;
+  shipping_fee: number | null;
+  pricing_factor: string | null;
+  source_lid: string;
+  reference_image_name: string;
+  source_note: string;
+}
+
 /** The size with its unit, such as "640 ML". Sellers often write the unit in both columns. */
 export function sizeText({ specification, unit }: Pick<TemplateSku, 'specification' | 'unit'>): string {
   const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());

@@ -36,9 +36,11 @@ export interface AcceptedValues {
   source_values?: { value1: string; value2: string };
 }
 
-export interface SkuMatrixRow extends SourcedSku {
-  /** Null when the price couldn't be calculated. */
-  price: number | null;
+/** A SKU as it is made from a source table. Without a price, the errors say why. */
+export type SkuMatrixRow = DraftSku & FromTable & Calculation;
+
+/** What the price of a SKU was calculated from. */
+export interface Calculation {
   source_business_code: string | null;
   freight: unknown;
   cost_numerator: unknown;
@@ -55,13 +57,14 @@ export interface SingleSpuMatrix {
   spu_code: string;
   name: string;
   source: string;
-  rows: (SourcedSku & { price: number })[];
+  rows: (DraftSku & FromTable & { price: number })[];
   mapping: SingleSpuMapping;
   source_hash: string;
   source_attachment_id: string;
 }
 
-interface SourcedSku extends DraftSku {
+/** Where a SKU comes from that was made from a source table. */
+export interface FromTable {
   source_sku_code: string;
   source_spu_code: string;
   source_record_id: string | null;

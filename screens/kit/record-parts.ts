@@ -5,26 +5,29 @@ import { isRecord } from '../../contract/payload.ts';
 export type Parts = Record<string, unknown>;
 
 /** The parts of a record that are missing or different in the other one; null for parts that only the other one has. */
-export function changedParts(record: Parts, other: Parts): Parts {
-  const keys = Object.keys({ ...other, ...record }).filter(
-    key => record[key] !== other[key] && !same(record[key], other[key]),
+export function changedParts(record: object, other: object): Parts {
+  const parts: Parts = { ...record };
+  const others: Parts = { ...other };
+  const keys = Object.keys({ ...others, ...parts }).filter(
+    key => parts[key] !== others[key] && !same(parts[key], others[key]),
   );
   return Object.fromEntries(
     keys.map(key => {
-      const [own, others] = [partsOf(record[key]), partsOf(other[key])];
-      return [key, own && others ? changedParts(own, others) : (record[key] ?? null)];
+      const [one, another] = [partsOf(parts[key]), partsOf(others[key])];
+      return [key, one && another ? changedParts(one, another) : (parts[key] ?? null)];
     }),
   );
 }
 
 /** The record with some of its parts replaced. */
-export function withParts<R extends Parts>(record: R, parts: Parts): R {
-  const replaced = Object.entries(parts).map(([key, part]) => [key, withPart(record[key], part)]);
+export function withParts<R extends object>(record: R, parts: Parts): R {
+  const before = new Map(Object.entries(record));
+  const replaced = Object.entries(parts).map(([key, part]) => [key, withPart(before.get(key), part)]);
   return { ...record, ...Object.fromEntries(replaced) };
 }
 
 /** A record with what two sides have changed in it. Null when both have changed the same value. */
-export function withBothChanges<R extends Parts>(one: R, other: R, before: R): R | null {
+export function withBothChanges<R extends object>(one: R, other: R, before: R): R | null {
   const merged = withParts(one, changedParts(other, before));
   return same(merged, withParts(other, changedParts(one, before))) ? merged : null;
 }

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { categoryNames, codedSkus, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
+import { categoryNames, codedSkus, type DraftForm } from '../../contract/drafts.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import {
@@ -146,10 +146,14 @@ export function verify(
   return true;
 }
 
-/** The draft's types in their order. A type that is missing before another one is an empty text. */
+/**
+ * The draft's types in their order. A type that is missing before another one is an empty text. Local clients may have added
+ * more than the program offers.
+ */
 function specTypes(form: DraftForm): string[] {
-  const filled = Object.keys(form).filter(key => /^spec[1-9]\d*$/.test(key) && trimmed(form[key]));
-  return filled.map((_, index) => trimmed(form[`spec${index + 1}`]));
+  const fields: Record<string, unknown> = { ...form };
+  const filled = Object.keys(fields).filter(key => /^spec[1-9]\d*$/.test(key) && trimmed(fields[key]));
+  return filled.map((_, index) => trimmed(fields[`spec${index + 1}`]));
 }
 
 function combine(
@@ -161,7 +165,7 @@ function combine(
   const texts = new Map(withOwnTexts ? [] : rows.map(row => [row.id, row]));
   const skuImages = images.filter(({ kind }) => kind === 'sku');
   return (item_code ? codedSkus({ code: item_code, form }) : skus).map((sku, position) => {
-    const values: Partial<DraftSku> = { ...sku, ...texts.get(sku.id) };
+    const values: Record<string, unknown> = { ...sku, ...texts.get(sku.id) };
     const spec_values = Array.from({ length: dimensions }, (_, index) =>
       trimmed(values[`value${index + 1}`]),
     );

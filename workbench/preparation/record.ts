@@ -59,8 +59,8 @@ export interface ProductDraft extends Draft {
 /** What is said of a damaged record. Nobody repairs it, because it may belong to a published listing. */
 export const DAMAGED = '准备记录结构无效，原任务保留待核对';
 
-const TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'];
-const LISTS = ['skus', 'attributes'];
+const TEXTS = ['category1', 'category2', 'category3', 'spec1', 'spec2', 'title'] as const;
+const LISTS = ['skus', 'attributes'] as const;
 
 export function newPreparation(name: string, source: string): NewPreparation {
   return {

@@ -24,7 +24,9 @@ export interface SkuOfSource {
 }
 
 /** What the seller has confirmed about a SKU itself. It holds whatever the SKU costs. */
-const CONFIRMED = ['source_specification', 'source_quantity', 'source_unit'];
+const CONFIRMED = ['source_specification', 'source_quantity', 'source_unit'] as const;
+
+type ConfirmedValues = Partial<Pick<DraftSku, (typeof CONFIRMED)[number]>>;
 
 /** A SKU of the source with its row in the draft. The row still needs its texts and its price. */
 export type SourceRow = ReturnType<typeof sourceRows>[number];
@@ -91,7 +93,7 @@ export function sourceRows(
   return wanted;
 }
 
-export function confirmedValues(sku: Partial<DraftSku> = {}): Record<string, unknown> {
+export function confirmedValues(sku: Partial<DraftSku> = {}): ConfirmedValues {
   return Object.fromEntries(CONFIRMED.filter(key => Object.hasOwn(sku, key)).map(key => [key, sku[key]]));
 }
 

@@ -353,7 +353,7 @@ function randomProduct({ below, one, some }: Random): ContentInput {
   const skus = some([
     sku('1'),
     sku('2', { source_unit: undefined }),
-    sku('3', { source_quantity: '6' }),
+    sku('3', { source_quantity: 1.5 }),
     sku('4', { source_specification: undefined }),
   ]);
   const sources = [

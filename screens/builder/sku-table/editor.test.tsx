@@ -60,7 +60,7 @@ async function show(
 
 const field = (label: string) => document.querySelector(`[aria-label="${label}"]`) as HTMLInputElement;
 const order = () => [...document.querySelectorAll('tbody tr')].map(row => (row as HTMLElement).dataset.skuId);
-const values = (key: string) => form.skus?.map(sku => sku[key]);
+const values = (key: keyof DraftSku) => form.skus?.map(sku => sku[key]);
 const press = (label: string) =>
   act(async () => {
     const buttons = [...document.querySelectorAll('button')];

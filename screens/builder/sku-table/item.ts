@@ -1,4 +1,4 @@
-import type { Draft, DraftAsset, DraftSku } from '../../../contract/drafts.ts';
+import type { Draft, DraftAsset } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 
 /** A draft, or the job of a product plan with the form and the images of its draft. */
@@ -9,15 +9,6 @@ export interface SkuTableItem extends Draft {
 }
 
 export type SpecField = 'value1' | 'value2';
-
-/** A SKU with the data that only a product plan has. */
-export interface PlannedSku extends DraftSku {
-  source_specification?: string;
-  source_quantity?: number;
-  source_unit?: string;
-  source_template_row?: string | number | null;
-  ref_key?: string;
-}
 
 /** The images to choose from for a SKU. Those of the kind “SKU” come first. */
 export function skuImages(assets: DraftAsset[]): DraftAsset[] {

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { emptySku } from '../../../contract/drafts.ts';
+import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import type { IntakeCandidate } from '../../../contract/intake.ts';
-import type { PlannedSku, SkuTableItem } from './item.ts';
+import type { SkuTableItem } from './item.ts';
 import { missingData, plannedCells } from './plan-columns.ts';
 
-const sku = (values: Partial<PlannedSku>): PlannedSku => ({
+const sku = (values: Partial<DraftSku>): DraftSku => ({
   ...emptySku('s1'),
   value1: '红',
   ...values,

@@ -1,6 +1,6 @@
-import { skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import type { IntakeCandidate, IntakeField, SourcedValue } from '../../../contract/intake.ts';
-import type { PlannedSku, SkuTableItem } from './item.ts';
+import type { SkuTableItem } from './item.ts';
 
 /** What a row shows in the columns that only a product plan has. */
 export interface PlannedCells {
@@ -22,7 +22,7 @@ const SOURCE_LABELS: Record<string, string> = {
   user: '已确认',
 };
 
-export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): PlannedCells {
+export function plannedCells(sku: DraftSku, { preparation }: SkuTableItem): PlannedCells {
   const candidates = preparation?.options?.image_intake?.sku_candidates ?? [];
   const candidate = candidates.find(entry => isAbout(entry, sku)) ?? {};
   const guessed = (field: 'specification' | 'quantity' | 'unit', ...trusted: string[]) => {
@@ -44,9 +44,9 @@ export function plannedCells(sku: PlannedSku, { preparation }: SkuTableItem): Pl
   };
 }
 
-function isAbout(candidate: IntakeCandidate, sku: PlannedSku): boolean {
+function isAbout(candidate: IntakeCandidate, sku: DraftSku): boolean {
   const identity = candidate.id || candidate.ref_key;
-  if (identity && identity === (sku.id || sku.ref_key)) return true;
+  if (identity && identity === sku.id) return true;
   return Boolean(sku.source_template_row) && candidate.source_template_row === sku.source_template_row;
 }
 
@@ -67,7 +67,7 @@ function plain(value: SourcedValue | string | number | undefined): string {
 }
 
 /** One line for every SKU without the data that the image plan needs. */
-export function missingData(skus: PlannedSku[]): { id: string; text: string }[] {
+export function missingData(skus: DraftSku[]): { id: string; text: string }[] {
   return skus.flatMap(sku => {
     const { id, value1, source_quantity, source_unit, source_specification } = sku;
     const missing = Object.entries({
@@ -81,6 +81,6 @@ export function missingData(skus: PlannedSku[]): { id: string; text: string }[] 
   });
 }
 
-function isBlank(value: string | number | undefined): boolean {
+function isBlank(value: string | number | null | undefined): boolean {
   return String(value ?? '').trim() === '';
 }

@@ -1,5 +1,5 @@
 import { type CSSProperties, memo, useRef } from 'react';
-import type { DraftAsset } from '../../../contract/drafts.ts';
+import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-texts.ts';
 import { typedPrice } from '../../../contract/money.ts';
 import { forgetTyping } from '../../kit/open-texts.ts';
@@ -25,7 +25,7 @@ export interface RowActions {
   /** The ids of all rows that share a cell in the first column with this row now. */
   rowsOfCell(id: string): readonly string[];
   setText(ids: readonly string[], field: SpecField, text: string): void;
-  set(id: string, values: Record<string, unknown>): void;
+  set(id: string, values: Partial<DraftSku>): void;
   remove(id: string): void;
   pickImages(id: string): void;
 }

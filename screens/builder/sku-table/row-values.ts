@@ -50,10 +50,10 @@ export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): 
 }
 
 /** A patch that gives some rows new values. A value that is undefined is removed from the row. */
-export function withValues(ids: readonly string[], values: Record<string, unknown>): FormPatch {
+export function withValues(ids: readonly string[], values: Partial<DraftSku>): FormPatch {
   return eachSku(sku => {
     if (!ids.includes(sku.id)) return sku;
     const entries = Object.entries({ ...sku, ...values }).filter(([, value]) => value !== undefined);
-    return Object.fromEntries(entries) as DraftSku;
+    return Object.fromEntries(entries) as unknown as DraftSku;
   });
 }

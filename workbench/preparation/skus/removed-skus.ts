@@ -7,7 +7,7 @@ import { isGiven, type SkuOfSource } from '../../sources/source-rows.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 
-const CONTENT = ['code', 'value1', 'value2', 'image', 'price', 'source_sku_code'];
+const CONTENT = ['code', 'value1', 'value2', 'image', 'price', 'source_sku_code'] as const;
 
 /** A product's SKUs before and after a change. */
 interface SkuChange {

@@ -117,10 +117,9 @@ export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string
     asText(source_template_row) ? [] : [[`row-${index + 1}`, id] as const],
   );
   const names = skus.flatMap((sku, index) => {
-    const { id, ref_key } = sku;
     const row = asText(sku.source_template_row);
-    const all = [row && `row-${row}`, row, asText(ref_key), skuRefKey(sku, index), id];
-    return all.map(name => [name, id] as const);
+    const all = [row && `row-${row}`, row, skuRefKey(sku, index), sku.id];
+    return all.map(name => [name, sku.id] as const);
   });
   // Of equal names, the last one counts.
   return new Map([...positions, ...names].filter(([name]) => name !== ''));

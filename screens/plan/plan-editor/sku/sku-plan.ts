@@ -43,7 +43,7 @@ export function specsOf({ sku_plan }: ProductPlan, form: DraftForm, { spec_names
   const typed = spec_names?.length === count ? spec_names : undefined;
   return CAPTIONS.slice(0, count).map((caption, index) => {
     const { spec_name, decision } = dimensions[index] ?? {};
-    const savedName = spec_name ?? trimmed(form[`spec${index + 1}`]);
+    const savedName = spec_name ?? trimmed([form.spec1, form.spec2][index]);
     return {
       caption,
       name: typed?.[index] ?? savedName,

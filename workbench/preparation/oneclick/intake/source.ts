@@ -25,7 +25,7 @@ export function sourceDigest(job: ProductJob, draft: Pick<ProductDraft, 'form'>)
     images: usedPhotos(job, draft).map(({ asset_id, sha256, role, sku_ids }) => {
       return { asset_id, sha256, role, sku_ids };
     }),
-    skus: form.skus.map(intakeSku).map(({ source_origin, ...sku }) => Object.values(sku)),
+    skus: form.skus.map(intakeSku).map(sku => Object.values(sku)),
   });
 }
 
@@ -90,7 +90,6 @@ function intakeSku(sku: DraftSku, index: number) {
     ref_key: skuRefKey(sku, index),
     id: sku.id,
     source_template_row: asText(sku.source_template_row),
-    source_origin: asText(sku.source_origin),
     source_specification: asText(sku.source_specification) || asText(sku.value1),
     source_quantity: isQuantity(quantity) ? quantity : null,
     // A template leaves the unit empty. Its second text is no unit but says how many pieces there are.

@@ -14,6 +14,9 @@ import type { Services, Work } from '../../work.ts';
 
 const OTHER_SOURCE_PRICE = 'SKU计价与本款来源成本或快递费不一致';
 
+/** What the price of a SKU is calculated from. */
+type Calculated = Pick<DraftSku, 'cost' | 'freight' | 'cost_numerator' | 'cost_denominator'>;
+
 /** Fails when a row of a receipt doesn't have the price that the product's pricing rule gives the SKU. */
 type PriceCheck = (price: number, row: Payload, sku: DraftSku, pricing: PricingRule) => void;
 
@@ -72,7 +75,7 @@ function checkCostPrice(
 }
 
 function checkSourcePrice(price: number, row: Payload, sku: DraftSku): void {
-  const calculation = ({ cost, freight, cost_numerator, cost_denominator }: Payload) => [
+  const calculation = ({ cost, freight, cost_numerator, cost_denominator }: Calculated) => [
     cost,
     freight,
     cost_numerator,

@@ -59,7 +59,7 @@ function lineOf(
     INTAKE_VALUES.map(field => [field, candidate ? recognised(candidate[field]) : '']),
   ) as SkuLine['values'];
   // What the product says may have been changed in its table of SKUs since.
-  const own = (field: IntakeValue) => asText(sku?.[field]) || known[field];
+  const own = (field: IntakeValue & keyof DraftSku) => asText(sku?.[field]) || known[field];
   const values = {
     ...known,
     source_specification: own('source_specification') || asText(sku?.value1),
