@@ -294,7 +294,7 @@ export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolea
 export function codedSkus(draft: Pick<Draft, 'code' | 'form'>): DraftSku[] {
   const { skus = [] } = draft.form;
   const taken = new Set(skus.map(({ code }) => code));
-  return skus.map((sku, index) => {
+  return skus.map((sku, index): DraftSku => {
     if (sku.code) return sku;
     let number = index + 1;
     while (taken.has(`${productCode(draft)}-${number}`)) number += 1;

@@ -53,10 +53,12 @@ export async function importMaterials(service: Service, id: string, body: Payloa
       if (!isDeepStrictEqual(kindsAndNames(filled.assets), kindsAndNames(materials.map(asAsset)))) {
         throw refuse('导入的图片与资料目录不一致，请重新导入');
       }
-      const skus = (form.skus as DraftSku[]).map(sku => ({
-        ...sku,
-        image: skuAsset(filled, images.get(sku.id) ?? ''),
-      }));
+      const skus = (form.skus as DraftSku[]).map(
+        (sku): DraftSku => ({
+          ...sku,
+          image: skuAsset(filled, images.get(sku.id) ?? ''),
+        }),
+      );
       await invoke('builder.save', { id: draft.id, revision: filled.revision, form: { ...form, skus } });
       await save({ source_digest, checked_digest: undefined, state: 'editing', error: null });
     } catch (error) {

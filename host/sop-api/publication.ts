@@ -1,4 +1,5 @@
 import type { ListingJob } from '../../contract/jobs.ts';
+import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import { RUN_COMPLETE, RUN_PUBLISHED } from '../../contract/runs.ts';
 import type { TaskResult } from '../../contract/tasks.ts';
 import type { Service } from './service.ts';
@@ -14,7 +15,10 @@ export async function refreshPublication(service: Service, id: string): Promise<
 
   return jobs.inTurn(id, async save => {
     const { preparation } = jobs.get(id);
-    const operation_plan = { ...preparation?.operation_plan, execution_status: RUN_PUBLISHED };
+    const operation_plan: ProductPlanRecord = {
+      ...preparation?.operation_plan,
+      execution_status: RUN_PUBLISHED,
+    };
     return save({ preparation: { ...preparation, status: RUN_PUBLISHED, operation_plan } });
   });
 }

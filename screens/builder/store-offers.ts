@@ -6,7 +6,7 @@ type Offer = Offers[string][string];
 
 /** Lists the product in these stores. A store that comes back later begins with the usual prices again. */
 export function inStores(ids: string[]): FormPatch {
-  return ({ store_overrides = {} }) => ({
+  return ({ store_overrides = {} }): DraftForm => ({
     store_ids: ids,
     store_id: ids[0] ?? '',
     store_overrides: filled(Object.fromEntries(ids.map(id => [id, store_overrides[id]]))) ?? {},
@@ -15,7 +15,7 @@ export function inStores(ids: string[]): FormPatch {
 
 /** Gives a SKU a price or a stock of its own in one store. With undefined, the usual one counts there again. */
 export function withStoreOffer(store: string, sku: string, change: Partial<Offer>): FormPatch {
-  return ({ store_overrides = {} }) => {
+  return ({ store_overrides = {} }): DraftForm => {
     const offer = filled({ ...store_overrides[store]?.[sku], ...change });
     const offers = filled({ ...store_overrides[store], [sku]: offer });
     return { store_overrides: filled({ ...store_overrides, [store]: offers }) ?? {} };

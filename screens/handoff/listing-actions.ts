@@ -1,5 +1,6 @@
 import { type Draft, productCode, storeOptions } from '../../contract/drafts.ts';
 import type { Qualification } from '../../contract/preparation.ts';
+import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { createListing } from '../builder/create-and-start.ts';
 import { type DraftEditor, KEEP_AS_TASK } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';
@@ -127,7 +128,10 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     own: () =>
       onProduct(ACTIONS.own, async (_, { preparation }) => {
         const { adopted } = preparation.operation_plan ?? {};
-        const execution_policy = { ...adopted?.execution_policy, ai_image_generation: false };
+        const execution_policy: ExecutionPolicy = {
+          ...adopted?.execution_policy,
+          ai_image_generation: false,
+        };
         await send('sop.preparation_listing_prepare', { execution_policy });
         // It is a new version of the plan.
         const { id } = product.state().job?.preparation.operation_plan?.adopted_version ?? {};

@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import { type Draft, formForCopy, isMadeCode } from '../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftAsset,
+  type DraftSku,
+  formForCopy,
+  isMadeCode,
+} from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -15,7 +21,7 @@ export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
   const copyId = records.nextId('b');
   const paths = assets.map(({ file }) => join(imageFolder(root, id), file));
   return copyImages(paths, imageFolder(root, copyId), copies => {
-    const copied = assets.map((asset, index) => ({ ...asset, file: copies[index]?.file ?? '' }));
+    const copied = assets.map((asset, index): DraftAsset => ({ ...asset, file: copies[index]?.file ?? '' }));
     return records.change(() => addDraft(records, copyId, { form: copyForm(original), assets: copied }));
   });
 }
@@ -37,7 +43,7 @@ export async function copyTask(request: { record_id: string }, sidecar: Sidecar)
 function copyForm(original: Draft): Draft['form'] {
   const { store_overrides: _, skus = [], ...form } = formForCopy(original);
   const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
-  const copied = skus.map(sku => (isMadeCode(original, sku.code) ? { ...sku, code: '' } : sku));
+  const copied = skus.map((sku): DraftSku => (isMadeCode(original, sku.code) ? { ...sku, code: '' } : sku));
   const copy = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>
     key === 'id' || key === 'sku_id' ? (ids.get(value) ?? value) : value,
   );

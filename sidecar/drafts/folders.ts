@@ -2,6 +2,7 @@ import { basename, join, relative, sep } from 'node:path';
 import {
   type AssetCategory,
   type Draft,
+  type DraftAsset,
   type DraftWithImages,
   type ImportedFolder,
   MATERIAL_FOLDERS,
@@ -94,7 +95,7 @@ async function addFoundImages(
       // Copying takes time. Meanwhile, another request may have changed the draft.
       const draft = findRevision(records, id, revision);
       const replaced = draft.assets.filter(({ id }) => !assets.some(kept => kept.id === id));
-      const added = images.map(image => {
+      const added = images.map((image): DraftAsset => {
         const asset = newAsset(image, records);
         // An image that was there before keeps its id, so that SKUs that use it keep it.
         const before = replaced.findIndex(

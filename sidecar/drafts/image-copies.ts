@@ -58,7 +58,7 @@ export async function importImages(
       return undefined;
     }
   };
-  return copyFiles(paths, read, folder, copies => {
+  return copyFiles(paths, read, folder, (copies): DraftWithImages => {
     const added = images.flatMap(({ category }, index) => {
       const copy = copies[index];
       return copy ? [{ category, ...copy }] : [];

@@ -5,6 +5,7 @@ import {
   type Draft,
   type DraftAsset,
   type DraftForm,
+  type DraftSku,
   type DraftWithImages,
   MATERIAL_FOLDERS,
 } from '../../contract/drafts.ts';
@@ -80,7 +81,9 @@ function classifyImage(
   const draft = findEditable(records, requiredText(request, 'id'));
   requireCategory(category);
   const classified = findAsset(draft.assets, asset_id);
-  const assets = draft.assets.map(asset => (asset === classified ? { ...asset, category } : asset));
+  const assets = draft.assets.map(
+    (asset): DraftAsset => (asset === classified ? { ...asset, category } : asset),
+  );
   return reviseDraft(records, draft, { assets });
 }
 
@@ -123,7 +126,7 @@ function findAsset(assets: DraftAsset[], id: string): DraftAsset {
 }
 
 function withSkuImage(form: DraftForm, skuId: string, image = ''): DraftForm {
-  return { ...form, skus: form.skus?.map(sku => (sku.id === skuId ? { ...sku, image } : sku)) };
+  return { ...form, skus: form.skus?.map((sku): DraftSku => (sku.id === skuId ? { ...sku, image } : sku)) };
 }
 
 function requireCategory(category: AssetCategory): void {

@@ -43,7 +43,7 @@ export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<P
   const part = PARTS[scope];
   if (!part) throw refuse('商品方案修改范围无效', 'invalid_payload');
   const photos = context.image_references ?? [];
-  const proposal = {
+  const proposal: PlanProposal = {
     plan: part(context),
     model: MODEL_NAME,
     review_issues: [],
@@ -130,7 +130,7 @@ function image(
 
 function otherScenes({ previous }: PlanContext): ImageSlot[] {
   const images = isRecord(previous) ? (asList(previous.images) as ImageSlot[]) : [];
-  return images.map(image => ({ ...image, scene: `${image.scene}（新）` }));
+  return images.map((image): ImageSlot => ({ ...image, scene: `${image.scene}（新）` }));
 }
 
 /** One name for each text that the SKUs have. */

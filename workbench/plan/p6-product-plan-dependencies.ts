@@ -39,7 +39,7 @@ type Dependencies = {
 export function capture(plan: ProductPlan, product: Product): ProductPlan {
   if (!plan.images) return plan;
   const digestOf = dependencyDigests(plan, product);
-  const images = plan.images.map(image => {
+  const images = plan.images.map((image): ImageSlot => {
     const dependency_refs = dependenciesOf(image, plan, product);
     const dependency_digest = digestOf({ ...image, dependency_refs });
     return { ...image, dependency_refs, dependency_digest, needs_refresh: false };
@@ -56,7 +56,7 @@ export function refresh(product: PlannedProduct): void {
   for (const plan of [record?.proposed, record?.adopted]) {
     if (!plan?.images) continue;
     const digestOf = dependencyDigests(plan, product);
-    plan.images = plan.images.map(image => {
+    plan.images = plan.images.map((image): ImageSlot => {
       const { dependency_digest } = image;
       return dependency_digest ? { ...image, needs_refresh: digestOf(image) !== dependency_digest } : image;
     });

@@ -39,9 +39,8 @@ function withoutRemovedSkus(plan: ProductPlan, { skus = [] }: DraftForm): Produc
   // Images from the image workbench belong together. They follow the SKUs there.
   const isNeeded = ({ kind, sku_ids }: ImageSlot) =>
     Boolean(image_content_version) || kind !== 'sku' || sku_ids.some(isCurrent);
-  return {
-    ...plan,
-    ...(images && { images: images.filter(isNeeded) }),
-    ...(sku_copy && { sku_copy: sku_copy.filter(({ id }) => isCurrent(id)) }),
-  };
+  const current: ProductPlan = { ...plan };
+  if (images) current.images = images.filter(isNeeded);
+  if (sku_copy) current.sku_copy = sku_copy.filter(({ id }) => isCurrent(id));
+  return current;
 }

@@ -62,18 +62,19 @@ export function recipeFor(
   canvas_version: 1 | 2,
 ): SlotRecipe {
   const { body, fact_ids, structured, selected_points } = detailText(type, data);
-  return {
+  const recipe: SlotRecipe = {
     version: type === 'D4' ? 2 : 1,
     detail_type: type,
     primary_asset_id,
     fact_ids,
     text: { title: DETAIL_TITLES[type], body },
     ...(type === 'D4' && closeUp(closeUpPhoto(data.sources), fact_ids[0])),
-    ...(structured && { structured }),
-    ...(selected_points && { selected_points }),
-    ...(type === 'D3' && { visual: sceneVisual(fact_ids) }),
-    ...(canvas_version === 2 && { canvas_version }),
   };
+  if (structured) recipe.structured = structured;
+  if (selected_points) recipe.selected_points = selected_points;
+  if (type === 'D3') recipe.visual = sceneVisual(fact_ids);
+  if (canvas_version === 2) recipe.canvas_version = canvas_version;
+  return recipe;
 }
 
 export function imageOf(recipe: SlotRecipe, order = 1): ImageSlot {

@@ -97,7 +97,7 @@ export function isTypedDetail({ recipe }: ImageSlot): boolean {
 /** Each image with its place among those of its kind. */
 export function numbered(images: ImageSlot[]): ImageSlot[] {
   const counts: Record<ImageKind, number> = { main: 0, detail: 0, sku: 0 };
-  return images.map(image => {
+  return images.map((image): ImageSlot => {
     counts[image.kind] += 1;
     return image.order === counts[image.kind] ? image : { ...image, order: counts[image.kind] };
   });
@@ -185,13 +185,9 @@ export function textContent(type: DetailType, text: DetailText, { facts }: Evide
     return { fact_id, text: fact ? lineOf(fact) : '' };
   });
   const { structured } = text;
-  return {
-    type,
-    title: DETAIL_TITLES[type],
-    body: text.body,
-    evidence,
-    ...(structured && 'rows' in structured && { rows: structured as SlotContent['rows'] }),
-  };
+  const content: Content = { type, title: DETAIL_TITLES[type], body: text.body, evidence };
+  if (structured && 'rows' in structured) content.rows = structured as SlotContent['rows'];
+  return content;
 }
 
 /** Two close-ups that show different parts. A whole photo is no second one when a part of it can be shown instead. */

@@ -1,4 +1,4 @@
-import type { ContentBundle, ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import type { ContentBundle, ImageSlot, SlotRecipe, StyleReferences } from '../../../contract/image-suite.ts';
 import type { SourceImage, StyleDomain } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { isMarketing, isTypedDetail, numbered } from './build.ts';
@@ -23,12 +23,12 @@ export function rebindStyles(
   if (bundle.image_content_version !== 2) throw refuse('历史图片方案不支持新参考图分域，请重新生成图片规划');
   const style_references = styleReferences(references, sources);
   const earlier = Object.values(bundle.style_references).flatMap(({ asset_ids }) => asset_ids);
-  const images = bundle.images.map(image => {
+  const images = bundle.images.map((image): ImageSlot => {
     const domain = styleDomain(image);
     if (!domain) return image;
     const style_ref_ids = style_references[domain].asset_ids;
     if (image.recipe && domain !== 'sku') {
-      const recipe = { ...image.recipe, style_ref_ids };
+      const recipe: SlotRecipe = { ...image.recipe, style_ref_ids };
       return { ...image, recipe, reference_ids: referencesOf(recipe) };
     }
     const own = image.reference_ids.filter(id => !earlier.includes(id));

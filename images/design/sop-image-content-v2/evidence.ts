@@ -102,7 +102,7 @@ function sellingEntries(points: SellingPoint[] = [], facts: ImageFact[]): Eviden
       {
         fact_id: fact.id,
         text: text.trim(),
-        ...(binding && { binding_id: binding }),
+        ...(binding && ({ binding_id: binding } satisfies Partial<Evidence>)),
         field: fact.field,
         fact_ids: [...new Set(fact_ids)],
         authored: !source,

@@ -12,15 +12,11 @@ export function skuImage(image: ImageSlot, sources: PlanningSource[], styles: St
   const photos = skuPhotos(image, sources);
   const chosen = photos.filter(id => own.includes(id));
   const added = chosen.length === 0 && photos.length === 1 ? photos : [];
-  return {
-    ...rest,
-    style_ref_ids,
-    reference_ids: [...new Set([...own, ...added, ...style_ref_ids])],
-    ...(chosen.length + added.length !== 1 && {
-      needs_input: true,
-      needs_processing: `${image.copy || '这个SKU'}：请选一张真实主体图`,
-    }),
-  };
+  const reference_ids = [...new Set([...own, ...added, ...style_ref_ids])];
+  const planned: ImageSlot = { ...rest, style_ref_ids, reference_ids };
+  if (chosen.length + added.length === 1) return planned;
+  const needs_processing = `${image.copy || '这个SKU'}：请选一张真实主体图`;
+  return { ...planned, needs_input: true, needs_processing };
 }
 
 /** An image that says itself that its photo is missing doesn't hold up the others. */

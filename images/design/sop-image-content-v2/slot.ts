@@ -84,17 +84,12 @@ export function withEvidence(slot: ImageSlot, option: EvidenceOption): ImageSlot
     primary_asset_id: recipe.primary_asset_id ?? '',
     style_ref_ids: recipe.style_ref_ids ?? [],
   });
-  const visual = recipe.visual && { ...recipe.visual, fact_ids: fresh.fact_ids };
   const { copy, fact_ids, reference_ids } = fresh;
   const kept = { ...recipe };
   for (const field of RECIPE_FIELDS) delete kept[field];
-  return {
-    ...slot,
-    copy,
-    fact_ids,
-    reference_ids,
-    recipe: { ...kept, ...fresh.recipe, ...(visual && { visual }) },
-  };
+  const next: SlotRecipe = { ...kept, ...fresh.recipe };
+  if (recipe.visual) next.visual = { ...recipe.visual, fact_ids };
+  return { ...slot, copy, fact_ids, reference_ids, recipe: next };
 }
 
 /** Everything in a recipe that decides how the image looks. */
@@ -122,7 +117,7 @@ export const RECIPE_FIELDS: readonly (keyof SlotRecipe)[] = [
 ];
 
 export function evidenceOf({ fact_id, text, binding_id }: Evidence): Evidence {
-  return { fact_id, text, ...(binding_id && { binding_id }) };
+  return { fact_id, text, ...(binding_id && ({ binding_id } satisfies Partial<Evidence>)) };
 }
 
 /** Undefined when the image doesn't follow the content rules. */
@@ -180,31 +175,33 @@ function recipeOf({
 }: SlotContent): SlotRecipe {
   const fact_ids = [...new Set(evidence.map(({ fact_id }) => fact_id))];
   const binding = evidence.find(({ binding_id }) => binding_id)?.binding_id;
-  return {
-    ...(isDetailType(type)
-      ? { version: type === 'D4' ? 2 : 1, content_version: 2, canvas_version: 2, detail_type: type }
-      : { template_id: 'M2', version: 2, theme_kind: type }),
-    instance_key: keyFor(
-      isDetailType(type) ? 'detail' : 'main',
-      type,
-      evidence,
-      closeUp?.source_asset_id,
-      closeUp?.region,
-    ),
-    primary_asset_id,
-    fact_ids,
+  const recipe: SlotRecipe = isDetailType(type)
+    ? { version: type === 'D4' ? 2 : 1, content_version: 2, canvas_version: 2, detail_type: type }
+    : { template_id: 'M2', version: 2, theme_kind: type };
+  recipe.instance_key = keyFor(
+    isDetailType(type) ? 'detail' : 'main',
+    type,
     evidence,
-    ...(binding && { selling_point_binding_id: binding }),
-    text: { title, body },
-    style_ref_ids,
-    ...(closeUp && {
-      detail_asset_id: closeUp.source_asset_id,
-      detail_asset_sha256: closeUp.source_sha256,
-      detail_region: closeUp.region ?? null,
-      structured: closeUp.structured,
-    }),
-    ...(type === 'D4' && { detail_fact_id: fact_ids[0], detail_purpose: 'product_detail_closeup' }),
-    ...(type === 'D3' && { visual: sceneVisual(fact_ids) }),
-    ...(rows && { structured: rows }),
-  };
+    closeUp?.source_asset_id,
+    closeUp?.region,
+  );
+  recipe.primary_asset_id = primary_asset_id;
+  recipe.fact_ids = fact_ids;
+  recipe.evidence = evidence;
+  if (binding) recipe.selling_point_binding_id = binding;
+  recipe.text = { title, body };
+  recipe.style_ref_ids = style_ref_ids;
+  if (closeUp) {
+    recipe.detail_asset_id = closeUp.source_asset_id;
+    recipe.detail_asset_sha256 = closeUp.source_sha256;
+    recipe.detail_region = closeUp.region ?? null;
+    recipe.structured = closeUp.structured;
+  }
+  if (type === 'D4') {
+    recipe.detail_fact_id = fact_ids[0];
+    recipe.detail_purpose = 'product_detail_closeup';
+  }
+  if (type === 'D3') recipe.visual = sceneVisual(fact_ids);
+  if (rows) recipe.structured = rows;
+  return recipe;
 }

@@ -70,14 +70,18 @@ export interface Claim {
 export function claimContract(role: ImageRole, text: string, facts: ImageFact[], isPoint: boolean): Claim {
   const evidence_mode = evidenceMode(role, text);
   const relation = relationOf(role, text);
-  const claim_source = facts.map(({ id, field, value, structured = null }) => ({
-    fact_id: id,
-    field,
-    value,
-    structured,
-    source_kind: 'confirmed_product_fact' as const,
-    ...(text !== '' && factText(value).includes(text) && { selected_text: text }),
-  }));
+  const claim_source = facts.map(
+    ({ id, field, value, structured = null }): ClaimSource => ({
+      fact_id: id,
+      field,
+      value,
+      structured,
+      source_kind: 'confirmed_product_fact',
+      ...(text !== '' &&
+        factText(value).includes(text) &&
+        ({ selected_text: text } satisfies Partial<ClaimSource>)),
+    }),
+  );
   return {
     claim_class: claimClass(role, text, isPoint),
     claim_source,

@@ -34,19 +34,20 @@ export function designFor(
   const isTall = size.height > size.width;
   const { dna } = suite;
   const design: ImageDesign = {
-    ...(suite.counted && { version: 3, design_qa_version: 2 }),
+    ...(suite.counted && ({ version: 3, design_qa_version: 2 } satisfies Partial<ImageDesign>)),
     suite_copy_voice: factText(dna.copy_voice),
     framework: { id: framework.id, instruction: framework.instruction },
     ...content,
-    ...(suite.counted && {
-      persuasion_stage: stageOf(kind, suite.images),
-      adjacent_difference: {
-        previous_slot_id: suite.images.at(-1)?.id ?? null,
-        required_changes: [change, compositionLabel(framework)],
-      },
-      visual_dna_id: dna.id,
-      visual_dna_digest: dna.digest,
-    }),
+    ...(suite.counted &&
+      ({
+        persuasion_stage: stageOf(kind, suite.images),
+        adjacent_difference: {
+          previous_slot_id: suite.images.at(-1)?.id ?? null,
+          required_changes: [change, compositionLabel(framework)],
+        },
+        visual_dna_id: dna.id,
+        visual_dna_digest: dna.digest,
+      } satisfies Partial<ImageDesign>)),
     product_region: { focus: '画面主体', relative_area: content.role === 'hero' ? 0.75 : 0.58 },
     text_region: {
       position: isTall ? '空白处，不压住商品' : '主体留白侧',

@@ -60,18 +60,19 @@ export function contentDesign({ counted, kind, order, role, message, task, text_
     role,
     role_label: ROLE_LABELS[role],
     image_type: role === 'hero' ? 'standard_hero' : kind === 'main' ? 'marketing_hero' : kind,
-    ...(isStrict && { evidence_contract_version: 1, ...claim }),
-    ...(counted && {
-      main_decision_task: task,
-      text_goal,
-      ...wordingOf(kind, order, role, message),
-      visual_evidence:
-        role === 'sku'
-          ? lines.map(specification => ({ specification }))
-          : facts.map(({ id, field, value }) => ({ fact_id: id, field, value })),
-      hard_fact_text: role === 'sku' ? lines : facts.map(({ value }) => factText(value)),
-      marketing_copy: point || role === 'marketing_hero' ? lines : [],
-    }),
+    ...(isStrict && ({ evidence_contract_version: 1, ...claim } satisfies Partial<ImageDesign>)),
+    ...(counted &&
+      ({
+        main_decision_task: task,
+        text_goal,
+        ...wordingOf(kind, order, role, message),
+        visual_evidence:
+          role === 'sku'
+            ? lines.map(specification => ({ specification }))
+            : facts.map(({ id, field, value }) => ({ fact_id: id, field, value })),
+        hard_fact_text: role === 'sku' ? lines : facts.map(({ value }) => factText(value)),
+        marketing_copy: point || role === 'marketing_hero' ? lines : [],
+      } satisfies Partial<ImageDesign>)),
     evidence_binding,
     evidence_region: { position: '与对应商品部位相邻，不遮挡实物', fact_ids },
     text_roles: lines.map((text, index) => ({ role: index === 0 ? 'headline' : 'note', text })),

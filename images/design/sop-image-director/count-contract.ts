@@ -108,7 +108,12 @@ function sourceOf(
   follows: boolean,
   skus: DraftSku[],
 ): CountSource {
-  const source = { kind, id: id ?? null, revision, ...(follows && { current_sku: true as const }) };
+  const source = {
+    kind,
+    id: id ?? null,
+    revision,
+    ...(follows && ({ current_sku: true } satisfies Partial<CountSource>)),
+  };
   if (digest && !follows) return { ...source, digest };
   const sku_fingerprint = skus.map(skuIdentity).sort((a, b) => (String(a.id) < String(b.id) ? -1 : 1));
   return { ...source, digest: canonicalDigest({ kind, id: source.id, sku_fingerprint }) };

@@ -124,18 +124,19 @@ export function withDesign(
     selling_point_binding_id: _binding,
     ...rest
   } = slot;
-  return {
+  const designed: ImageSlot = {
     ...rest,
     role,
     role_label,
     label: role_label,
-    ...(design.version && {
-      main_decision_task: design.main_decision_task,
-      persuasion_stage: design.persuasion_stage,
-    }),
+    ...(design.version &&
+      ({
+        main_decision_task: design.main_decision_task,
+        persuasion_stage: design.persuasion_stage,
+      } satisfies Partial<ImageSlot>)),
     copy: designedCopy(allowed),
     fact_ids: facts.map(({ id }) => id),
-    ...(binding && { selling_point_binding_id: binding }),
+    ...(binding && ({ selling_point_binding_id: binding } satisfies Partial<ImageSlot>)),
     recipe: {
       ...slot.recipe,
       role,
@@ -152,8 +153,8 @@ export function withDesign(
         ({ structured }) => structured?.requires_depicted_quantity === true,
       ),
     },
-    ...(waits !== undefined && { needs_input: true, needs_processing: waits }),
   };
+  return waits === undefined ? designed : { ...designed, needs_input: true, needs_processing: waits };
 }
 
 /** Says where the seller can change the text. */

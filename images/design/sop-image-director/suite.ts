@@ -6,6 +6,7 @@ import type {
   DirectorBundle,
   ImageFact,
   ImageSlot,
+  MissingReason,
   PlanningSource,
   SellingPoint,
   StyleReferences,
@@ -75,7 +76,7 @@ export function build(input: DirectorInput): DirectorBundle {
   return {
     image_system_version: 2,
     image_content_version: 3,
-    ...(count_contract && { design_qa_version: 2, count_contract }),
+    ...(count_contract && ({ design_qa_version: 2, count_contract } satisfies Partial<DirectorBundle>)),
     visual_dna: dna,
     style_references: styles,
     images,
@@ -131,6 +132,8 @@ function supportOf(images: ImageSlot[], skus: number): DirectorBundle['image_sup
     sku: { target: skus, supported_count: count(({ kind }) => kind === 'sku') },
     missing_reasons: images
       .filter(({ needs_input }) => needs_input)
-      .map(({ id, kind, needs_processing }) => ({ slot_id: id, kind, reason: needs_processing })),
+      .map(
+        ({ id, kind, needs_processing }): MissingReason => ({ slot_id: id, kind, reason: needs_processing }),
+      ),
   };
 }

@@ -129,13 +129,15 @@ export function factsFor({ input, sku }: PromptContext, identity: RegExp, ids: s
 
 /** The references that a prompt has whatever it says. */
 export function photoReferences({ anchors, styles }: PromptContext): PromptReference[] {
-  return [...anchors, ...styles].map(({ asset_id, sha256, role, input_index }) => ({
-    kind: 'asset',
-    id: asset_id,
-    digest: sha256,
-    role,
-    input_index,
-  }));
+  return [...anchors, ...styles].map(
+    ({ asset_id, sha256, role, input_index }): PromptReference => ({
+      kind: 'asset',
+      id: asset_id,
+      digest: sha256,
+      role,
+      input_index,
+    }),
+  );
 }
 
 export function skuReferences({ sku }: PromptContext): PromptReference[] {
@@ -143,5 +145,7 @@ export function skuReferences({ sku }: PromptContext): PromptReference[] {
 }
 
 export function slotReferences({ slot }: PromptContext): PromptReference[] {
-  return (slot.source_refs ?? []).map(({ kind, id, digest, revision }) => ({ kind, id, digest, revision }));
+  return (slot.source_refs ?? []).map(
+    ({ kind, id, digest, revision }): PromptReference => ({ kind, id, digest, revision }),
+  );
 }

@@ -74,9 +74,10 @@ export function designedPrompt(context: PromptContext, base?: PromptBundle): Pro
     retry_correction: correction,
     provider_budget: { final_chars },
     planned,
-    ...(repair && {
-      repair_contract: { version: 1, ...repair, design_target: target, preserve: PRESERVED },
-    }),
+    ...(repair &&
+      ({
+        repair_contract: { version: 1, ...repair, design_target: target, preserve: PRESERVED },
+      } satisfies Partial<PromptBundle>)),
   };
 }
 

@@ -64,7 +64,7 @@ export function compactDraft(draft: ImageDraft): ImagePlanConfig {
   const config: ImagePlanConfig = {
     version: draft.image_system_version ?? 1,
     ...only(draft, DRAFT_FIELDS),
-    ...(detail_plan && { detail_plan: { ...detail_plan, items: [] } }),
+    ...(detail_plan && ({ detail_plan: { ...detail_plan, items: [] } } satisfies Partial<ImagePlanConfig>)),
     images: images.map(compactSlot),
     deleted_images: deleted_images.map(compactSlot),
   };

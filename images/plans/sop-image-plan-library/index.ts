@@ -1,5 +1,6 @@
-import type { ImageDraft, NamedImagePlan } from '../../../contract/image-plans.ts';
+import type { ImageDraft, ImagePlanConfig, NamedImagePlan } from '../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
@@ -95,8 +96,9 @@ export function saveCurrent(product: PlannedProduct, draft: ImageDraft | null | 
   const content = contentOf(draft);
   const changed = isNew || digestOf(content) !== digestOf(plan);
   if (changed && !isNew) {
-    const updated_at = new Date().toISOString();
-    Object.assign(plan, content, { current_revision: plan.current_revision + 1, updated_at });
+    Object.assign(plan, content);
+    plan.current_revision += 1;
+    plan.updated_at = new Date().toISOString();
   }
   activate(product, plan, draft);
   return saved(product, plan, changed);
@@ -115,7 +117,7 @@ export function saveAs(
   const description = planDescription(request.description);
   const operation_id = operationId(request.operation_id);
   const image_system_version = systemVersion(request.image_system_version) ?? draft.image_system_version;
-  const config = { ...compactDraft(draft), image_system_version };
+  const config: ImagePlanConfig = { ...compactDraft(draft), image_system_version };
   const operation_digest = canonicalDigest({ plan_name, description, config });
   const earlier = lookupOperation(preparation, operation_id);
   if (earlier) {
@@ -206,7 +208,7 @@ function planned(product: PlannedProduct, request: DraftRequest, planning: Plann
 
 function withDraft(product: PlannedProduct, image_draft?: ImageDraft): PlannedProduct {
   const { preparation } = product;
-  const operation_plan = { ...preparation.operation_plan, image_draft };
+  const operation_plan: ProductPlanRecord = { ...preparation.operation_plan, image_draft };
   return { ...product, preparation: { ...preparation, operation_plan } };
 }
 

@@ -20,8 +20,8 @@ export function rebuild(product: PlannedProduct, config: ImagePlanConfig): Image
   const saved = [...images, ...deleted_images];
   const { source_bindings, ...empty } = buildDraft(product, { images: [], ...settings });
   // Some photos may be newer than the version.
-  const before = { ...empty, source_bindings: [], images: saved.map(unplanned) };
-  const planned = { ...reconcileDraft(product, before), source_bindings };
+  const before: ImageDraft = { ...empty, source_bindings: [], images: saved.map(unplanned) };
+  const planned: ImageDraft = { ...reconcileDraft(product, before), source_bindings };
   const edited = reconcileDraft(product, { ...planned, images: withTypedTexts(planned.images, saved) });
 
   const removed = new Set(deleted_images.map(({ id }) => id));
@@ -35,7 +35,7 @@ export function rebuild(product: PlannedProduct, config: ImagePlanConfig): Image
     },
     product.form,
   );
-  const rebuilt = { ...draft, digest: draftDigest(draft) };
+  const rebuilt: ImageDraft = { ...draft, digest: draftDigest(draft) };
   validateDraft(rebuilt, product);
   return rebuilt;
 }
@@ -48,7 +48,7 @@ function unplanned({ manual, copy = '', ...saved }: SavedSlot): ImageSlot {
 /** The images with what the seller has typed for them, as if that happened now. */
 function withTypedTexts(images: ImageSlot[], saved: SavedSlot[]): ImageSlot[] {
   const typed = new Map(saved.map(({ id, manual, copy }) => [id, manual ? copy : undefined]));
-  return images.map(slot => {
+  return images.map((slot): ImageSlot => {
     const copy = typed.get(slot.id);
     if (copy === undefined) return slot;
     const { needs_processing: _, ...ready } = slot;

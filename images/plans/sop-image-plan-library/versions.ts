@@ -68,7 +68,7 @@ export function addPlan(
 /** Makes a version the one that the seller works on. */
 export function activate({ preparation }: PlannedProduct, plan: NamedImagePlan, draft: ImageDraft): void {
   const { image_plan_id, plan_name, plan_status, readonly: plan_readonly, current_revision } = plan;
-  const image_draft = {
+  const image_draft: ImageDraft = {
     ...draft,
     image_plan_id,
     plan_name,

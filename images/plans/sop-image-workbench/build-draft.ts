@@ -1,6 +1,6 @@
 import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
 import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ContentReference, ImageSlot } from '../../../contract/image-suite.ts';
+import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 import {
@@ -150,7 +150,7 @@ export function draftDigest({ digest: _, ...draft }: ImageDraft): string {
 
 /** The image's texts keep their binding when they change. */
 function bindSlot(slot: ImageSlot, source_refs: ContentReference[], before?: ImageSlot): ImageSlot {
-  const entry = {
+  const entry: Omit<CopyEntry, 'binding_id'> = {
     text: slot.copy,
     fact_ids: slot.fact_ids,
     source_refs: source_refs.filter(({ kind }) => kind === 'asset'),

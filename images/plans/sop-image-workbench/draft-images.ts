@@ -41,7 +41,8 @@ function plannedImages(draft: ImageDraft): PlannedImages {
     // The seller may have moved and removed some. What is delivered is found by its number.
     images: numbered(images),
     style_references,
-    ...(count_contract && { count_contract, ...only(draft, ['design_qa_version']) }),
+    ...(count_contract &&
+      ({ count_contract, ...only(draft, ['design_qa_version']) } satisfies PlannedImages)),
     ...only(draft, [
       'detail_plan',
       'image_support',
@@ -51,10 +52,11 @@ function plannedImages(draft: ImageDraft): PlannedImages {
       'image_content_version',
     ]),
     // Only a draft that was handed over stays as it is, with its photos.
-    ...(version_id && {
-      image_draft_version_id: version_id,
-      image_draft_revision: revision,
-      image_draft_sources: source_bindings,
-    }),
+    ...(version_id &&
+      ({
+        image_draft_version_id: version_id,
+        image_draft_revision: revision,
+        image_draft_sources: source_bindings,
+      } satisfies PlannedImages)),
   };
 }

@@ -66,13 +66,11 @@ function editedImage(slot: ImageSlot, edit: ImageEdit): ImageSlot {
   const { copy = slot.copy, reference_ids = slot.reference_ids, manual_theme = slot.manual_theme } = edit;
   const hasNewText = !isSameCopy(copy, slot.copy);
   const { needs_processing, ...rest } = slot;
-  return {
-    ...rest,
-    ...(manual_theme !== undefined && { manual_theme }),
-    reference_ids,
-    // Whether an image can have its new text is found out when it is planned with it.
-    ...(hasNewText ? { copy, manual: true } : needs_processing !== undefined && { needs_processing }),
-  };
+  const edited: ImageSlot = { ...rest, reference_ids };
+  if (manual_theme !== undefined) edited.manual_theme = manual_theme;
+  // Whether an image can have its new text is found out when it is planned with it.
+  if (hasNewText) return { ...edited, copy, manual: true };
+  return needs_processing === undefined ? edited : { ...edited, needs_processing };
 }
 
 function complete(selection: Partial<MaterialSelection>): MaterialSelection {

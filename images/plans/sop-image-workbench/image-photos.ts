@@ -1,4 +1,4 @@
-import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource, SlotRecipe } from '../../../contract/image-suite.ts';
 import { referencesOf } from '../../design/sop-image-content-v2/index.ts';
 
 /** The photos that an image was last planned with. Its `reference_ids` are different when the seller has chosen others. */
@@ -19,7 +19,7 @@ export function withOwnPhotos(image: ImageSlot, plan: ImageSlot, sources: Planni
   const latest = plan.recipe?.design ? undefined : ofProduct.find(id => !bound.includes(id));
   const primary_asset_id = latest ?? ofProduct[0] ?? mainPhotoOf(plan);
   if (isDrawnAlone(plan)) return { ...plan, reference_ids: primary_asset_id ? [primary_asset_id] : [] };
-  const recipe = { ...plan.recipe, primary_asset_id };
+  const recipe: SlotRecipe = { ...plan.recipe, primary_asset_id };
   // A design always follows the main photo, also when the seller has chosen only others.
   const designed = [primary_asset_id, ...own, ...plan.reference_ids, mainPhotoOf(plan)].filter(
     id => id !== undefined,

@@ -192,7 +192,7 @@ function checked(product: PlannedProduct, stored: ImageDraft | null, draft: Imag
     base_revisions: currentRevisions(product),
     source_bindings: sourcesSnapshot(product.sources),
   });
-  const result = { ...reconciled, digest: draftDigest(reconciled) };
+  const result: ImageDraft = { ...reconciled, digest: draftDigest(reconciled) };
   validateDraft(result, product);
   return result;
 }

@@ -24,10 +24,10 @@ export function promote(
   const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
   const version_id = `image-draft-${draft.digest.slice(0, 24)}`;
-  const handedOver = {
+  const handedOver: ImageDraft = {
     ...draft,
     version_id,
-    state: 'promoted' as const,
+    state: 'promoted',
     promoted_at: new Date().toISOString(),
   };
   // The plan may have texts for SKUs that are newer than the adopted ones.

@@ -33,8 +33,8 @@ export function attachPromptBundles(
 ): ImageDraft {
   if (!draft.image_content_version) return draft;
   const promptOf = currentPrompts(draft, product);
-  const images = draft.images.map(slot =>
-    ids && !ids.includes(slot.id) ? slot : { ...slot, prompt_bundle: promptOf(slot) },
+  const images = draft.images.map(
+    (slot): ImageSlot => (ids && !ids.includes(slot.id) ? slot : { ...slot, prompt_bundle: promptOf(slot) }),
   );
   return { ...draft, images, prompt_orchestrator_version: VERSION };
 }

@@ -34,7 +34,7 @@ export function withCurrentImages(product: PlannedProduct, draft: ImageDraft): I
 /** Photos and SKUs that the product hasn't any more can't be selected. */
 export function withPresentSettings(product: PlannedProduct, draft: ImageDraft): ImageDraft {
   const material_selection = presentSelection(product, draft);
-  const present = { ...draft, material_selection };
+  const present: ImageDraft = { ...draft, material_selection };
   return { ...present, ...settledStyles(product, present) };
 }
 
@@ -77,7 +77,10 @@ function withImagesOfSkus(product: PlannedProduct, draft: ImageDraft): ImageDraf
   return {
     ...draft,
     images,
-    ...(contract && draft.count_contract && !isSameContract && { count_contract: contract }),
+    ...(contract &&
+      draft.count_contract &&
+      !isSameContract &&
+      ({ count_contract: contract } satisfies Partial<ImageDraft>)),
   };
 }
 

@@ -58,21 +58,23 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
 };
 
 /** What a reference says to people, and why an image has it. */
+type Said = Partial<ContentReference>;
+
 const DESCRIPTIONS: {
-  [Kind in Exclude<ReferenceKind, 'asset'>]: (content: Contents[Kind]) => Partial<ContentReference>;
+  [Kind in Exclude<ReferenceKind, 'asset'>]: (content: Contents[Kind]) => Said;
 } = {
-  fact: ({ field, value }) => ({ field, excerpt: factText(value), reason: 'confirmed_fact' }),
-  sku: row => ({ excerpt: skuValues(row), reason: 'current_display' }),
-  selling_point: ({ text, fact_ids }) => ({
+  fact: ({ field, value }): Said => ({ field, excerpt: factText(value), reason: 'confirmed_fact' }),
+  sku: (row): Said => ({ excerpt: skuValues(row), reason: 'current_display' }),
+  selling_point: ({ text, fact_ids }): Said => ({
     fact_ids,
     excerpt: text,
     reason: 'explicit_adopted_binding',
   }),
-  audience: ({ description }) => ({
+  audience: ({ description }): Said => ({
     excerpt: `${description}（推断）`,
     reason: 'explicit_audience_binding',
   }),
-  description: text => ({
+  description: (text): Said => ({
     excerpt: text.slice(0, LONGEST_EXCERPT),
     reason: 'adopted_description_planning_context',
   }),

@@ -55,7 +55,11 @@ export function renewImages(
   const images = draft.images.map(slot => bound.get(slot.id) ?? slot);
   const { visual_dna = draft.visual_dna, director } = fresh;
   const hasNewMainPhoto = visual_dna?.anchor_asset_id !== draft.visual_dna?.anchor_asset_id;
-  const renewed = { ...draft, images, ...(hasNewMainPhoto && { visual_dna, director }) };
+  const renewed: ImageDraft = { ...draft, images };
+  if (hasNewMainPhoto) {
+    renewed.visual_dna = visual_dna;
+    renewed.director = director;
+  }
   return withReport(attachPromptBundles(renewed, product, prompted), failures, [...bound.keys()]);
 }
 
@@ -146,13 +150,14 @@ function ownContents(
     const own = withOwnPhotos(image, plan, sources);
     // A SKU that is called otherwise now shows that, whatever was typed on its image before.
     const isTyped = manual && (kind !== 'sku' || plannedText(image) === plannedText(plan));
-    return {
+    const renewed: ImageSlot = {
       ...(isTyped ? withText(copy, own) : withKeptText(image, own)),
       id,
       order,
-      ...(plan.detail_plan_item_id && { detail_plan_item_id: id }),
-      ...(manual_theme && { manual_theme }),
     };
+    if (plan.detail_plan_item_id) renewed.detail_plan_item_id = id;
+    if (manual_theme) renewed.manual_theme = manual_theme;
+    return renewed;
   };
 }
 

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { boundPhotos } from './image-photos.ts';
@@ -104,7 +105,7 @@ export function withSkuPhotos(product: PlannedProduct, draft: ImageDraft): Image
     .filter(source => roleOf(source, asset_roles) !== 'style_reference')
     .map(({ asset_id }) => asset_id);
   const bindings = { ...sku_bindings };
-  const images = draft.images.map(slot => {
+  const images = draft.images.map((slot): ImageSlot => {
     const bound = boundPhotos(slot);
     if (slot.kind !== 'sku' || isDeepStrictEqual(slot.reference_ids, bound)) return slot;
     const left = slot.reference_ids.filter(id => products.includes(id));

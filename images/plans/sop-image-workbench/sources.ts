@@ -91,7 +91,7 @@ export function resolveDraftSources(
   };
   const used = new Set(projectSources(draft.source_bindings, selection).map(({ asset_id }) => asset_id));
   const bindings = draft.source_bindings.filter(({ asset_id }) => used.has(asset_id));
-  const bound = bindings.map(binding => {
+  const bound = bindings.map((binding): BoundBefore => {
     const photo = photos.find(({ asset_id }) => asset_id === binding.asset_id);
     if (!photo || !isSame(photo, binding, material_selection))
       throw refuse(`图片“${binding.name}”已更换、删除或改了用途，请重新确认图片规划`);

@@ -118,7 +118,7 @@ function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: Image
   return slot => {
     if (!contentType(slot.recipe ?? {})) return true;
     // What the seller has typed and chosen since doesn't make the plan of the image outdated.
-    const planned = { ...slot, copy: plannedText(slot), reference_ids: boundPhotos(slot) };
+    const planned: ImageSlot = { ...slot, copy: plannedText(slot), reference_ids: boundPhotos(slot) };
     try {
       return validateSlot(planned, context);
     } catch (error) {

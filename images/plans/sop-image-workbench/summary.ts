@@ -31,7 +31,9 @@ export function withDetailItems<Plan extends Partial<Pick<ImageDraft, 'images' |
 ): Plan {
   const { images = [], detail_plan } = plan;
   if (!detail_plan) return plan;
-  return { ...plan, detail_plan: { ...detail_plan, items: images.filter(({ kind }) => kind === 'detail') } };
+  const items = images.filter(({ kind }) => kind === 'detail');
+  const current: Pick<ImageDraft, 'detail_plan'> = { detail_plan: { ...detail_plan, items } };
+  return { ...plan, ...current };
 }
 
 function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reasons'> {
@@ -53,10 +55,10 @@ function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reaso
 function missingReason(slot: ImageSlot): MissingReason {
   const { id, kind, sku_ids, needs_input, needs_processing } = slot;
   const code = lacksSkuPhoto(slot) ? 'sku_source_missing' : 'sku_specification_missing';
-  return {
+  const missing: MissingReason = {
     slot_id: id,
     kind,
     reason: needs_processing || '对应图片资料待补充',
-    ...(kind === 'sku' && needs_input && { sku_id: sku_ids[0], code }),
   };
+  return kind === 'sku' && needs_input ? { ...missing, sku_id: sku_ids[0], code } : missing;
 }

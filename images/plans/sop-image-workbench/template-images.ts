@@ -25,27 +25,29 @@ export function layOut(
   const planning_primary_asset_id = material_selection.primary_asset_id ?? undefined;
   const images = bundle.images
     .map(slot => withBackground(slot, product))
-    .map(slot => (slot.kind === 'sku' ? slot : { ...slot, planning_primary_asset_id }));
+    .map((slot): ImageSlot => (slot.kind === 'sku' ? slot : { ...slot, planning_primary_asset_id }));
   return { ...bundle, images };
 }
 
 function standardImages(sources: PlanningSource[]): ImageSlot[] {
   const primary = sources.find(({ planning_primary }) => planning_primary);
   if (!primary) return [];
-  return STANDARD_BACKGROUNDS.map((background, index) => ({
-    id: `main-standard-${index + 1}`,
-    kind: 'main',
-    purpose: 'standard',
-    order: index + 1,
-    width: 1024,
-    height: 1024,
-    sku_ids: [],
-    ...standardHero(primary.asset_id, background),
-  }));
+  return STANDARD_BACKGROUNDS.map(
+    (background, index): ImageSlot => ({
+      id: `main-standard-${index + 1}`,
+      kind: 'main',
+      purpose: 'standard',
+      order: index + 1,
+      width: 1024,
+      height: 1024,
+      sku_ids: [],
+      ...standardHero(primary.asset_id, background),
+    }),
+  );
 }
 
 function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlot[] {
-  return skuDisplay(product).rows.map((row, index) => {
+  return skuDisplay(product).rows.map((row, index): ImageSlot => {
     const photo = sources.find(({ planning_sku_ids = [] }) => planning_sku_ids.includes(row.id));
     return {
       id: `sku-${row.id}`,

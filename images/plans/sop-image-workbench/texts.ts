@@ -33,14 +33,21 @@ export function typedTexts(
     sources,
     selling_points: sellingPointsOf(product),
   };
-  return (copy, plan) => {
+  return (copy, plan): ImageSlot => {
     const lines = linesOf(copy);
     const isEmptySku = plan.kind === 'sku' && lines.length === 0;
     // The seller's text stays his own, also while the plan happens to say the same.
-    if (isEmptySku || isSameCopy(copy, plannedText(plan)))
-      return { ...plan, copy: plannedText(plan), ...(plan.kind !== 'sku' && { manual: true }) };
+    if (isEmptySku || isSameCopy(copy, plannedText(plan))) {
+      const unchanged: ImageSlot = { ...plan, copy: plannedText(plan) };
+      return plan.kind === 'sku' ? unchanged : { ...unchanged, manual: true };
+    }
     const kept = plan.recipe?.design ? designedCopy(lines) : lines.join('\n');
-    const waiting = (needs_processing: string) => ({ ...plan, copy: kept, manual: true, needs_processing });
+    const waiting = (needs_processing: string): ImageSlot => ({
+      ...plan,
+      copy: kept,
+      manual: true,
+      needs_processing,
+    });
     if (plan.image_type === 'standard_hero') return waiting('标准主图不添加文字，请清空计划文案。');
     if (plan.kind === 'sku')
       return waiting(

@@ -194,7 +194,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     const { draft } = facts();
     // Only such a draft can be saved.
     if (draft?.state !== 'editing') return;
-    const edited = { ...draft, form };
+    const edited: Draft = { ...draft, form };
     change({ draft: edited, undoForm, message: null });
     keepEdits(edited, facts().storedForm);
     saves.saveSoon();

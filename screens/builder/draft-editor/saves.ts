@@ -130,7 +130,7 @@ export function createSaves(store: FactStore): Saves {
     const ours = [storedForm, ...queue.unanswered].some(form => form && same(form, stored.form));
     const form = ours ? draft.form : storedForm && withBothChanges(draft.form, stored.form, storedForm);
     if (!form) return null;
-    const caughtUp = { ...stored, form };
+    const caughtUp: Draft = { ...stored, form };
     // The earlier form doesn't have the other changes.
     store.change({ draft: caughtUp, storedForm: stored.form, undoForm: ours ? undoForm : null });
     return caughtUp;

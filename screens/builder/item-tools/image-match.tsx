@@ -1,6 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
 import { useState } from 'react';
-import type { Draft, SkuImageMatch } from '../../../contract/drafts.ts';
+import type { Draft, DraftSku, SkuImageMatch } from '../../../contract/drafts.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
@@ -43,7 +43,7 @@ export function ImageMatchTool({ item, id, editable, act, apply }: Props) {
     setMatch(match && { ...match, rows: rows.map(changed) });
   const applyImages = () => {
     const images = new Map(chosen.map(row => [row.sku_id, row.image]));
-    apply(eachSku(sku => ({ ...sku, image: images.get(sku.id) ?? sku.image })));
+    apply(eachSku((sku): DraftSku => ({ ...sku, image: images.get(sku.id) ?? sku.image })));
     setMatch(null);
   };
 

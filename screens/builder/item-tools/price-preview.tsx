@@ -37,7 +37,7 @@ export function PricePreview({ prices, skus, editable, apply, close }: Props) {
 
   const applyPrices = () => {
     const prices = new Map(shown.map(({ id, cents }) => [id, yuan(cents)]));
-    apply(eachSku(sku => ({ ...sku, price: prices.get(sku.id) ?? sku.price })));
+    apply(eachSku((sku): DraftSku => ({ ...sku, price: prices.get(sku.id) ?? sku.price })));
     close();
   };
 

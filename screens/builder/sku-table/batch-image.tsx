@@ -38,7 +38,11 @@ export function BatchImage({ draft, skus, assets, selected, editable, change }: 
 
   /** Restores only the images. Prices, texts and images that were changed afterwards stay. */
   function undo({ image, before }: ImageBatch) {
-    change(eachSku(sku => (sku.image === image ? { ...sku, image: before.get(sku.id) ?? image } : sku)));
+    change(
+      eachSku(
+        (sku): DraftSku => (sku.image === image ? { ...sku, image: before.get(sku.id) ?? image } : sku),
+      ),
+    );
     setDone(null);
   }
 

@@ -93,7 +93,7 @@ export const SkuTableEditor = memo((props: Props) => {
               key={item.id}
               id={item.id}
               editable={editable}
-              setPrices={price => apply(eachSku(sku => ({ ...sku, price })))}
+              setPrices={price => apply(eachSku((sku): DraftSku => ({ ...sku, price })))}
             />
           ) : (
             <span className="hint">售价由计价方式算出，可在基础资料里修改</span>

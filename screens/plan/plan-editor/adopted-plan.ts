@@ -95,7 +95,10 @@ export function differencesOf(job: PlannedJob, { title = '', skus = [] }: DraftF
 export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm) => Partial<DraftForm> {
   const { title, sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
   const adopted = new Map(sku_copy.map(({ id, value1, value2 }) => [id, { value1, value2 }]));
-  return ({ skus = [] }) => ({ title, skus: skus.map(sku => ({ ...sku, ...adopted.get(sku.id) })) });
+  return ({ skus = [] }): DraftForm => ({
+    title,
+    skus: skus.map((sku): DraftSku => ({ ...sku, ...adopted.get(sku.id) })),
+  });
 }
 
 function textOf(sku: { value1: string; value2: string } | undefined): string | undefined {

@@ -156,11 +156,14 @@ export function PublishingPart({ editor }: { editor: Editor }) {
 }
 
 /** Somebody else makes the images only for a listing that the seller completes. */
-function toOneStore({ ai_image_generation: ai, ...policy }: ExecutionPolicy, hasChannel: boolean) {
+function toOneStore(
+  { ai_image_generation: ai, ...policy }: ExecutionPolicy,
+  hasChannel: boolean,
+): ExecutionPolicy {
   return { ...policy, auto_task_generation: true, ai_image_generation: ai ?? hasChannel };
 }
 
-function toListing({ ai_image_generation: ai, ...policy }: ExecutionPolicy) {
+function toListing({ ai_image_generation: ai, ...policy }: ExecutionPolicy): ExecutionPolicy {
   return { ...policy, auto_task_generation: false, ai_image_generation: ai === false ? false : undefined };
 }
 

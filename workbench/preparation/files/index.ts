@@ -131,7 +131,7 @@ export function freezeImages(root: string, { id, preparation }: JobFiles): Sourc
     material_template?.reference_bindings,
   );
   if (!selected) return photos;
-  return photos.map(photo => {
+  return photos.map((photo): SourceImage => {
     const entry = selected.find(({ asset_id, id: own }) => (asset_id || own) === photo.asset_id);
     return { ...photo, planning_primary: entry?.planning_primary === true };
   });

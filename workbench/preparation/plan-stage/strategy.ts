@@ -15,8 +15,10 @@ export const chooseStrategy: ActionStep<'plan_strategy'> = async (
   preparation.reference_strategy = strategy;
   const plan = preparation.operation_plan;
   // The seller may come back to the earlier choice. Without its digest, the request for a proposal is a new one then, too.
-  if (plan?.proposed && (plan.reference_strategy ?? 'optimized') !== strategy)
-    Object.assign(plan, { state: '对标模式已更改，待重新生成', request_digest: '' });
+  if (plan?.proposed && (plan.reference_strategy ?? 'optimized') !== strategy) {
+    plan.state = '对标模式已更改，待重新生成';
+    plan.request_digest = '';
+  }
   await persist();
   return viewProduct(services, job, draft);
 };

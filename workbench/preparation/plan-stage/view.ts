@@ -30,7 +30,10 @@ export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLaye
   const shown: Required<PlanParts> = {
     listing_handoff: listingHandoffStatus(product, job.builder_id, product_plan_completion),
     execution_ready_plan: checkedPlan(product, plan),
-    operation_plan: { ...plan, ...(plan.rule_hits && { prohibited_term_hits: plan.rule_hits }) },
+    operation_plan: {
+      ...plan,
+      ...(plan.rule_hits && ({ prohibited_term_hits: plan.rule_hits } satisfies ProductPlanRecord)),
+    },
   };
   return { copy_info, product_plan_completion, ...shown };
 }

@@ -1,6 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import {
@@ -100,7 +101,7 @@ function photosToAdopt({ job, draft }: Work, { root }: Services): SourceImage[] 
   const { id, preparation } = job;
   const image_draft = openImages(plannedProduct(job, draft));
   if (!image_draft) return freezeImages(root, job);
-  const operation_plan = { ...preparation.operation_plan, image_draft };
+  const operation_plan: ProductPlanRecord = { ...preparation.operation_plan, image_draft };
   return freezeImages(root, { id, preparation: { ...preparation, operation_plan } });
 }
 

@@ -1,5 +1,5 @@
 import { asText } from '../../../../contract/payload.ts';
-import type { ExecutionReadyPlan } from '../../../../contract/plan-readiness.ts';
+import type { ExecutionReadyPlan, PlanProvenance } from '../../../../contract/plan-readiness.ts';
 import type {
   AdoptedImageProfile,
   AdoptedVersion,
@@ -79,7 +79,9 @@ export function freezePlan(
     adopted_at,
     adopted_rule_hits: hits.map(hit => ({ ...hit, confirmed_at: adopted_at })),
     ...(kind !== 'none' && versionOf(adoption, { adopted, adopted_at, draft, kind, image_profile })),
-    ...(isAdopted(record) && image_anchor_reclassification && { image_anchor_reclassification }),
+    ...(isAdopted(record) &&
+      image_anchor_reclassification &&
+      ({ image_anchor_reclassification } satisfies ProductPlanRecord)),
   };
   preparation.workflow = { ...preparation.workflow, step: LAST_STEP };
   const { direction, direction_fields } = preparation;
@@ -103,7 +105,9 @@ function imagesAlone({ work, plan, product }: Adoption, { form }: ProductDraft):
   const { direction } = work.job.preparation;
   return {
     ...plan,
-    ...{ title, description, direction },
+    title,
+    description,
+    direction,
     title_decision: titleDecision(title, { source: 'current_builder', ...plan.title_decision }),
     ...photosOf(product.sources),
   };
@@ -132,7 +136,7 @@ function wholeListing({ work, record, plan, product }: Adoption, draft: ProductD
   };
 }
 
-function photosOf(source_images: SourceImage[]) {
+function photosOf(source_images: SourceImage[]): ProductPlan {
   return { source_images, ...imageSnapshots(source_images) };
 }
 
@@ -143,14 +147,14 @@ function versionOf(
   const { work, record } = adoption;
   const id = versionId(adoption);
   const isFull = kind === 'full';
-  const adopted_version = {
+  const adopted_version: AdoptedVersion = {
     id,
     revision: record.revision,
     adopted_at,
     plan_hash: planHash(adopted),
     builder_id: work.job.builder_id,
     ...VERSIONS[kind],
-    ...(image_profile && { image_profile }),
+    ...(image_profile && ({ image_profile } satisfies Partial<AdoptedVersion>)),
     builder_snapshot: takeSnapshot(adopted, draft.form, isFull),
   };
   const checked = record.execution_ready_plan;
@@ -166,6 +170,10 @@ function adoptedRecord(checked: ExecutionReadyPlan): ExecutionReadyPlan {
 /** A plan without its stores was never checked as a whole. */
 function uncheckedRecord(planVersionId: string): ExecutionReadyPlan {
   const product_plan_only = true;
-  const provenance = { ...PLAN_PROVENANCE, source: 'product_plan.adopt', product_plan_only } as const;
+  const provenance: PlanProvenance = {
+    ...PLAN_PROVENANCE,
+    source: 'product_plan.adopt',
+    product_plan_only,
+  };
   return { ...executionReadyPlan({ planVersionId, provenance }), product_plan_only };
 }

@@ -1,4 +1,4 @@
-import type { ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
@@ -29,7 +29,7 @@ export async function takeOverPhotos({ work, record, product }: Adoption): Promi
 
 /** Makes these photos the ones that an adopted plan's images are made from. It stays the same version. */
 export function freezePhotos(record: ProductPlanRecord, source_images: SourceImage[]): void {
-  const adopted = { ...record.adopted, source_images, ...imageSnapshots(source_images) };
+  const adopted: ProductPlan = { ...record.adopted, source_images, ...imageSnapshots(source_images) };
   record.adopted = adopted;
   if (record.adopted_version) record.adopted_version.plan_hash = planHash(adopted);
 }

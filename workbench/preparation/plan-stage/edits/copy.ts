@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ContentBundle, StyleReferences } from '../../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
@@ -27,7 +27,7 @@ const EDITS: Record<string, Edit> = {
     ...rebindStyles(plan as ContentBundle, references as StyleReferences, sources),
   }),
   style_profiles: bindStoreStyles,
-  direction(plan, direction) {
+  direction(plan, direction): ProductPlan {
     if (typeof direction !== 'string') throw refuse('制作方向必须是文字');
     return { ...plan, direction };
   },
@@ -85,7 +85,7 @@ export const setCopy: ActionStep<'plan_copy_set'> = async (work, services) => {
   if (wishes.includes('selling_points'))
     await adoptText(work, services, { skill: 'selling_points', value: selling_points, source: 'manual' });
   const plan = changesImages ? withEditedImages(proposed, edited, plannedProduct(job, draft)) : edited;
-  const changes = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
   return storeRevision(work, services, changes, {
     source: 'product_plan.copy_set',
     generated_by: 'operator',
@@ -123,5 +123,5 @@ function withEditedImages(before: ProductPlan, edited: ProductPlan, product: Pla
   const images = edited.images?.map((image, index) =>
     isDeepStrictEqual(image, known.get(image.id)) ? image : (captured?.[index] ?? image),
   );
-  return { ...edited, ...(images && { images }) };
+  return images ? { ...edited, images } : edited;
 }

@@ -37,7 +37,7 @@ export function editDetailPlan(plan: ProductPlan, wish: unknown, product: Planne
   if (!complete.items.every(isRecord)) throw refuse('详情图规划不完整，请重新生成图片方案');
 
   const chosen = types ? onlyTypes(complete, types) : complete;
-  const detail_plan = { ...chosen, items: chosen.items.map(item => withMode(item, mode)) };
+  const detail_plan: DetailPlan = { ...chosen, items: chosen.items.map(item => withMode(item, mode)) };
   validateTypedDetailPlan(detail_plan, context);
   const others = plan.images?.filter(({ kind }) => kind !== 'detail') ?? [];
   return { ...plan, detail_plan, images: [...others, ...detail_plan.items.map(detailImageProjection)] };

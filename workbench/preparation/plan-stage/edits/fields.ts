@@ -3,8 +3,13 @@ import type { Sent } from '../../../../contract/commands/on-products.ts';
 import { categoryNames, productCode } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
-import { type ExecutionPolicy, TITLE_SOURCES } from '../../../../contract/product-plan.ts';
-import type { NameSource, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
+import {
+  type ExecutionPolicy,
+  type ProductPlan,
+  type ProductPlanRecord,
+  TITLE_SOURCES,
+} from '../../../../contract/product-plan.ts';
+import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
@@ -32,15 +37,15 @@ export const setTitle: ActionStep<'plan_title_set'> = async (work, services) => 
   if (original !== undefined && typed !== original) throw refuse('恢复原值不能替换为其他标题');
   const title = finalTitle(typed);
   const title_decision = titleDecision(title, { ...proposed.title_decision, source });
-  const plan = changePlan(work, current => ({ ...current, title, title_decision }));
+  const plan = changePlan(work, (current): ProductPlan => ({ ...current, title, title_decision }));
   await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
-  const changes = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
   return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
 };
 
 export const setSpecNames: ActionStep<'plan_spec_names_set'> = (work, services) => {
   const { names, source } = work.body;
-  const proposed = changePlan(work, (plan, product) => {
+  const proposed = changePlan(work, (plan, product): ProductPlan => {
     // A removed SKU may come back, so its texts and images stay in the plan.
     const { sku_plan } = withCurrentSkus(plan, product);
     if (!sku_plan) throw refuse('方案还没有SKU规格，请先更新SKU规格方案');
@@ -81,7 +86,7 @@ export function refreshSkuPlan(
   const parts = { form, images: proposed.images, item_code: productCode(draft) };
   const names = Array.isArray(body.spec_names) ? body.spec_names : spec_types;
   const named = setNames(build(parts, { ...rules, spec_types }), names, 'manual');
-  const changes = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
+  const changes: ProductPlanRecord = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
   const provenance = { source: 'product_plan.sku_plan_refresh', generated_by: 'operator' };
   return storeRevision(work, services, changes, provenance);
 }
@@ -107,7 +112,7 @@ export function usablePolicy(policy: unknown): ExecutionPolicy {
 function withSaleTexts(plan: SkuPlan, rows: unknown): SkuPlan {
   const given = asList(rows).filter(isRecord);
   const texts = new Map(given.map(({ sku_id, sale_content }) => [sku_id, sale_content]));
-  const combinations = plan.combinations.map(sku => {
+  const combinations = plan.combinations.map((sku): SkuCombination => {
     const text = texts.get(sku.sku_id);
     if (typeof text !== 'string' || given.length !== plan.combinations.length)
       throw refuse('销售内容与当前SKU不一致，请重新打开商品方案后再更新');

@@ -15,7 +15,7 @@ export function editCopies(plan: ProductPlan, wish: unknown): ProductPlan {
   return editImages(
     plan,
     entriesOf(wish, '图片文案编号缺失或重复'),
-    (image, { copy, fact_ids, ...entry }) => {
+    (image, { copy, fact_ids, ...entry }): ImageSlot => {
       if (!image || !hasOnly(entry, ['id']) || typeof copy !== 'string' || !Array.isArray(fact_ids))
         throw refuse('图片文案的内容不完整，请刷新后重试');
       return { ...image, copy, fact_ids };

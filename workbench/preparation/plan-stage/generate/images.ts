@@ -21,7 +21,10 @@ export function withTemplates(
 ): ProductPlan {
   if (scope !== 'full' || !is_unified || plan.image_system_version === 2) return plan;
   const bindings = product.preparation.material_template?.reference_bindings ?? [];
-  const base = { ...autoTypeUnifiedImages(plan, product, bindings), image_system_version: 1 as const };
+  const base: ProductPlan = {
+    ...autoTypeUnifiedImages(plan, product, bindings),
+    image_system_version: 1,
+  };
   if (image_content_version !== 2) return base;
   const data = { ...imageData(product), selling_points: plan.selling_points };
   return { ...base, ...buildContents({ base, ...data, style_references }) };

@@ -51,7 +51,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
 
   preparation.copy_skills = next.job.preparation.copy_skills;
   const proposed = completePlan(job, current, texts.plan, request);
-  const changes = {
+  const changes: ProductPlanRecord = {
     ...recordOf(preparation, request, answer, proposed),
     request_digest: requestDigest(preparation, current, request),
     review_issues: [...asList(answer.review_issues).filter(isFilled), ...texts.issues],
@@ -94,9 +94,14 @@ function recordOf(
   const { image_analysis } = (concernsImages(scope) ? answer : before) ?? {};
   const rule_words = ruleWords(answer.rule_words);
   return {
-    ...{ state: '待审核方案', scope, instruction: content, reference_strategy, proposed },
+    state: '待审核方案',
+    scope,
+    instruction: content,
+    reference_strategy,
+    proposed,
     model: isFilled(model) ? model : undefined,
-    ...{ rule_words, rule_hits: ruleHits(proposed, rule_words) },
+    rule_words,
+    rule_hits: ruleHits(proposed, rule_words),
     visual_reference_ids: asList(visual_reference_ids).filter(isFilled),
     image_analysis: isRecord(image_analysis) ? image_analysis : null,
     reference_review: isRecord(reference_review) ? reference_review : (before?.reference_review ?? null),

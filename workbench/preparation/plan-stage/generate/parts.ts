@@ -18,7 +18,7 @@ export const PARTS: Record<
   (before: ProductPlan, proposed: Proposed, product: PlannedProduct, rules: SkuRuleOptions) => ProductPlan
 > = {
   // What the seller has settled for the plan isn't a model's to propose.
-  full: ({ execution_policy, style_profiles, sku_plan }, proposed) => ({
+  full: ({ execution_policy, style_profiles, sku_plan }, proposed): ProductPlan => ({
     ...proposed,
     title: finalTitle(proposed.title),
     // A model that was shown the images before may repeat what was noted about them.
@@ -29,9 +29,9 @@ export const PARTS: Record<
       'sku_plan',
     ]),
   }),
-  title: (before, { title }) => ({ ...before, title: finalTitle(title) }),
+  title: (before, { title }): ProductPlan => ({ ...before, title: finalTitle(title) }),
   images: withOtherScenes,
-  sku_copy: (before, { sku_copy }) => ({ ...before, sku_copy }),
+  sku_copy: (before, { sku_copy }): ProductPlan => ({ ...before, sku_copy }),
   spec_names: withSpecNames,
 };
 

@@ -1,5 +1,6 @@
 import { COPY_SKILLS, type CopySkill, type CopySkills } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
+import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
 import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
 import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
@@ -46,13 +47,13 @@ export function settleTexts(
   return { plan, issues: skus.issues, has_new: adopted.length > 0 };
 }
 
-function skuTexts(work: Work, services: Services, proposed: ProductPlan) {
+function skuTexts(work: Work, services: Services, proposed: ProductPlan): Omit<Texts, 'has_new'> {
   const { sku_copy_review: _, ...plan } = proposed;
   const fault = skuTextFault(work, services);
   if (fault) {
     const reason = `SKU文案保留了您的原文：${fault}。请修改后再采用`;
-    const review = { status: 'manual_required' as const, reason };
-    return { plan: { ...plan, sku_copy: presentRows(work), sku_copy_review: review }, issues: [reason] };
+    const sku_copy_review: ProductPlan['sku_copy_review'] = { status: 'manual_required', reason };
+    return { plan: { ...plan, sku_copy: presentRows(work), sku_copy_review }, issues: [reason] };
   }
   const { texts, repairs } = fitTexts(work, services, plan.sku_copy, { preserve_unsupported: true });
   return {
@@ -111,7 +112,7 @@ function ownText({ form }: ProductDraft, skill: CopySkill, written: unknown): st
 function withSkuTexts(plan: ProductPlan, shown: PlannedSkuText[] = []): ProductPlan {
   const before = new Map(shown.map(row => [row.id, skuValues(row)]));
   const after = new Map(plan.sku_copy?.map(row => [row.id, skuValues(row)]));
-  const images = plan.images?.map(image => {
+  const images = plan.images?.map((image): ImageSlot => {
     const [sku = '', ...others] = image.kind === 'sku' ? image.sku_ids : [];
     const copy = after.get(sku);
     if (others.length > 0 || copy === undefined || copy === (before.get(sku) ?? copy)) return image;

@@ -36,7 +36,8 @@ export const prepareModules: ActionStep<'plan_continue'> = async (work, services
     const goesOn = hasImages && version && !version.product_plan_only;
     if (goesOn && (await createRecord(work, services))) await createTasks(work, services);
   } catch (error) {
-    Object.assign(plan, { error: messageOf(error), execution_status: '保留当前成果，待补齐依赖' });
+    plan.error = messageOf(error);
+    plan.execution_status = '保留当前成果，待补齐依赖';
     await persist().catch(() => {});
     throw error;
   }

@@ -42,7 +42,7 @@ export async function createTasks(work: Work, services: Services): Promise<void>
 
   const { publish_date = '' } = form;
   const store_ids = targetStores(form);
-  const target = { store_ids, publish_date };
+  const target: Partial<TaskHandoff> = { store_ids, publish_date };
   await note({ status: 'sync_requested', ...target });
   const { stores } = await services.invoke('tasks.sync', { publish_date, select_stores: true });
   const listed = await services.invoke('tasks.list', { publish_date });

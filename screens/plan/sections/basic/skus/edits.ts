@@ -22,7 +22,7 @@ type Value = string | number | null;
 
 /** The price of a SKU in yuan; null when it has none. */
 export function enterPrice(product: OpenProduct, id: string, price: number | null): void {
-  product.editForm(eachSku(sku => (sku.id === id ? { ...sku, price } : sku)));
+  product.editForm(eachSku((sku): DraftSku => (sku.id === id ? { ...sku, price } : sku)));
 }
 
 /** What the seller says about a SKU counts at once, and needs no confirmation. */
@@ -36,7 +36,7 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
 
   if (sku && !isCounted)
     product.editForm(
-      eachSku(row => {
+      eachSku((row): DraftSku => {
         if (row.id !== sku.id) return row;
         // A new SKU has no text of its own yet.
         const value1 = field === 'source_specification' && !row.value1 ? String(value) : row.value1;
@@ -84,17 +84,16 @@ function linesOf(product: OpenProduct): SkuLine[] {
 
 function confirmedSku({ sku, candidate, values }: SkuLine): DraftSku {
   const { source_specification, source_quantity, source_unit } = values;
-  const row = sku ?? {
+  const row: DraftSku = sku ?? {
     ...emptySku(crypto.randomUUID()),
     value1: source_specification,
     source_template_row: candidate?.source_template_row ?? null,
   };
-  return {
-    ...row,
-    ...(source_specification && { source_specification }),
-    ...(source_quantity && { source_quantity: Number(source_quantity) }),
-    ...(source_unit && { source_unit }),
-  };
+  const confirmed: DraftSku = { ...row };
+  if (source_specification) confirmed.source_specification = source_specification;
+  if (source_quantity) confirmed.source_quantity = Number(source_quantity);
+  if (source_unit) confirmed.source_unit = source_unit;
+  return confirmed;
 }
 
 function settledValues(candidate: IntakeCandidate): Partial<IntakeCandidate> {
