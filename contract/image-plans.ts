@@ -10,6 +10,7 @@ import type {
   StyleReferences,
 } from './image-suite.ts';
 import type { Packed } from './packed.ts';
+import type { ProductionRequest } from './production.ts';
 import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';
 
 /** The images of a product while the seller works on them. */
@@ -175,10 +176,16 @@ export interface ProductionHistory {
   proposed: PlanSummary | null;
   adopted: PlanSummary | null;
   source_image_refs: SourceImageSummary[];
-  requests: Record<string, object>;
-  receipts: Record<string, object>;
-  lineage: Record<string, object>;
+  requests: Record<string, Partial<OrderSummary>>;
+  receipts: Record<string, { id: string; request_id: string; fingerprint: string }>;
+  /** Only of products that another version has stored. */
+  lineage: Record<string, { id: string; digest: string; revision: number | null }>;
 }
+
+export type OrderSummary = Pick<
+  ProductionRequest,
+  'id' | 'module' | 'state' | 'input_digest' | 'accepted_digest' | 'request_id'
+>;
 
 export interface PlanSummary {
   /** A plan has none of the first three. Local programs may still ask for them. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import {
   type Draft,
   type DraftAsset,
+  type DraftForm,
   type DraftSku,
   formForCopy,
   isMadeCode,
@@ -44,7 +45,7 @@ function copyForm(original: Draft): Draft['form'] {
   const { store_overrides: _, skus = [], ...form } = formForCopy(original);
   const ids = new Map(skus.map(({ id }) => [id, randomUUID()]));
   const copied = skus.map((sku): DraftSku => (isMadeCode(original, sku.code) ? { ...sku, code: '' } : sku));
-  const copy = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>
+  const copy: DraftForm = JSON.parse(JSON.stringify({ ...form, skus: copied }), (key, value) =>
     key === 'id' || key === 'sku_id' ? (ids.get(value) ?? value) : value,
   );
   return { ...copy, publish_date: '', store_overrides: {} };

@@ -35,7 +35,7 @@ export interface SlotContent {
 export function contentSlot(content: SlotContent): ImageSlot {
   const { type, number, title, body } = content;
   const recipe = recipeOf(content);
-  const shared = {
+  const shared: Pick<ImageSlot, 'order' | 'sku_ids' | 'copy' | 'fact_ids' | 'reference_ids' | 'recipe'> = {
     order: number,
     sku_ids: [],
     copy: `${title}\n${body}`,

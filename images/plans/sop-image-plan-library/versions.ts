@@ -107,7 +107,9 @@ export function nextName({ image_plans = [] }: PreparationRecord, before?: Named
 /** What the images depend on, each once. */
 function referencesOf({ source_bindings, images }: ImageDraft): NamedImagePlan['source_refs'] {
   const references: (ContentReference | PromptReference)[] = [
-    ...source_bindings.map(({ asset_id, sha256 }) => ({ kind: 'asset', id: asset_id, digest: sha256 })),
+    ...source_bindings.map(
+      ({ asset_id, sha256 }): PromptReference => ({ kind: 'asset', id: asset_id, digest: sha256 }),
+    ),
     ...images.flatMap(({ source_refs = [], prompt_bundle }) => [
       ...source_refs,
       ...(prompt_bundle?.dependency_refs ?? []),

@@ -125,10 +125,10 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   const earlier = operation_plan.proposed?.style_references ?? noStyles();
   const style_references = syncStyleDomains(earlier, product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
-  const settings = {
+  const settings: Pick<ImageDraft, 'material_selection' | 'style_references' | 'reference_mode'> = {
     material_selection: firstSelection(product, stored),
     style_references,
-    reference_mode: hasStyles ? ('reference' as const) : ('none' as const),
+    reference_mode: hasStyles ? 'reference' : 'none',
   };
   if (!isDesigned) return buildDraft(product, { ...settings, images: [] });
   const count_contract =

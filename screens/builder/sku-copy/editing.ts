@@ -203,7 +203,7 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
       page = now;
       if (!same(now.selected, before.selected)) {
         const scope = now.selected.length > 0 ? TICKED : ALL;
-        const followed = (rule: SkuCopyRuleDraft) =>
+        const followed = (rule: SkuCopyRuleDraft): SkuCopyRuleDraft =>
           rule.sku_id === ALL || rule.sku_id === TICKED ? { ...rule, sku_id: scope } : rule;
         change({ selected: [...now.selected], rules: state().rules.map(followed) });
       }
@@ -239,7 +239,7 @@ export function createSkuCopyEditing(opening: Surroundings): SkuCopyEditing {
           .flatMap(other => appliedRule(page, other) ?? [])
           .map(editableRule)
           .filter(rule => wordedSkus(rule, { ...page, originals: {} }).length > 0);
-        const rules = [...others, { ...ruleOf(dimension), ...words, conditions }];
+        const rules: SkuCopyRuleDraft[] = [...others, { ...ruleOf(dimension), ...words, conditions }];
         return { rules: rules.map(rule => sentRule(rule, page)) };
       }),
     previewOriginals: () => preview(() => ({ restore: true })),

@@ -73,7 +73,8 @@ export function transitionExecutionReady(
     throw refuse('方案还没有通过完整检查，请先处理检查列出的问题');
   if (state === 'adopted' && !provenReadiness(record.readiness))
     throw refuse('只有通过完整 Readiness 的方案才能进入 adopted');
-  return { ...record, schema_version: 1, state, ...(readiness && { readiness }) };
+  const next: ExecutionReadyPlan = { ...record, schema_version: 1, state };
+  return readiness ? { ...next, readiness } : next;
 }
 
 function pendingReadiness(reason: string): ReadinessResult {

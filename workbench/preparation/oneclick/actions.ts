@@ -1,7 +1,12 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
 import type { ProductView } from '../../../contract/jobs.ts';
-import type { OneclickImage, OneclickSet } from '../../../contract/oneclick-set.ts';
+import type {
+  OneclickBudget,
+  OneclickImage,
+  OneclickSet,
+  OneclickSlot,
+} from '../../../contract/oneclick-set.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -32,7 +37,7 @@ type SetAction = Exclude<Extract<ProductAction, `oneclick_${string}`>, `oneclick
 const SET_ID = /^[\w-]{1,100}$/;
 
 /** What a client is shown before there is a set. */
-const NO_SET = {
+const NO_SET: Omit<OneclickSet, keyof OneclickBudget | 'missing'> = {
   status: 'not_started',
   stage_text: '资料确认后即可生成',
   slots: [],
@@ -134,7 +139,7 @@ function completeRecord({ job, draft, body }: Work, { root, oneclick }: Services
 /** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
 async function answer(services: Services, id: string, set: StoredSet): Promise<SetAnswer> {
   const compared = await compareWithProduct(services, id, set).catch(() => ({}));
-  const slots = set.slots.map(async slot => {
+  const slots = set.slots.map(async (slot): Promise<OneclickSlot> => {
     const versions = await Promise.all((slot.versions ?? []).map(withPreview));
     return { ...(await withPreview(slot)), versions };
   });

@@ -71,13 +71,13 @@ export async function fillDraft(
 function filledForm({ title, description, sku_plan }: ProductPlan, draft: ProductDraft): ProductForm {
   const { form } = draft;
   const names = sku_plan?.dimensions.map(({ dimension, spec_name }) => [dimension, spec_name]) ?? [];
-  return {
+  const filled: ProductForm = {
     ...form,
     title: title || form.title,
     description: description || form.description,
-    ...Object.fromEntries(names),
     skus: codedSkus(draft),
   };
+  return { ...filled, ...Object.fromEntries(names) };
 }
 
 /** The names of the specs were chosen from those of the marketplace. What was checked with the earlier names holds. */

@@ -61,7 +61,7 @@ function withTypedDetails(plan: ProductPlan, product: PlannedProduct): ProductPl
   );
   const items = detail_plan.items
     .slice(0, described.length)
-    .map((item, index) => ({ ...item, id: described[index]?.id ?? item.id }));
+    .map((item, index): ImageSlot => ({ ...item, id: described[index]?.id ?? item.id }));
   if (items.length === 0) return plan;
   const typed = new Map(described.map((image, index) => [image, items[index]]));
   return {

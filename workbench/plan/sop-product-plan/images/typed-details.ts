@@ -47,17 +47,18 @@ export function detailImageProjection(item: ImageSlot, index: number): ImageSlot
   const { sku_ids = [], reference_ids = [], fact_ids = [] } = item;
   const id = item.id || `detail-typed-${index + 1}`;
   const detail_type = detailTypeOf(item);
-  return structuredClone({
+  const image: ImageSlot = {
     id,
     kind: 'detail',
-    ...(recipe?.content_version === 2 && { purpose: 'detail' }),
     order: index + 1,
     ...{ width, height, sku_ids, copy, scene, reference_ids, fact_ids },
     image_type: 'typed_detail',
     detail_type,
     recipe: recipe ?? { detail_type, version: 1 },
     detail_plan_item_id: id,
-  });
+  };
+  if (recipe?.content_version === 2) image.purpose = 'detail';
+  return structuredClone(image);
 }
 
 /** Refuses typed images that aren't the ones of the detail plan. Beside what they show, they may have marks of their own. */

@@ -65,8 +65,9 @@ function onlyTypes(plan: DetailPlan, requested_types: DetailType[]): DetailPlan 
     ...plan,
     requested_types,
     items: plan.items.filter(item => isWanted(detailTypeOf(item))),
-    decisions: ((plan.decisions ?? []) as DetailDecision[]).map(decision =>
-      isWanted(decision.type) ? decision : { ...decision, status: 'not_requested' },
+    decisions: ((plan.decisions ?? []) as DetailDecision[]).map(
+      (decision): DetailDecision =>
+        isWanted(decision.type) ? decision : { ...decision, status: 'not_requested' },
     ),
   };
 }

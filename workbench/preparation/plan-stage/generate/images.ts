@@ -48,7 +48,7 @@ export function designedProposal(
     platform: typeof platform === 'string' ? platform : '',
   });
   const { title = form.title || preparation.name, direction = preparation.direction || content } = previous;
-  const texts = { audiences: [], selling_points: [] };
+  const texts: ProductPlan = { audiences: [], selling_points: [] };
   return { plan: { schema_version: 1, ...texts, ...previous, ...designs, title, direction } };
 }
 

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { Draft, DraftForm } from '../../../../contract/drafts.ts';
+import type { Draft, DraftForm, DraftSku } from '../../../../contract/drafts.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../../../contract/production.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { insideFolder } from '../../../../platform/files.ts';
@@ -104,7 +104,7 @@ function withImages(draft: ProductDraft, images: Material[], before: ProductDraf
   };
   return {
     ...form,
-    skus: form.skus.map(sku => ({ ...sku, image: skuAsset(sku.id, draft, images) })),
+    skus: form.skus.map((sku): DraftSku => ({ ...sku, image: skuAsset(sku.id, draft, images) })),
     qualifications: form.qualifications?.map(row => ({ ...row, image: kept(row.image) })),
   };
 }
