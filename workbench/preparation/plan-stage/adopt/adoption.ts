@@ -1,6 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
