@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ListingJob } from '../contract/jobs.ts';
+import type { ListingJob } from '../contract/listing-jobs.ts';
 import type { ProductFact } from '../contract/preparation.ts';
 import { type JobStore, openJobStore } from '../host/sop-api/job-store.ts';
 import { textDigest } from '../platform/digest.ts';

@@ -9,7 +9,7 @@ import { pageOf } from '../platform/desktop/index.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { replaceFile } from '../platform/files.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
-import { takeSnapshot } from '../workbench/plan/builder-snapshot.ts';
+import { takeSnapshot } from '../workbench/plan/adopted-draft.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
 import { planHash } from '../workbench/plan/plan-hashes.ts';
 import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';

@@ -6,7 +6,7 @@ import { localDay } from '../contract/days.ts';
 import { MARKED_CANCELLED, type ManualStatusRequest, taskKey } from '../contract/tasks.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { openRecords } from '../sidecar/records.ts';
-import { saveTask } from '../sidecar/tasks/rows.ts';
+import { saveTask } from '../sidecar/tasks/task-records.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { writePlannedProduct } from './plan-view.ts';
 import { logRenders, takeRenders } from './render-log.ts';

@@ -9,8 +9,8 @@ import type {
   ImageSupport,
   StyleReferences,
 } from './image-suite.ts';
+import type { ProductionRequest } from './orders.ts';
 import type { Packed } from './packed.ts';
-import type { ProductionRequest } from './production.ts';
 import type { SourceImage, SourceImageRole, StyleDomain } from './source-images.ts';
 
 /** The images of a product while the seller works on them. */

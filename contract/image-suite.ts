@@ -1,8 +1,8 @@
 import type { FrameworkDecision, ImageDesign, VisualDna } from './image-designs.ts';
 import type { CompactPrompt } from './image-prompts.ts';
+import type { T1Card, T1Recipe } from './marketing-image.ts';
 import type { ProductFact } from './preparation.ts';
 import type { SourceImage, StyleDomain } from './source-images.ts';
-import type { T1Card, T1Recipe } from './t1-recipe.ts';
 
 /** The images of a listing before anybody draws them. Each has its own task, its exact texts and its photos. */
 

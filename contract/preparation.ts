@@ -4,14 +4,14 @@ import type { CopyInfo, CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
 import type { NamedImagePlan } from './image-plans.ts';
 import type { FactStructure } from './image-suite.ts';
-import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './intake.ts';
+import type { AcceptedReceipt, ProductionRequest } from './orders.ts';
+import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './photo-recognition.ts';
 import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
 import type { BenchmarkReference, ProductClassification } from './product-basics.ts';
 import type { ImagePlanStart } from './product-entry.ts';
 import type { ListingHandoff, PlanCompletion, ProductPlanRecord, ReferenceStrategy } from './product-plan.ts';
 import type { ProductReference } from './product-reference.ts';
 import type { ProductTemplate } from './product-template.ts';
-import type { AcceptedReceipt, ProductionRequest } from './production.ts';
 import type {
   AcceptedClaim,
   AppliedSkuCopy,

@@ -1,4 +1,4 @@
-import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './intake.ts';
+import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './photo-recognition.ts';
 import type { ProductDirections } from './preparation.ts';
 import type { ReferenceStrategy } from './product-plan.ts';
 import type { ProductTemplate } from './product-template.ts';

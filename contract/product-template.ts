@@ -1,5 +1,5 @@
 import { withoutPictureEnding } from './image-formats.ts';
-import type { PhotoRole } from './intake.ts';
+import type { PhotoRole } from './photo-recognition.ts';
 import type { ProductFact } from './preparation.ts';
 import type { StyleDomain } from './source-images.ts';
 

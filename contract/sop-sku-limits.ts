@@ -1,5 +1,5 @@
 import type { DraftForm } from './drafts.ts';
-import { LONGEST_SPEC_VALUE } from './listing-texts.ts';
+import { LONGEST_SPEC_VALUE } from './listing-text-limits.ts';
 import { isRecord } from './payload.ts';
 import type { SkuDimension, SkuValues } from './sku-copy.ts';
 

@@ -3,15 +3,15 @@ import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
-import { openImageServices } from './images.ts';
+import { openImageServices } from './image-services.ts';
 import { type AllLastingWork, allLastingWork } from './lasting-work.ts';
 import { isImageSimulation, type Paths } from './paths.ts';
-import { createPostUpdate } from './post-update.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
 import type { Log } from './startup-log.ts';
 import { type HostUpdates, setupUpdates } from './updates/index.ts';
+import { createPostUpdate } from './updates/post-update.ts';
 import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 
 /** The parts of the program that the first page doesn't need. Their code is loaded after the page is shown. */

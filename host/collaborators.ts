@@ -4,7 +4,6 @@ import type { AnswersOf, CommandsTo, Payload, PayloadOf, ResultOf } from '../con
 import type { AnswerTo, ContentOf, ProductAction } from '../contract/commands/on-products.ts';
 import type { Draft, DraftAsset, DraftForm } from '../contract/drafts.ts';
 import type { SidecarEvent } from '../contract/events.ts';
-import type { IntakeReceipt, IntakeRequest } from '../contract/intake.ts';
 import type {
   CheckAnswer,
   ExecutionAnswer,
@@ -12,15 +11,16 @@ import type {
   ListingJob,
   ProductView,
   ProductWithFiles,
-} from '../contract/jobs.ts';
+} from '../contract/listing-jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
-import type { ImageServices } from './images.ts';
+import type { ImageServices } from './image-services.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
-import type { PublishStep } from './sop-api/publish-check.ts';
+import type { PublishStep } from './sop-api/publish-from-page.ts';
 import type { openProductEntry } from './sop-workbench/product-entry.ts';
 import type { HostUpdates } from './updates/index.ts';
 

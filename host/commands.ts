@@ -2,7 +2,7 @@ import { channelCommands } from '../images/connector/channel-commands.ts';
 import { traceOf } from '../platform/failure.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
-import { imageCommands } from './images.ts';
+import { imageCommands } from './image-services.ts';
 import { commandsNotOpenYet } from './not-open-yet.ts';
 import { readyWorkbench } from './ready-workbench.ts';
 import { roundsCommands } from './rounds/index.ts';

@@ -6,7 +6,7 @@ import type { SidecarEvent } from '../contract/events.ts';
 import type { UpdateState } from '../contract/updates.ts';
 import packageRecord from '../package.json' with { type: 'json' };
 import type { Desktop, MainWindow } from '../platform/desktop/index.ts';
-import { readMachineId } from '../platform/machine.ts';
+import { readMachineId } from '../platform/machine-id.ts';
 import { pageScript } from '../platform/page-script.ts';
 import {
   create as createFaults,

@@ -2,7 +2,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import type { Workbench } from './collaborators.ts';
-import type { ImageServices } from './images.ts';
+import type { ImageServices } from './image-services.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { Router } from './router/index.ts';

@@ -8,7 +8,7 @@ import type {
   ReferenceSpecification,
   ReviewEvidence,
 } from '../contract/product-reference.ts';
-import { keepPreview } from '../platform/previews.ts';
+import { keepPreview } from '../platform/preview-tokens.ts';
 import { refuse } from '../platform/refusal.ts';
 import { platformURL } from './platform-url.ts';
 

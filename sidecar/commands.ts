@@ -4,9 +4,10 @@ import { categoryCommands } from './categories.ts';
 import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
-import { intakeCommands } from './intake.ts';
+import { templateCommands } from './feishu-template.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
+import { intakeCommands } from './photo-recognition.ts';
 import { productTemplateCommands } from './product-template/index.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
@@ -17,7 +18,6 @@ import { systemCommands } from './system.ts';
 import { prepareBatches } from './tasks/batches.ts';
 import { tasksCommands } from './tasks/index.ts';
 import { prepareSchedules } from './tasks/schedules.ts';
-import { templateCommands } from './template.ts';
 import { removeUnusedFiles } from './unused-files.ts';
 
 /** The function for each command that the sidecar answers. A missing or wrong one is a type error here. */

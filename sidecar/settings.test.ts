@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
-import { EXPECTED_TABLES } from './template.ts';
+import { EXPECTED_TABLES } from './feishu-template.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
 const LINK = 'https://x.feishu.cn/base/x';

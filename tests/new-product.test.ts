@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { localDay } from '../contract/days.ts';
-import type { JobView } from '../contract/jobs.ts';
+import type { JobView } from '../contract/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';

@@ -7,7 +7,7 @@ import type { Page } from 'puppeteer-core';
 import type { PageCommand, Payload } from '../contract/commands/index.ts';
 import { localDay } from '../contract/days.ts';
 import type { DraftForm } from '../contract/drafts.ts';
-import type { JobView } from '../contract/jobs.ts';
+import type { JobView } from '../contract/listing-jobs.ts';
 import { BY_ITSELF } from '../host/sop-api/test-hand-over.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import type { Page } from 'puppeteer-core';
 import { pageOf } from '../platform/desktop/index.ts';
 import { localImageUrl } from '../screens/kit/local-image.ts';
-import { EXPECTED_TABLES } from '../sidecar/template.ts';
+import { EXPECTED_TABLES } from '../sidecar/feishu-template.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { sidecarProcess } from './setup/sidecar-process.ts';
 

@@ -24,7 +24,7 @@ import type {
   TitleSuggestions,
   TitleVerdict,
 } from '../drafts.ts';
-import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../intake.ts';
+import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../photo-recognition.ts';
 import type { PlanOrder, PlanProposal } from '../plan-proposal.ts';
 import type { ClassificationOrder } from '../product-basics.ts';
 import type { ProductTemplate, UploadedFile } from '../product-template.ts';

@@ -1,5 +1,5 @@
 import type { ImageDraft, PlanMaterial } from '../image-plans.ts';
-import type { ProductView } from '../jobs.ts';
+import type { ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { StoreStyleProfile, StoreStyleVisual } from '../store-styles.ts';
 import { page } from './declare.ts';

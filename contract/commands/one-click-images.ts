@@ -1,6 +1,6 @@
-import type { ConfirmedIntake, IntakeReceipt, RecognizedIntake } from '../intake.ts';
-import type { ProductView } from '../jobs.ts';
+import type { ProductView } from '../listing-jobs.ts';
 import type { OneclickCopy, OneclickSet } from '../oneclick-set.ts';
+import type { ConfirmedIntake, IntakeReceipt, RecognizedIntake } from '../photo-recognition.ts';
 import type { ShownProduct } from '../preparation.ts';
 import { page } from './declare.ts';
 

@@ -1,6 +1,6 @@
 import type { CopyInfo, CopySkill } from '../copy-skills.ts';
 import type { StyleReferences } from '../image-suite.ts';
-import type { AdoptedProduct, ProductView } from '../jobs.ts';
+import type { AdoptedProduct, ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { ExecutionPolicy, PlanScope, ReferenceStrategy, TitleSource } from '../product-plan.ts';
 import type { NameSource } from '../sku-plan.ts';

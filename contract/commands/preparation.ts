@@ -1,13 +1,13 @@
 import type { DraftAttribute, DraftForm } from '../drafts.ts';
 import type { ImageDraft, PhotoTarget } from '../image-plans.ts';
-import type { IntakeReceipt, IntakeRequest } from '../intake.ts';
-import type { JobView, ProductView, ProductWithFiles } from '../jobs.ts';
+import type { JobView, ProductView, ProductWithFiles } from '../listing-jobs.ts';
+import type { ProductionModule, ProductionRequest } from '../orders.ts';
+import type { IntakeReceipt, IntakeRequest } from '../photo-recognition.ts';
 import type { FrozenCategoryRules, ProductData, ReadinessIssue, ShownProduct } from '../preparation.ts';
 import type { HandedPhoto, PhotoPart, PlanStart, SourcePreview, TemplatePreview } from '../product-entry.ts';
 import type { ExecutionPolicy } from '../product-plan.ts';
 import type { ProductReference, ReferencePreview } from '../product-reference.ts';
 import type { UploadedFile } from '../product-template.ts';
-import type { ProductionModule, ProductionRequest } from '../production.ts';
 import type { ProductSource } from '../source-tables.ts';
 import { both, host, type Payload, page } from './declare.ts';
 

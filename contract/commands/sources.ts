@@ -1,4 +1,4 @@
-import type { ProductView } from '../jobs.ts';
+import type { ProductView } from '../listing-jobs.ts';
 import type { MatrixPreview, ShownProduct } from '../preparation.ts';
 import type {
   BuilderSkuCopyRequest,

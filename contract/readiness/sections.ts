@@ -6,9 +6,9 @@ import { currentCheck, hasPassed, judgeFormal, type LastCheck } from './formal-c
 import { usableImages } from './images.ts';
 import type { AttributeState, CheckIssue, CheckSection, ListingReadiness } from './index.ts';
 import { judgedBy } from './judgement.ts';
-import { attributeScope } from './signature.ts';
+import { attributeScope } from './rule-scope.ts';
 import { judgeSkus } from './skus.ts';
-import { checkStores, chosenStores, judgeTarget } from './target.ts';
+import { checkStores, chosenStores, judgeTarget } from './stores.ts';
 
 /**
  * How far a draft is, section by section. The texts are the same as those of the formal check, so that the list of

@@ -4,7 +4,7 @@ import { refuse } from '../../platform/refusal.ts';
 import type { Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
 import { type SidecarCommand, sidecarCommand, sidecarEnvironment } from './command.ts';
-import { type Run, startRun } from './run.ts';
+import { type Run, startRun } from './process.ts';
 
 export interface Sidecar {
   /** Sends a command, and starts the sidecar when it isn't running. An error has the sidecar's message and `code`. */

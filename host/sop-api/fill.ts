@@ -1,4 +1,9 @@
-import { EDITABLE_JOB_STATES, type JobView, type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
+import {
+  EDITABLE_JOB_STATES,
+  type JobView,
+  type ListingJob,
+  mayHaveRecord,
+} from '../../contract/listing-jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import { unusableField } from '../../contract/draft-form.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
+import { unusableField } from '../../contract/usable-form.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** Fails when the program can't work with the form of a client. Unknown fields are allowed. */

@@ -9,7 +9,7 @@ import {
   MATERIAL_FOLDERS,
   type MaterialFolder,
 } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';

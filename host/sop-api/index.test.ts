@@ -5,7 +5,7 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
-import type { CheckAnswer } from '../../contract/jobs.ts';
+import type { CheckAnswer } from '../../contract/listing-jobs.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import type { Filling } from '../collaborators.ts';
 import { deliver, openService, startService } from './test-service.ts';

@@ -1,4 +1,4 @@
-import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/listing-jobs.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';

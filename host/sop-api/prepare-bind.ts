@@ -1,8 +1,8 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approveListing } from './approval.ts';
-import { commitListing } from './commit.ts';
+import { commitListing } from './create-product-record.ts';
 import { failWith } from './jobs.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';

@@ -1,7 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { createRepeats } from '../../platform/repeats.ts';
+import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import type { PendingActionConfirmation } from '../collaborators.ts';
 import type { Service } from './service.ts';
 

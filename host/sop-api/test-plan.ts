@@ -6,7 +6,7 @@ import { adoptedCopy, COPY_SKILLS } from '../../contract/copy-skills.ts';
 import { categoryNames } from '../../contract/drafts.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
 import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
-import { planning } from '../../workbench/plan/planning.ts';
+import { planning } from '../../workbench/plan/current-skus.ts';
 import { build } from '../../workbench/plan/sop-sku-plan.ts';
 import { ACTIONS } from '../../workbench/preparation/actions.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';

@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ProductWithFiles } from '../../contract/jobs.ts';
+import type { ProductWithFiles } from '../../contract/listing-jobs.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { type Between, type Modules, openService } from './test-service.ts';
 

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
@@ -16,7 +16,7 @@ import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import { createService } from './index.ts';
-import type { PublishStep } from './publish-check.ts';
+import type { PublishStep } from './publish-from-page.ts';
 import type { Service } from './service.ts';
 
 const PROGRAM = fileURLToPath(new URL('../..', import.meta.url));

@@ -1,10 +1,10 @@
 import type { Draft } from '../../contract/drafts.ts';
-import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/jobs.ts';
+import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/listing-jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { refreshPublication } from './confirm-published.ts';
 import { giveUpOverdueRun, settleInterrupted } from './jobs.ts';
-import { refreshPublication } from './publication.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 

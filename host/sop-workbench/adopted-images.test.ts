@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';

@@ -1,4 +1,4 @@
-import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/jobs.ts';
+import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';

@@ -1,4 +1,4 @@
-import type { JobView } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import { text } from '../../contract/payload.ts';
 import type { ShownProduct } from '../../contract/preparation.ts';
 import type { ProductReference } from '../../contract/product-reference.ts';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { noLinks } from '../../platform/test-system.ts';
 import type { Filling, Host, Workbench } from '../collaborators.ts';

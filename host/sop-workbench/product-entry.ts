@@ -1,4 +1,4 @@
-import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { ReferencePreview } from '../../contract/product-reference.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';

@@ -6,7 +6,7 @@ import {
   type ProductAction,
   type ProductCommand,
 } from '../../contract/commands/on-products.ts';
-import type { ProductWithFiles } from '../../contract/jobs.ts';
+import type { ProductWithFiles } from '../../contract/listing-jobs.ts';
 import type { ShownProduct } from '../../contract/preparation.ts';
 import type { Workbench, WorkbenchAnswers } from '../collaborators.ts';
 import { readBenchmark } from './benchmark.ts';

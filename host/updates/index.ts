@@ -5,12 +5,12 @@ import { refuse } from '../../platform/refusal.ts';
 import { createUpdateClient } from '../../platform/update-client/index.ts';
 import { isMarketingTest, type Paths } from '../paths.ts';
 import type { Log } from '../startup-log.ts';
+import { removeLastVersion } from './last-version.ts';
 import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
-import { removeLastVersion } from './reconcile.ts';
 import { readUpdateSettings } from './settings.ts';
 import { createUpdates } from './state.ts';
 
-export { reconcileInstall } from './reconcile.ts';
+export { reconcileInstall } from './last-version.ts';
 export { readUpdateSettings } from './settings.ts';
 
 export interface UpdatesOptions extends OpenWork {

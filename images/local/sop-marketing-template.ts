@@ -3,8 +3,8 @@ import type { DraftSku } from '../../contract/drafts.ts';
 import { says } from '../../contract/fact-pieces.ts';
 import { generalFacts } from '../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { FactText, T1Card, T1Recipe } from '../../contract/marketing-image.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
-import type { FactText, T1Card, T1Recipe } from '../../contract/t1-recipe.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 
 /** What a recipe is checked against. */

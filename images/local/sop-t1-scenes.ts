@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { T1Card, T1Recipe } from '../../contract/t1-recipe.ts';
+import type { T1Card, T1Recipe } from '../../contract/marketing-image.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { type T1Context, validateT1 } from './sop-marketing-template.ts';
 

@@ -5,8 +5,8 @@ import type {
   LineageRequirement,
   SourceRef,
 } from '../../contract/image-lineage.ts';
+import type { DeliveredAsset } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
-import type { DeliveredAsset } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -5,8 +5,8 @@ import { basename } from 'node:path';
 import { askPowerShell } from '../powershell.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { DocumentWindow } from './index.ts';
+import { answerRequests } from './network-requests.ts';
 import { openPopup } from './popup-window.ts';
-import { answerRequests } from './requests.ts';
 import { guardWindow } from './window-guard.ts';
 
 /** Not the main page's host: the browser would use the same zoom for both. */

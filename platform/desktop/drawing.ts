@@ -1,8 +1,8 @@
 import { waitAtMost } from '../wait.ts';
 import type { FirstWindow } from './first-window.ts';
 import type { Drawing } from './index.ts';
+import { answerRequests } from './network-requests.ts';
 import type { Session } from './pipe.ts';
-import { answerRequests } from './requests.ts';
 
 const TIME_LIMIT_MS = 15_000;
 

@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
 import { type BrowserProcess, launchBrowser } from './browser.ts';
+import { answerRequests } from './network-requests.ts';
 import { type OpenPage, type Pages, watchPages } from './pages.ts';
 import type { Session } from './pipe.ts';
-import { answerRequests } from './requests.ts';
 
 /** The origin of the page when the program itself serves it. No real server has this name. */
 export const PAGE_ORIGIN = 'https://vendara';

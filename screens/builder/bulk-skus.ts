@@ -1,5 +1,5 @@
 import { type DraftForm, type DraftSku, emptySku, MOST_SKUS } from '../../contract/drafts.ts';
-import { typedSpecValue } from '../../contract/listing-texts.ts';
+import { typedSpecValue } from '../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../contract/money.ts';
 import { failureText } from '../kit/ui-report.ts';
 

@@ -1,7 +1,7 @@
 import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { type Draft, targetStores } from '../../contract/drafts.ts';
-import { LONGEST_TITLE, typedTitle } from '../../contract/listing-texts.ts';
+import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeField } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';

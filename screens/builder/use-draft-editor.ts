@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { Ask } from '../kit/actions/index.ts';
-import { guardWindow } from '../kit/window-guard.ts';
+import { guardWindow } from '../kit/keep-window-open.ts';
 import { createDraftEditor, type DraftEditor, type EditorState } from './draft-editor/index.ts';
 
 /** The editor of the builder page while it is open, and what the page shows. Without an id, it opens the last draft. */

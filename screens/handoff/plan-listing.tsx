@@ -15,7 +15,7 @@ import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { differencesOf, obstacleOf } from '../plan/plan-editor/adopted-plan.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
-import { ALL_STORES, OffersCard } from './offers-card.tsx';
+import { ALL_STORES, OffersCard } from './prices-and-stocks-card.tsx';
 import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { TargetCard } from './target-card.tsx';

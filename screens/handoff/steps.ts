@@ -1,8 +1,8 @@
 import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
-import { TITLE_LENGTH } from '../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
-import type { ProductionRequest } from '../../contract/production.ts';
 import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
@@ -10,7 +10,7 @@ import { type EditorState, everyWarning } from '../builder/draft-editor/index.ts
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
-import { isAdoptionOutdated } from '../plan/plan-editor/plan-facts.ts';
+import { isAdoptionOutdated } from '../plan/plan-editor/shown-plan.ts';
 import type { StepAction } from './listing-actions.ts';
 
 /** What has to be done before the listing of an adopted plan can be published, in the order in which the seller does it. */

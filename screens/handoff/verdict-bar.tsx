@@ -7,7 +7,7 @@ import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
-import { ProductPhoto, useProductPhotos } from '../plan/photos/product-pictures.tsx';
+import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
 import type { Obstacle } from '../plan/plan-editor/adopted-plan.ts';
 import type { ListingActions } from './listing-actions.ts';
 import type { Verdict } from './verdict.ts';

@@ -1,6 +1,6 @@
 import { Tooltip } from 'antd';
 import { type Ref, useEffect, useImperativeHandle, useState, useSyncExternalStore } from 'react';
-import { followOpenTexts, refusedTextAtCursor } from './open-texts.ts';
+import { followOpenTexts, refusedTextAtCursor } from './unsaved-texts.ts';
 
 /** For a text that can lie above the field that the seller clicks next. */
 export const CLICKED_THROUGH = { root: { pointerEvents: 'none' } } as const;

@@ -3,9 +3,9 @@ import { beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { isTypingTaken, mayLeaveTyping, settleTyping } from './open-texts.ts';
 import { typeInto } from './test-typing.ts';
 import { useTypedText } from './typed-text.ts';
+import { isTypingTaken, mayLeaveTyping, settleTyping } from './unsaved-texts.ts';
 
 const warn = mock.method(message, 'warning', () => {});
 mock.method(message, 'error', () => {});

@@ -7,8 +7,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { dropOpenText, noteOpenText } from './open-texts.ts';
 import { failureText } from './ui-report.ts';
+import { dropOpenText, noteOpenText } from './unsaved-texts.ts';
 
 interface Options {
   /** What the record holds. */

@@ -1,5 +1,5 @@
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
-import { shownPlan } from './plan-editor/plan-facts.ts';
+import { shownPlan } from './plan-editor/shown-plan.ts';
 import { productInstructionScope } from './shared.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */

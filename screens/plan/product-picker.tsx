@@ -1,5 +1,5 @@
 import { Select } from 'antd';
-import type { JobView } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 
 interface Props {
   /** Undefined until they have been read. */

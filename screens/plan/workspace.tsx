@@ -1,6 +1,6 @@
 import { FormOutlined, PlusOutlined } from '@ant-design/icons';
 import { useEffect, useState } from 'react';
-import type { JobView } from '../../contract/jobs.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';

@@ -10,7 +10,7 @@ import {
 } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
-import { forgetTyping, isTypingTaken } from '../kit/open-texts.ts';
+import { forgetTyping, isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { RunRecordFilter } from './run-records.ts';
 
 const STATUSES = [RUN_PUBLISHED, RUN_FAILED, RUN_UNCONFIRMED, RUN_CANCELLED, RUN_UNDERWAY].map(value => ({

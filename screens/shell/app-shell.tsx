@@ -14,7 +14,7 @@ import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
-import { IDLE_STATUS, nextStatus } from './status.ts';
+import { IDLE_STATUS, nextStatus } from './running-step.ts';
 import { TopBar } from './top-bar/top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
 import { useNavigation } from './use-navigation.ts';

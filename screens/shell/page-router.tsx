@@ -4,7 +4,7 @@ import type { PageKey, PlanPage } from '../../contract/pages.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { HomePage } from './home/home-page.tsx';
 import { onDemand } from './on-demand.ts';
-import type { Status } from './status.ts';
+import type { Status } from './running-step.ts';
 import { UpcomingPage } from './upcoming-page.tsx';
 
 const BuilderPage = onDemand(async () => (await import('../builder/builder-page.tsx')).BuilderPage);

@@ -4,7 +4,7 @@ import { ConfigProvider, message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { Destination, PlanHandoff } from '../kit/navigate.ts';
-import { dropOpenText, noteOpenText } from '../kit/open-texts.ts';
+import { dropOpenText, noteOpenText } from '../kit/unsaved-texts.ts';
 import { useNavigation } from './use-navigation.ts';
 
 Object.assign(window, { listingApp: { invoke: async () => null } });

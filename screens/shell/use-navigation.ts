@@ -58,7 +58,7 @@ function startPage(): PageKey {
 async function mayLeaveSection(): Promise<boolean> {
   const [{ ask }, { mayLeaveTyping }] = await Promise.all([
     import('../kit/actions/ask.tsx'),
-    import('../kit/open-texts.ts'),
+    import('../kit/unsaved-texts.ts'),
   ]);
   return mayLeaveTyping(ask);
 }

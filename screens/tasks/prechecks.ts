@@ -1,10 +1,10 @@
 import { message } from 'antd';
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { invokeInBackground } from '../kit/command.ts';
-import { isTypingTaken } from '../kit/open-texts.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../kit/time-limit.ts';
-import { missingTasks } from './allowed.ts';
+import { isTypingTaken } from '../kit/unsaved-texts.ts';
+import { missingTasks } from './allowed-actions.ts';
 import type { TaskBoard } from './board/index.ts';
 import { CHANGE_A_COPY } from './start/questions.ts';
 import { storeLines } from './store-lines.ts';

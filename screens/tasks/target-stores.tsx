@@ -1,7 +1,7 @@
 import { Select } from 'antd';
 import { type StoreRecord, storeField, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { allowed } from './allowed.ts';
+import { allowed } from './allowed-actions.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 /** The stores in which the selected products are published. */

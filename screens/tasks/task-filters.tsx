@@ -3,7 +3,7 @@ import { Input, Select } from 'antd';
 import { useState } from 'react';
 import { storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { isIdle } from './allowed.ts';
+import { isIdle } from './allowed-actions.ts';
 import type { BoardState } from './board/index.ts';
 import { TASK_PHASE_LABELS, type TaskPhase } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';

@@ -2,7 +2,7 @@ import { DownOutlined } from '@ant-design/icons';
 import { Pagination } from 'antd';
 import { MenuButton } from '../kit/actions/index.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { allowed, isIdle } from './allowed.ts';
+import { allowed, isIdle } from './allowed-actions.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
 import { dismissTaskRows, NOT_DISMISSIBLE, validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';

@@ -12,7 +12,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { DateField } from '../kit/date-field.tsx';
 import { tellFailure } from '../kit/tell-failure.ts';
-import { allowed } from './allowed.ts';
+import { allowed } from './allowed-actions.ts';
 import type { TaskBoard } from './board/index.ts';
 import { validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';

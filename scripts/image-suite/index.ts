@@ -1,6 +1,6 @@
 import { parseArgs } from 'node:util';
 import { operate } from '../../images/plans/sop-image-workbench/index.ts';
-import { planning } from '../../workbench/plan/planning.ts';
+import { planning } from '../../workbench/plan/current-skus.ts';
 import { printLife } from './life.ts';
 import { PRODUCTS } from './products.ts';
 import { printPrompts } from './prompt.ts';

@@ -2,7 +2,7 @@ import { factText } from '../../contract/fact-texts.ts';
 import type { ImageDesign } from '../../contract/image-designs.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import { type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
-import { directionOf } from '../../images/design/sop-image-director/frameworks.ts';
+import { directionOf } from '../../images/design/sop-image-director/compositions.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 

@@ -12,8 +12,8 @@ import { join, relative, sep } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { ZipFile } from 'yazl';
-import { installWindowsPackages } from '../npm.ts';
 import { buildScreens } from '../screens.ts';
+import { installWindowsPackages } from '../windows-packages.ts';
 import { createExecutable } from './executable.ts';
 
 const root = fileURLToPath(new URL('../..', import.meta.url));

@@ -7,9 +7,9 @@ import { fileURLToPath } from 'node:url';
 import { NtExecutable } from 'resedit';
 import { messageOf } from '../../platform/failure.ts';
 import { openDisplay } from '../display.ts';
-import { installWindowsPackages } from '../npm.ts';
 import { createExecutable } from '../package/executable.ts';
 import { findTests } from '../test-files.ts';
+import { installWindowsPackages } from '../windows-packages.ts';
 import { openBrowserRelay } from './browser-relay.ts';
 import { openWine, type Result, SERVER_CRASHED } from './wine.ts';
 

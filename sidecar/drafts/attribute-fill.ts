@@ -4,7 +4,7 @@ import type {
   AttributeSuggestion,
 } from '../../contract/category-rules.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { modelAnswer } from '../model.ts';
+import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 

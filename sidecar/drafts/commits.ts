@@ -4,7 +4,7 @@ import { TASK_WAITING } from '../../contract/tasks.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { addTasks } from '../tasks/rows.ts';
+import { addTasks } from '../tasks/task-records.ts';
 import { findDraft, saveDraft } from './records.ts';
 
 export const commitCommands = {

@@ -10,7 +10,7 @@ import {
   type ReviewItem,
   storeOffer,
 } from '../../contract/drafts.ts';
-import { typedSpecValue, typedTitle } from '../../contract/listing-texts.ts';
+import { typedSpecValue, typedTitle } from '../../contract/listing-text-limits.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { usableImages } from '../../contract/readiness/images.ts';
@@ -27,7 +27,7 @@ import { now } from '../clock.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';
 import { attributeFields } from './attributes.ts';
-import { isCategory } from './categories.ts';
+import { isCategory } from './category-rules.ts';
 
 /** An error that has to be corrected before the draft is published, or a warning that the seller can approve. */
 export interface Fault extends ReviewItem {

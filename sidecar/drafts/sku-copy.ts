@@ -1,7 +1,7 @@
 import { count, requiredText } from '../../contract/payload.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../../contract/sku-copy.ts';
 import { type LengthBudget, count as lengthOf } from '../../contract/sop-sku-limits.ts';
-import { modelProposal } from '../model.ts';
+import { modelProposal } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 

@@ -12,7 +12,7 @@ import { now, unixSeconds } from '../clock.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore, type Store } from '../stores.ts';
-import { platformPath, SPEC_TYPES } from './categories.ts';
+import { platformPath, SPEC_TYPES } from './category-rules.ts';
 
 /** The column of the store table that says "有" or "缺" when the marketplace demands a certificate of the store. */
 const CERTIFICATE = '资质';

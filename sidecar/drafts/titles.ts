@@ -1,8 +1,8 @@
 import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../contract/drafts.ts';
-import { EMOJI } from '../../contract/listing-texts.ts';
+import { EMOJI } from '../../contract/listing-text-limits.ts';
 import { requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { MODEL_NAME, modelProposal } from '../model.ts';
+import { MODEL_NAME, modelProposal } from '../model-answers.ts';
 import type { Kind } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';

@@ -18,8 +18,8 @@ import {
   stepsTaken,
   takeStep,
 } from './executions.ts';
-import { findTask, saveTask, type Task } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
+import { findTask, saveTask, type Task } from './task-records.ts';
 
 /** Tasks that were started together. They are published one after the other. */
 export interface Batch {

@@ -3,8 +3,8 @@ import { timestamp } from '../clock.ts';
 import type { Kind } from '../records.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { taskFindings } from './findings.ts';
-import type { Task } from './rows.ts';
 import { duplicateText, selectedTasks, unapprovedDuplicates } from './selection.ts';
+import type { Task } from './task-records.ts';
 
 /** The latest check of each task. */
 const CHECKS: Kind<PrecheckResult> = { name: 'task_checks' };

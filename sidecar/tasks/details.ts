@@ -8,7 +8,7 @@ import { previewFile } from '../drafts/previews.ts';
 import { findDraft } from '../drafts/records.ts';
 import type { Records } from '../records.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { findTaskOfProduct } from './rows.ts';
+import { findTaskOfProduct } from './task-records.ts';
 
 export const detailCommands = {
   'tasks.sku_details': listSkus,

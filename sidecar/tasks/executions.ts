@@ -14,7 +14,7 @@ import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store, saveStore, showsOwnShop } from '../stores.ts';
 import { taskFindings } from './findings.ts';
-import { findTask, saveTask, type TaskStatus } from './rows.ts';
+import { findTask, saveTask, type TaskStatus } from './task-records.ts';
 
 /** The latest publication of a task, running or ended. */
 export interface Execution {

@@ -3,7 +3,7 @@ import { Refusal } from '../../platform/refusal.ts';
 import { type Findings, faultsOf, findingsOf } from '../drafts/faults.ts';
 import { findDraft } from '../drafts/records.ts';
 import type { Sidecar } from '../sidecar.ts';
-import type { Task } from './rows.ts';
+import type { Task } from './task-records.ts';
 
 interface TaskFindings extends Findings {
   /** The digest of everything that was checked. */

@@ -9,9 +9,9 @@ import { listStores } from '../stores.ts';
 import { isLive, resumeIfPaused, runTasks, setPaused, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
-import { addTasks, findTask, readTasks, saveTask, taskRows } from './rows.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
+import { addTasks, findTask, readTasks, saveTask, taskRows } from './task-records.ts';
 
 export const tasksCommands = {
   'tasks.sync': syncTasks,

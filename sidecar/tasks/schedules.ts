@@ -14,8 +14,8 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { runTimetable } from '../timetable.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
 import { readExecution } from './executions.ts';
-import { findTask, type Task, type TaskStatus } from './rows.ts';
 import { selectedTasks, unapprovedDuplicates } from './selection.ts';
+import { findTask, type Task, type TaskStatus } from './task-records.ts';
 
 export const scheduleCommands = {
   'tasks.schedule.list': listSchedules,

@@ -3,7 +3,7 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import type { Records } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import { readExecution } from './executions.ts';
-import { findTask, type Task } from './rows.ts';
+import { findTask, type Task } from './task-records.ts';
 
 /** The tasks that a request names. Refuses when their date or stores have changed since the page read them. */
 export function selectedTasks(selection: TaskSelection, records: Records): Task[] {

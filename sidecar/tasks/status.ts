@@ -2,8 +2,8 @@ import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, readBatches } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
-import { readTasks, type Task } from './rows.ts';
 import { plannedTasks } from './schedules.ts';
+import { readTasks, type Task } from './task-records.ts';
 
 /** For each state, the name that the screens' rules use, and the text that the seller reads. */
 const DISPLAY: Record<Execution['state'], [display_state: string, display_status: string]> = {

@@ -2,8 +2,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { JobView } from '../../contract/jobs.ts';
-import type { ProductionRequest } from '../../contract/production.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
 import { drawImages, reviewImages } from '../../host/sop-api/test-order.ts';
 import { decrypt } from '../../platform/secrets.ts';
 

@@ -1,12 +1,17 @@
-import type { ProductView } from '../../contract/jobs.ts';
-import type { ProductionRequest } from '../../contract/production.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
 import { confirmProduct, listIssues } from './confirm.ts';
+import { readRecords, takeRecord } from './feishu-records.ts';
 import { reclassifyPhotos } from './files/photo-actions.ts';
 import { workOnImages } from './image-workbench-actions/index.ts';
 import { oneclickActions } from './oneclick/actions.ts';
 import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick/intake/index.ts';
+import { proposeTitles, selectTitle } from './orders/ordered-title.ts';
+import { claimRequest, openRequest, reportProgress } from './orders/requests.ts';
+import { acceptReceipt } from './orders/results/index.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
 import { checkReadiness, readStores } from './plan-stage/adopt/readiness-check.ts';
+import { prepareModules } from './plan-stage/after-adoption/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import { setCopy } from './plan-stage/edits/copy.ts';
 import {
@@ -18,9 +23,13 @@ import {
 } from './plan-stage/edits/fields.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
 import { orderImages, prepareListing, saveListing } from './plan-stage/listing-actions.ts';
-import { prepareModules } from './plan-stage/prepare/index.ts';
-import { chooseStrategy } from './plan-stage/strategy.ts';
-import { adoptCategory, keepBenchmark, keepCategories, proposeCategories } from './product-basics/actions.ts';
+import { chooseStrategy } from './plan-stage/reference-strategy.ts';
+import {
+  adoptCategory,
+  keepBenchmark,
+  keepCategories,
+  proposeCategories,
+} from './product-basics/category-and-benchmark.ts';
 import {
   fillAttributes,
   keepCategoryRules,
@@ -29,12 +38,8 @@ import {
   saveAttributes,
 } from './product-basics/category-attributes.ts';
 import { observeStore, takeObservation } from './product-basics/store-check.ts';
-import { listStyles, saveStyle } from './product-basics/style-actions.ts';
-import { acceptReceipt } from './production/receipts/index.ts';
-import { claimRequest, openRequest, reportProgress } from './production/requests.ts';
-import { proposeTitles, selectTitle } from './production/title-actions.ts';
+import { listStyles, saveStyle } from './product-basics/store-styles.ts';
 import { saveProduct } from './save/index.ts';
-import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './skus/matrix-actions.ts';
 import { readLiveTable, refreshSource } from './skus/refresh-source.ts';
 import {
   applySkuCopy,
@@ -44,7 +49,7 @@ import {
   proposeSkuCopy,
   replaceSkuTexts,
 } from './skus/sku-copy-actions.ts';
-import { readRecords, takeRecord } from './source-records.ts';
+import { applyMatrix, confirmSkus, previewMatrix, produceSkus } from './skus/skus-from-table.ts';
 import { type Action, ask, change, look, type ProductActions } from './work.ts';
 
 /** Only other programs do this: they make what was ordered for a product. */

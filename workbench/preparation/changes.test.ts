@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Attachment } from '../../contract/attachments.ts';
+import { PRODUCTION_MODULES, type ProductionInput, type ProductionModule } from '../../contract/orders.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
-import {
-  PRODUCTION_MODULES,
-  type ProductionInput,
-  type ProductionModule,
-} from '../../contract/production.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import type { Preparation, ProductDraft } from './record.ts';

@@ -1,10 +1,10 @@
 import type { DraftForm } from '../../contract/drafts.ts';
 import { refresh } from '../plan/p6-product-plan-dependencies.ts';
 import { effectiveDigest, inputDigests, same } from './digests.ts';
-import { noteListed } from './listed-texts.ts';
+import { remainingInput } from './orders/frozen-input.ts';
 import { plannedProduct } from './planned-images.ts';
-import { remainingInput } from './production/input.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
+import { noteListed } from './texts-typed-in-listing.ts';
 import { readDraft, type Services, type Work } from './work.ts';
 
 /** Stores a change of the product or of its draft. The draft is the one after the change. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -7,11 +7,11 @@ import {
   storeOptions,
 } from '../../contract/drafts.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
-import { type ImageIntake, INTAKE_VALUES } from '../../contract/intake.ts';
+import type { ProductionModule, ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
+import { type ImageIntake, INTAKE_VALUES } from '../../contract/photo-recognition.ts';
 import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
-import type { ProductionModule, ProductionRequest } from '../../contract/production.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';

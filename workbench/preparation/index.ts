@@ -1,22 +1,22 @@
 import type { Payload, PayloadOf } from '../../contract/commands/index.ts';
 import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands/on-products.ts';
 import type { Draft } from '../../contract/drafts.ts';
-import type { IntakeReceipt, IntakeRequest } from '../../contract/intake.ts';
-import type { JobView, ListingJob, ProductView, ProductWithFiles } from '../../contract/jobs.ts';
+import type { JobView, ListingJob, ProductView, ProductWithFiles } from '../../contract/listing-jobs.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../contract/photo-recognition.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { createRepeats } from '../../platform/repeats.ts';
+import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { ACTIONS, findAction } from './actions.ts';
 import { createProduct } from './creation.ts';
 import { attachFiles } from './files/attach.ts';
-import { requirePublishable } from './gate.ts';
 import { createLastViews } from './last-views.ts';
-import { withListing } from './listed-texts.ts';
+import { finishDelivery } from './orders/results/index.ts';
 import { withWholeProducts } from './packed-parts.ts';
 import { startPlan } from './plan-stage/start/index.ts';
-import { finishDelivery } from './production/receipts/index.ts';
+import { requirePublishable } from './publishable.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { logged } from './sop-product-intake/log.ts';
+import { withListing } from './texts-typed-in-listing.ts';
 import { viewProduct } from './view.ts';
 import {
   type Approve,

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { FrozenCategoryRules } from '../../contract/preparation.ts';
 import { createLastViews } from './last-views.ts';
 import { readyProduct } from './test-product.ts';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { ImageDraft, NamedImagePlan } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { pack } from '../../platform/packed.ts';
 import { openRecordStore } from '../../platform/record-store.ts';
 import { withWholeProducts } from './packed-parts.ts';

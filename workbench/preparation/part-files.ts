@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { BlockedFileError, readAtOnce, replaceFile } from '../../platform/files.ts';
 import { compressLarge, decompress } from '../../platform/packed.ts';

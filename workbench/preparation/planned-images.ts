@@ -11,10 +11,10 @@ import {
   reconcileDraft,
   withDraftImages,
 } from '../../images/plans/sop-image-workbench/index.ts';
-import { copyRecord } from '../../platform/copy.ts';
+import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
-import { planning } from '../plan/planning.ts';
+import { planning } from '../plan/current-skus.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
 

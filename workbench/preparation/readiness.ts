@@ -1,8 +1,8 @@
 import { type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { TITLE_LENGTH, typedSpecValue } from '../../contract/listing-texts.ts';
+import { TITLE_LENGTH, typedSpecValue } from '../../contract/listing-text-limits.ts';
 import { money } from '../../contract/money.ts';
+import { PRODUCTION_MODULES } from '../../contract/orders.ts';
 import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
-import { PRODUCTION_MODULES } from '../../contract/production.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';

@@ -1,5 +1,5 @@
 import { type Draft, emptySku } from '../../contract/drafts.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { refuse } from '../../platform/refusal.ts';

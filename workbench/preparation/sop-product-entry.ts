@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/intake.ts';
-import type { ProductView } from '../../contract/jobs.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/photo-recognition.ts';
 import type {
   EntryPhoto,
   EntryPhotoNotes,
@@ -20,9 +20,9 @@ import type { ProductSource, SourceOrder } from '../../contract/source-tables.ts
 import { bytesDigest } from '../../platform/digest.ts';
 import { insideFolder, replaceFile, whenFree } from '../../platform/files.ts';
 import { readPhoto } from '../../platform/photo.ts';
-import { keepPreview } from '../../platform/previews.ts';
+import { keepPreview } from '../../platform/preview-tokens.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { isPhotoRole } from '../sources/photo-roles.ts';
+import { isPhotoRole } from '../sources/photo-role-ranks.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
 import { uploadedBytes } from './files/uploaded-photos.ts';

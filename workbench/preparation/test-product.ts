@@ -1,8 +1,8 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import { PRODUCTION_MODULES } from '../../contract/orders.ts';
 import type { Confirmed, PlatformQualification } from '../../contract/preparation.ts';
-import { PRODUCTION_MODULES } from '../../contract/production.ts';
 import { formDigest, moduleInputDigest, optionSignature, outcome } from './digests.ts';
-import { requirementsFor } from './production/input.ts';
+import { requirementsFor } from './orders/frozen-input.ts';
 import { newPreparation, type Preparation, type ProductDraft, type ProductJob } from './record.ts';
 
 const AT = '2026-01-01T08:00:00.000Z';

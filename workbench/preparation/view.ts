@@ -1,7 +1,7 @@
 import type { Draft } from '../../contract/drafts.ts';
-import type { ListingJob, ProductView } from '../../contract/jobs.ts';
+import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../contract/orders.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
-import type { AcceptedReceipt, ProductionRequest } from '../../contract/production.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import {

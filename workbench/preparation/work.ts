@@ -1,19 +1,19 @@
 import type { Invoke, Payload } from '../../contract/commands/index.ts';
 import type { AnswerTo, ContentOf, ProductAction, Sent } from '../../contract/commands/on-products.ts';
 import type { ApprovedDraft } from '../../contract/drafts.ts';
-import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type ListingCheck, type ListingJob } from '../../contract/listing-jobs.ts';
 import type { ImageChannels } from '../../images/channels/index.ts';
-import { copyRecord } from '../../platform/copy.ts';
+import { copyRecord } from '../../platform/copy-record.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import type { createRepeats } from '../../platform/repeats.ts';
+import type { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { recordLostSave } from '../sources/sop-sku-copy/index.ts';
-import { followListing } from './listed-texts.ts';
 import type { OneclickEngine } from './oneclick/engine.ts';
-import type { ProposedTitles } from './production/title-actions.ts';
+import type { ProposedTitles } from './orders/ordered-title.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob, requireProduct } from './record.ts';
 import type { ShownRefresh } from './skus/refresh-source.ts';
 import type { ProductIntake } from './sop-product-intake/index.ts';
+import { followListing } from './texts-typed-in-listing.ts';
 
 /** What the actions on products need of the program. */
 export interface Surroundings {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload, ResultOf } from '../../contract/commands/index.ts';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
-import type { JobView, ListingJob } from '../../contract/jobs.ts';
+import type { JobView, ListingJob } from '../../contract/listing-jobs.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
-import type { ProductionInput } from '../../contract/production.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import {
   classify,

@@ -1,7 +1,7 @@
 import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
-import type { ListingJob } from '../../contract/jobs.ts';
+import type { ListingJob } from '../../contract/listing-jobs.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ProductionInput, ProductionRequest } from '../../contract/production.ts';
 import {
   type ImageDiagnostics,
   type SourceImage,

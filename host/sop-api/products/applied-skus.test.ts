@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyPreview } from '../../../contract/sku-copy.ts';
-import type { ProposedTitles } from '../../../workbench/preparation/production/title-actions.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/orders/ordered-title.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { drawImages, openWithTable } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

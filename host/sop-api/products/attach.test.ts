@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import sharp from 'sharp';
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import type { ProductionRequest } from '../../../contract/production.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { noLinks } from '../../../platform/test-system.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';

@@ -13,7 +13,7 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../../contract/commands/index.ts';
 import { type AssetCategory, type DraftForm, LARGEST_IMAGE } from '../../../contract/drafts.ts';
-import type { ProductionRequest } from '../../../contract/production.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

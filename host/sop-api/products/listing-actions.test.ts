@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { test } from 'node:test';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 import type { ProductView } from '../test-product.ts';
 import { startService } from '../test-service.ts';

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { RecognizedIntake } from '../../../contract/intake.ts';
+import type { RecognizedIntake } from '../../../contract/photo-recognition.ts';
 import { BMP_PHOTO, testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

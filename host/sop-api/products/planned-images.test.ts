@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DeliveredAsset } from '../../../contract/production.ts';
+import type { DeliveredAsset } from '../../../contract/orders.ts';
 import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';

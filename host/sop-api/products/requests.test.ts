@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, readFileSync } from 'node:fs';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { ProductionRequest } from '../../../contract/production.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { READY_FORM, readyPreparation } from '../../../workbench/preparation/test-product.ts';
 import { testTable } from '../../../workbench/sources/test-table.ts';

@@ -8,7 +8,7 @@ import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, ProductSource } from '../../../contract/source-tables.ts';
 import { writeIn } from '../../../sidecar/test-process.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
-import type { ProposedTitles } from '../../../workbench/preparation/production/title-actions.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/orders/ordered-title.ts';
 import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';

@@ -3,7 +3,7 @@ import { mkdirSync, renameSync, rmdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { ProposedTitles } from '../../../workbench/preparation/production/title-actions.ts';
+import type { ProposedTitles } from '../../../workbench/preparation/orders/ordered-title.ts';
 import { openFilledOrders } from '../test-order.ts';
 
 /** A product that is confirmed, so that titles can be ordered. */

@@ -1,6 +1,6 @@
 /**
  * Designs the images of a product together. `suite.ts` shows how a suite comes about, and `slot.ts` how one image does. What
- * images say is decided in `messages.ts`, and how they look in `composition.ts`.
+ * images say is decided in `messages.ts`, and how they look in `image-design.ts`.
  */
 export { resolveCountContract, validateCounts } from './count-contract.ts';
 export { plannedLines } from './readable.ts';

@@ -1,7 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { factText, skuIdentity } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
-import { designedCopy } from '../../../contract/image-copy.ts';
 import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {
   DirectorRecord,
@@ -11,12 +10,13 @@ import type {
   PlanningSource,
   StyleReferences,
 } from '../../../contract/image-suite.ts';
+import { designedCopy } from '../../../contract/image-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
-import { designFor } from './composition.ts';
+import type { Usage } from './compositions.ts';
 import { type Content, contentDesign } from './content.ts';
-import type { Usage } from './frameworks.ts';
+import { designFor } from './image-design.ts';
 import { type Message, photoOf } from './messages.ts';
 
 /** What the images of one suite share, and those that it has so far. */

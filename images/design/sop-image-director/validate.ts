@@ -1,7 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { skuText, skuValues } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
-import { designedCopy } from '../../../contract/image-copy.ts';
 import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
 import type {
   CountContract,
@@ -10,6 +9,7 @@ import type {
   ImageSlot,
   PlanningSource,
 } from '../../../contract/image-suite.ts';
+import { designedCopy } from '../../../contract/image-texts.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';

@@ -1,9 +1,9 @@
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
-import { compositionLabel, directionOf } from '../sop-image-director/frameworks.ts';
+import { compositionLabel, directionOf } from '../sop-image-director/compositions.ts';
 import { type PromptContext, photoLines, skuLine } from './context.ts';
-import { CONTACT_RULE, visualExecution } from './execution.ts';
 import type { PromptFact } from './product.ts';
+import { CONTACT_RULE, visualExecution } from './visual-rules.ts';
 
 interface DesignParts {
   planned: ImageDesign;

@@ -5,10 +5,10 @@ import { refuse } from '../../../platform/refusal.ts';
 import { factsFor, type PromptContext, photoReferences, skuReferences, slotReferences } from './context.ts';
 import { checkDesign } from './design-check.ts';
 import { designText, textRule } from './design-text.ts';
-import { CONTACT_RULE, evidenceExecution, visualExecution } from './execution.ts';
 import { chars, promptDigest } from './prompt-text.ts';
 import { correctionFor, repairFor } from './retry.ts';
 import { VERSION } from './version.ts';
+import { CONTACT_RULE, evidenceExecution, visualExecution } from './visual-rules.ts';
 
 /** What is in the package isn't part of the product's look. */
 const IDENTITY = /品牌|型号|材质|颜色|结构|包装(?!清单)|配件|认证|性能/;

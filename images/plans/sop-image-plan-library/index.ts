@@ -6,10 +6,10 @@ import { Refusal } from '../../../platform/refusal.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { type DraftRequest, isFinished, operate, type Planning } from '../sop-image-workbench/index.ts';
-import { compactDraft } from './config.ts';
-import { changeProduction, freeze, frozenDraft, noteProduction, producedPlan } from './production.ts';
+import { changeProduction, freeze, frozenDraft, noteProduction, producedPlan } from './ordered-versions.ts';
 import { rebuild } from './rebuild.ts';
-import { operationId, planDescription, planName, systemVersion } from './texts.ts';
+import { compactDraft } from './stored-version.ts';
+import { operationId, planDescription, planName, systemVersion } from './version-names.ts';
 import { activate, activePlan, addPlan, contentOf, nextName } from './versions.ts';
 
 /**
@@ -17,8 +17,8 @@ import { activate, activePlan, addPlan, contentOf, nextName } from './versions.t
  * on belongs to it. All functions change the product's record, so callers hand in a copy and store it when all went well.
  */
 
-export { compactDraft } from './config.ts';
 export { rebuild } from './rebuild.ts';
+export { compactDraft } from './stored-version.ts';
 export { identityKeys } from './versions.ts';
 
 export interface Saved {

@@ -9,7 +9,7 @@ import {
   unplannedImage,
   validateDraft,
 } from '../sop-image-workbench/index.ts';
-import type { SavedSlot } from './config.ts';
+import type { SavedSlot } from './stored-version.ts';
 
 /**
  * Plans a saved version again for the product as it is now. The images keep their order and all that the seller has made of

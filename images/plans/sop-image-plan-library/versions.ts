@@ -7,8 +7,8 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { draftDigest } from '../sop-image-workbench/index.ts';
-import { compactDraft } from './config.ts';
-import { PLAN_NAME_MAX } from './texts.ts';
+import { compactDraft } from './stored-version.ts';
+import { PLAN_NAME_MAX } from './version-names.ts';
 
 /** The part of a version that follows its draft. */
 type Content = Pick<NamedImagePlan, 'source_refs' | 'prompt_digest' | 'config_digest' | 'config'>;

@@ -4,7 +4,7 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { buildDraft, draftDigest } from './build-draft.ts';
 import { attachPromptBundles } from './prompts.ts';
-import { newDraftSelection } from './selection.ts';
+import { newDraftSelection } from './selected-photos.ts';
 
 const slot: ImageSlot = {
   ...{ id: 'm1', kind: 'main', image_type: 'marketing_hero', order: 1, width: 1024, height: 1024 },

@@ -10,12 +10,12 @@ import {
   type PlannedProduct,
   sellingPointsOf,
 } from '../planned-product.ts';
+import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './planned-values.ts';
 import { productionHistory } from './production-history.ts';
 import { attachPromptBundles } from './prompts.ts';
-import { contentReferences, LONGEST_EXCERPT, skuDisplay } from './references.ts';
-import { sourcesSnapshot } from './sources.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
 import { withDetailItems } from './summary.ts';
+import { sourcesSnapshot } from './usable-photos.ts';
 
 /** What a draft is built from. Settings that it doesn't have are taken from the earlier draft. */
 export interface DraftPlan

@@ -3,7 +3,7 @@ import type { DirectorBundle } from '../../../contract/image-suite.ts';
 import { build } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, descriptionOf, imageData, type PlannedProduct } from '../planned-product.ts';
 import { businessCountContract } from './count-contract.ts';
-import { usablePhotos } from './sources.ts';
+import { usablePhotos } from './usable-photos.ts';
 
 /** What the seller has decided for all images of a product. */
 type SuiteSettings = Pick<ImageDraft, 'material_selection' | 'style_references' | 'count_contract'>;

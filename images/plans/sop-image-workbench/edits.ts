@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isSameCopy } from '../../../contract/image-copy.ts';
 import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import { isSameCopy } from '../../../contract/image-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';

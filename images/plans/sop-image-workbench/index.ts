@@ -1,19 +1,18 @@
 /**
  * The images of a product while the seller works on them. `operate.ts` shows what can be done with them, step by step, and
- * `reconcile.ts` how they follow the product.
+ * `follow-product.ts` how they follow the product.
  */
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { withDraftImages, withoutImages } from './draft-images.ts';
 export { withEdits } from './edits.ts';
-
+export { reconcileDraft, unplannedImage } from './follow-product.ts';
 export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, isOutdated, operate } from './operate.ts';
+export { markDraftStale } from './outdated-images.ts';
+export { currentValues } from './planned-values.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
-export { reconcileDraft, unplannedImage } from './reconcile.ts';
-export { currentValues } from './references.ts';
-export { openDraftSources, resolveDraftSources, usablePhotos } from './sources.ts';
-export { markDraftStale } from './stale.ts';
 export { isFinished, isWaiting, waitingReason } from './states.ts';
 export { syncBundle } from './summary.ts';
+export { openDraftSources, resolveDraftSources, usablePhotos } from './usable-photos.ts';
 export { validateDraft } from './validate.ts';

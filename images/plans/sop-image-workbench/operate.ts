@@ -9,15 +9,15 @@ import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts'
 import { buildDraft, currentRevisions, draftDigest } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
 import { withEdits } from './edits.ts';
+import { reconcileDraft, withCurrentImages, withPresentSettings } from './follow-product.ts';
+import { bindContent } from './planned-values.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
-import { reconcileDraft, withCurrentImages, withPresentSettings } from './reconcile.ts';
-import { bindContent } from './references.ts';
-import { newDraftSelection, presentSelection, withSkuPhotos } from './selection.ts';
-import { sourcesSnapshot } from './sources.ts';
+import { newDraftSelection, presentSelection, withSkuPhotos } from './selected-photos.ts';
 import { isFinished } from './states.ts';
 import { noStyles, settledStyles, syncStyleDomains } from './styles.ts';
 import { layOut } from './template-images.ts';
+import { sourcesSnapshot } from './usable-photos.ts';
 import { checkSettings, validateDraft } from './validate.ts';
 
 /** What the seller does with a product's images. The revisions are those that the seller has seen. */

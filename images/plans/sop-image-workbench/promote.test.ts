@@ -6,7 +6,7 @@ import type { PlannedProduct } from '../planned-product.ts';
 import { testPlannedProduct } from '../test-planned-product.ts';
 import { buildDraft } from './build-draft.ts';
 import { promote } from './promote.ts';
-import { newDraftSelection } from './selection.ts';
+import { newDraftSelection } from './selected-photos.ts';
 
 const planning = { capture: <Plan>(plan: Plan) => structuredClone(plan) };
 

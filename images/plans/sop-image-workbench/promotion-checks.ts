@@ -6,9 +6,9 @@ import { validateBundle as validateDesigns } from '../../design/sop-image-direct
 import { imageData, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './count-contract.ts';
 import { isDrawnAlone } from './image-photos.ts';
-import { projectSources } from './sources.ts';
-import { markDraftStale } from './stale.ts';
+import { markDraftStale } from './outdated-images.ts';
 import { isFinished, lacksSkuPhoto, waitingReason } from './states.ts';
+import { projectSources } from './usable-photos.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 

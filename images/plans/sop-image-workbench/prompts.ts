@@ -17,7 +17,7 @@ import {
   nameOf,
   type PlannedProduct,
 } from '../planned-product.ts';
-import { type DraftSources, photosForImages } from './sources.ts';
+import { type DraftSources, photosForImages } from './usable-photos.ts';
 
 /** Plans are made before the seller chooses a service for images. So the prompts have to fit the usual one. */
 const PROTOCOL = 'ark_seedream_5_flash';

@@ -4,9 +4,9 @@ import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract
 import { build } from '../../design/sop-image-content-v2/index.ts';
 import { STANDARD_BACKGROUNDS, standardHero } from '../../design/standard-hero.ts';
 import { audiencesOf, imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
-import { skuDisplay } from './references.ts';
-import { projectSources } from './sources.ts';
+import { skuDisplay } from './planned-values.ts';
 import { noStyles } from './styles.ts';
+import { projectSources } from './usable-photos.ts';
 
 /** The images that templates would draw now: two standard ones, one for each SKU, and what the product's data support. */
 export function layOut(

@@ -1,7 +1,7 @@
 import { factPieces } from '../../../contract/fact-pieces.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
-import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-copy.ts';
 import type { ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
+import { designedCopy, isSameCopy, linesOf } from '../../../contract/image-texts.ts';
 import {
   contentType,
   type EvidenceData,

@@ -11,7 +11,7 @@ import {
 } from '../../../contract/single-image.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type Refusal, refuse } from '../../../platform/refusal.ts';
-import { createRepeats } from '../../../platform/repeats.ts';
+import { createRepeats } from '../../../platform/simultaneous-requests.ts';
 import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageProduction } from '../multi-link-image-provider/request.ts';
 import { ProviderError } from '../provider-error.ts';

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
-import { requireSame } from './identity.ts';
+import { requireSame } from './bound-channel.ts';
 import type { Pictures, StoredPicture } from './pictures.ts';
 import { type PrepareOptions, prepare } from './prepare.ts';
 import type { RequestRecord } from './records.ts';

@@ -4,7 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { unusable } from '../provider-error.ts';
 import { PROTOCOL } from '../sop-seedream-flash.ts';
-import type { BoundChannel } from './identity.ts';
+import type { BoundChannel } from './bound-channel.ts';
 
 /**
  * Checks where a picture lies. An answer must not lead the program to any host. Which further hosts are allowed is asked

@@ -1,5 +1,5 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
-import type { BoundChannel } from './identity.ts';
+import type { BoundChannel } from './bound-channel.ts';
 
 /** A photo that an image is made from. */
 export interface Reference {

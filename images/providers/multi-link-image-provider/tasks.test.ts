@@ -10,7 +10,7 @@ import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';
 import { openImageService } from '../../../tests/setup/image-service.ts';
 import { openChannels } from '../../channels/index.ts';
 import { body, call, config, submitted } from '../sop-jimeng/index.ts';
-import { bodyHash, boundTo } from './identity.ts';
+import { bodyHash, boundTo } from './bound-channel.ts';
 import { createProduction } from './index.ts';
 import { openRecords } from './records.ts';
 import { selectReferences } from './references.ts';

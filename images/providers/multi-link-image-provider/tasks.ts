@@ -5,8 +5,8 @@ import { JIMENG } from '../../../contract/services.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop-jimeng/index.ts';
 import type { ImageTransport } from '../transport.ts';
+import { channelOf } from './bound-channel.ts';
 import { type ChannelOptions, type CredentialSource, keyText, sourceOf } from './channel.ts';
-import { channelOf } from './identity.ts';
 import type { RequestRecord, RequestRecords } from './records.ts';
 import type { ServiceChannel, TaskQuery, TaskState } from './request.ts';
 

@@ -1,7 +1,7 @@
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { settleTyping } from '../../kit/open-texts.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { settleTyping } from '../../kit/unsaved-texts.ts';
 import { failureOutcome, successOutcome } from './outcomes.ts';
 import type { FactStore } from './state.ts';
 

@@ -1,5 +1,5 @@
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
-import { changedParts, type Parts, same, withPart, withParts } from '../../kit/record-parts.ts';
+import { changedParts, type Parts, same, withPart, withParts } from '../../kit/merge-changes.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 
 /** Edits that the sidecar has not received. This computer keeps them until their draft is opened again. */

@@ -2,7 +2,7 @@ import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import { DRAFT_LOCKED, leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { same, withBothChanges } from '../../kit/record-parts.ts';
+import { same, withBothChanges } from '../../kit/merge-changes.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { forgetEdits } from './lost-edits.ts';

@@ -19,7 +19,7 @@ import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
-import { same } from '../../kit/record-parts.ts';
+import { same } from '../../kit/merge-changes.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
 import { STEP_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';

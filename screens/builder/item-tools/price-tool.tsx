@@ -2,9 +2,9 @@ import { Input, Select } from 'antd';
 import { useState } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { isTypingTaken } from '../../kit/open-texts.ts';
 import { refuseCells } from '../../kit/typed-text.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import { ImageMatchTool } from './image-match.tsx';
 import {

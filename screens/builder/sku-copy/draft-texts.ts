@@ -5,7 +5,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, READ_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { RunAction } from '../draft-editor/index.ts';
-import type { DraftHost, RunSkuCopy, SkuCopyCommand, SkuCopyContent, SkuCopyJob } from './host.ts';
+import type { DraftHost, RunSkuCopy, SkuCopyCommand, SkuCopyContent, SkuCopyJob } from './product.ts';
 
 /** The SKU texts of a draft in the listing builder. */
 

@@ -4,7 +4,7 @@ import { emptySku } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuCopyDraftChange, SkuCopyPreview, SkuCopyRule } from '../../../contract/sku-copy.ts';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
-import type { RunSkuCopy } from './host.ts';
+import type { RunSkuCopy } from './product.ts';
 import { longestText, SAVED, TICKED } from './words.ts';
 
 type Answer = object | ((content: Record<string, unknown>) => unknown);

@@ -1,4 +1,5 @@
 import type { ResultOf } from '../../../contract/commands/index.ts';
+import { originalValues } from '../../../contract/original-sku-texts.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type {
   ProposedWords,
@@ -13,14 +14,13 @@ import type {
   SkuDimension,
   WordsPosition,
 } from '../../../contract/sku-copy.ts';
-import { originalValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
-import { settleTyping } from '../../kit/open-texts.ts';
-import { same } from '../../kit/record-parts.ts';
-import type { RunSkuCopy, SkuCopyJob } from './host.ts';
+import { same } from '../../kit/merge-changes.ts';
+import { settleTyping } from '../../kit/unsaved-texts.ts';
 import { appliedRules, editableRule, openingState, proposalsOf } from './opening.ts';
+import type { RunSkuCopy, SkuCopyJob } from './product.ts';
 import {
   ALL,
   atPosition,

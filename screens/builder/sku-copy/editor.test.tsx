@@ -7,7 +7,7 @@ import { emptySku } from '../../../contract/drafts.ts';
 import type { SkuCopyEditorState, SkuCopyPreview } from '../../../contract/sku-copy.ts';
 import { report } from '../../../contract/sop-sku-limits.ts';
 import { SkuCopyEditor } from './editor.tsx';
-import type { RunSkuCopy } from './host.ts';
+import type { RunSkuCopy } from './product.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 afterEach(() => act(async () => root.render(null)));

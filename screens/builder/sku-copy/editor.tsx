@@ -1,10 +1,10 @@
 import { memo, useContext, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { originalValues } from '../../../contract/original-sku-texts.ts';
 import type { SkuDimension } from '../../../contract/sku-copy.ts';
-import { originalValues } from '../../../contract/sku-texts.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { AddedWords } from './added-words.tsx';
-import { Baseline } from './baseline.tsx';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
+import { Baseline } from './original-texts.tsx';
 import { Preview } from './preview.tsx';
 import { Replacement } from './replacement.tsx';
 import './sku-copy.css';

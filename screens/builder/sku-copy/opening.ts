@@ -7,7 +7,7 @@ import type {
 } from '../../../contract/sku-copy.ts';
 import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import type { Surroundings } from './editing.ts';
-import type { SkuCopyJob } from './host.ts';
+import type { SkuCopyJob } from './product.ts';
 import { ALL, SAVED, TICKED } from './words.ts';
 
 /** Kinds of words that a model can look for. */

@@ -5,7 +5,7 @@ import { ReadContent } from '../../kit/page/index.ts';
 import type { SkuTableItem } from '../sku-table/item.ts';
 import { draftTextsRunner, readDraftTexts } from './draft-texts.ts';
 import { SkuCopyEditor } from './editor.tsx';
-import type { SkuCopyHost, SkuCopyJob } from './host.ts';
+import type { SkuCopyHost, SkuCopyJob } from './product.ts';
 
 interface Props {
   item: SkuTableItem;

@@ -1,12 +1,12 @@
 import { Alert, Checkbox, Table, type TableProps } from 'antd';
 import { type RefObject, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import { entryOf } from '../../../contract/original-sku-texts.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
-import { entryOf } from '../../../contract/sku-texts.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
-import { pairText, SkuIdentity } from './baseline.tsx';
 import type { SkuCopyEditing } from './editing.ts';
-import type { SkuCopyJob } from './host.ts';
+import { pairText, SkuIdentity } from './original-texts.tsx';
+import type { SkuCopyJob } from './product.ts';
 import { type LongestText, longestOf } from './words.ts';
 import { TextLength } from './words-fields.tsx';
 

@@ -1,8 +1,8 @@
 import { type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
-import { typedSpecValue } from '../../../contract/listing-texts.ts';
+import { typedSpecValue } from '../../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../../contract/money.ts';
-import { forgetTyping } from '../../kit/open-texts.ts';
+import { forgetTyping } from '../../kit/unsaved-texts.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
 import type { SkuRow } from './row-values.ts';

@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { dropOpenText, noteOpenText, settleTyping } from '../open-texts.ts';
+import { dropOpenText, noteOpenText, settleTyping } from '../unsaved-texts.ts';
 import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
 import { getActionRecord, runTrackedAction } from './store.ts';
 

@@ -1,7 +1,7 @@
 import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
 import type { MouseEvent } from 'react';
-import { DIALOG, forgetTyping, isTypingTaken } from '../open-texts.ts';
+import { DIALOG, forgetTyping, isTypingTaken } from '../unsaved-texts.ts';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
 import { getActionRecord, runTrackedAction, useRunning } from './store.ts';

@@ -1,7 +1,7 @@
 import { Radio, Select } from 'antd';
 import { useState } from 'react';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import type { ImagePlanStart } from '../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ActionModal, ask } from '../../kit/actions/index.ts';
+import { guardWindow } from '../../kit/keep-window-open.ts';
 import type { Navigate } from '../../kit/navigate.ts';
-import { guardWindow } from '../../kit/window-guard.ts';
 import { DialogFooter } from './dialog-footer.tsx';
 import { ImageStart } from './image-start.tsx';
 import { createNewProduct, type NewProduct, type NewProductState } from './new-product/index.ts';

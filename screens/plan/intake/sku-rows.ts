@@ -1,6 +1,6 @@
 import { skuLabel } from '../../../contract/drafts.ts';
-import type { IntakeSku } from '../../../contract/intake.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
+import type { IntakeSku } from '../../../contract/photo-recognition.ts';
 import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
 import { packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
 

@@ -1,6 +1,6 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ProductData } from '../../../contract/preparation.ts';
-import { changedParts, same, withParts } from '../../kit/record-parts.ts';
+import { changedParts, same, withParts } from '../../kit/merge-changes.ts';
 import type { PlannedJob } from './state.ts';
 
 /** What the seller can edit: the form of the draft, and what the product's record says. */

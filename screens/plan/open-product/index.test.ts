@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { runTrackedAction } from '../../kit/actions/index.ts';
-import { dropOpenText, noteOpenText } from '../../kit/open-texts.ts';
+import { dropOpenText, noteOpenText } from '../../kit/unsaved-texts.ts';
 import { closedReason } from '../sections/closed-reason.ts';
 import { createOpenProduct, type OpenProduct } from './index.ts';
 import { openedProducts, openProduct } from './open-products.ts';

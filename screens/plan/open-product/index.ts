@@ -1,6 +1,6 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { ShownProduct } from '../../../contract/preparation.ts';
@@ -10,8 +10,8 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
+import type { Guarded } from '../../kit/keep-window-open.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/open-texts.ts';
 import {
   NO_LIMIT,
   READ_LIMIT,
@@ -21,7 +21,7 @@ import {
   withTimeLimit,
 } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
-import type { Guarded } from '../../kit/window-guard.ts';
+import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/unsaved-texts.ts';
 import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
 import { leaveQuestion } from './leave-question.ts';
 import { productPlanRecordOk } from './record-shape.ts';

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { ask } from '../../kit/actions/index.ts';
-import type { Guarded } from '../../kit/window-guard.ts';
+import type { Guarded } from '../../kit/keep-window-open.ts';
 import { createOpenProduct, type OpenProduct, type ProductState } from './index.ts';
 
 /** How many products are kept, beside those with work or edits. */

@@ -1,4 +1,4 @@
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PlannedJob } from './state.ts';
 

@@ -1,13 +1,13 @@
 import type { CopyValues } from '../../../contract/copy-skills.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
-import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/jobs.ts';
+import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/listing-jobs.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import type { DetailWish } from '../plan-editor/images/detail-images.ts';
-import type { T1Form } from '../plan-editor/images/t1-form.ts';
+import type { T1Form } from '../plan-editor/images/marketing-form.ts';
 import { type Content, contentOf } from './content.ts';
 
 /** A product's job as the plan's pages show it. The two revisions belong to its draft and to its preparation. */

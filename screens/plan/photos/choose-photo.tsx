@@ -3,7 +3,7 @@ import { Checkbox } from 'antd';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import type { PhotoRole } from '../../../contract/intake.ts';
+import type { PhotoRole } from '../../../contract/photo-recognition.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';

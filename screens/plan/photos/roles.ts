@@ -1,4 +1,4 @@
-import type { PhotoRole } from '../../../contract/intake.ts';
+import type { PhotoRole } from '../../../contract/photo-recognition.ts';
 
 interface RoleTexts {
   /** Below a photo. */

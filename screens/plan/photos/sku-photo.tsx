@@ -1,6 +1,6 @@
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import { RowButton } from '../../kit/page/index.ts';
-import { ProductPhoto } from './product-pictures.tsx';
+import { ProductPhoto } from './small-pictures.tsx';
 
 interface Props {
   /** The name of the SKU. */

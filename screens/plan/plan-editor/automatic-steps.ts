@@ -1,6 +1,6 @@
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { isTypingTaken } from '../../kit/open-texts.ts';
+import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { differences } from './differences.ts';
@@ -10,7 +10,7 @@ import { updateSkuPlan } from './sku/actions.ts';
 import type { Step, Steps } from './steps.ts';
 import { storeVerdict, verifyStore } from './store-verdict.ts';
 import { unsavedStep } from './unsaved.ts';
-import { FIELDS, takeWay, wayOut } from './ways-out.ts';
+import { FIELDS, takeWay, wayOut } from './where-to-settle.ts';
 
 export const CHECK = '检查方案';
 

@@ -1,9 +1,9 @@
 import { useMemo } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
-import { settleTyping } from '../../kit/open-texts.ts';
+import { settleTyping } from '../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
-import { type PlanFacts, planFacts, shownPlan } from './plan-facts.ts';
+import { type PlanFacts, planFacts, shownPlan } from './shown-plan.ts';
 
 /** The parts of the plan editor, in the order in which they are listed. */
 export type EditorPart = 'contents' | 'images' | 'sku' | 'style' | 'publishing' | 'check';

@@ -8,14 +8,14 @@ import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
+import { same } from '../../kit/merge-changes.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
-import { same } from '../../kit/record-parts.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
-import { DEFAULT_POLICY, savedPolicy } from './plan-facts.ts';
 import { SaveRow } from './save-row.tsx';
+import { DEFAULT_POLICY, savedPolicy } from './shown-plan.ts';
 import { keep } from './unsaved.ts';
 
 const PUBLISH_MODES = [

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
-import { forgetTyping } from '../../kit/open-texts.ts';
+import { forgetTyping } from '../../kit/unsaved-texts.ts';
 import type { UnsavedInput } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import type { Editor } from './editor.ts';

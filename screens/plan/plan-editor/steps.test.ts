@@ -4,7 +4,7 @@ import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { PlannedJob, ProductState, UnsavedInput } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
-import { planFacts } from './plan-facts.ts';
+import { planFacts } from './shown-plan.ts';
 import { nextSteps } from './steps.ts';
 
 const POLICY = { ai_image_generation: false, auto_task_generation: true, retry_policy: { max_attempts: 2 } };

@@ -1,11 +1,11 @@
 import { targetStores } from '../../../contract/drafts.ts';
-import type { JobView } from '../../../contract/jobs.ts';
+import type { JobView } from '../../../contract/listing-jobs.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { planSections } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
-import { isAdoptionOutdated } from './plan-facts.ts';
+import { isAdoptionOutdated } from './shown-plan.ts';
 import { unsavedStep } from './unsaved.ts';
 
 /** Something that the seller can do next. */

@@ -1,10 +1,10 @@
-import { same } from '../../kit/record-parts.ts';
+import { same } from '../../kit/merge-changes.ts';
 import type { OpenProduct, PlannedJob, UnsavedInput } from '../open-product/index.ts';
 import { INPUT_NAMES } from '../open-product/leave-question.ts';
 import { unsavedTexts } from '../plan-sections.ts';
 import type { Editor, EditorPart } from './editor.ts';
-import { marketingSlots } from './images/t1-form.ts';
-import { shownPlan } from './plan-facts.ts';
+import { marketingSlots } from './images/marketing-form.ts';
+import { shownPlan } from './shown-plan.ts';
 import { currentSkus, specsOf } from './sku/sku-plan.ts';
 import type { Steps } from './steps.ts';
 

@@ -4,6 +4,7 @@ import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
+import { imagePicture, imageWords } from '../image-words.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
@@ -16,8 +17,7 @@ import {
   photosOf,
   skusWithoutPhoto,
 } from '../photos/product-photos.ts';
-import { useProductPhotos } from '../photos/product-pictures.tsx';
-import { imagePicture, imageWords } from '../planned-image.ts';
+import { useProductPhotos } from '../photos/small-pictures.tsx';
 import { closedReason } from './closed-reason.ts';
 import type { SectionProps } from './section.ts';
 import './images.css';

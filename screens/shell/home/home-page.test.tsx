@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { IDLE_STATUS, nextStatus } from '../status.ts';
+import { IDLE_STATUS, nextStatus } from '../running-step.ts';
 import { HomePage } from './home-page.tsx';
 
 test('the runs are counted again while products are published', async () => {

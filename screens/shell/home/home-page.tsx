@@ -8,7 +8,7 @@ import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
 import { RUNS_ICON } from '../pages.tsx';
-import type { Status } from '../status.ts';
+import type { Status } from '../running-step.ts';
 import './home.css';
 
 const loadStates = () => import('../../kit/page/states-with-button.tsx');

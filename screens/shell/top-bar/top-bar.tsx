@@ -4,7 +4,7 @@ import type { Navigate } from '../../kit/navigate.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { pageLabel } from '../pages.tsx';
 import { RobotIcon } from '../robot-icon.tsx';
-import type { Status } from '../status.ts';
+import type { Status } from '../running-step.ts';
 import { UpdateButton } from './update-button.tsx';
 import './top-bar.css';
 

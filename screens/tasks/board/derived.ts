@@ -7,7 +7,7 @@ import {
   taskKey,
 } from '../../../contract/tasks.ts';
 import { statusTone } from '../../kit/tones.tsx';
-import { missingTasks } from '../allowed.ts';
+import { missingTasks } from '../allowed-actions.ts';
 import {
   filterTaskRows,
   isDismissible,

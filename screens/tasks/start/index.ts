@@ -2,7 +2,6 @@ import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { isTypingTaken } from '../../kit/open-texts.ts';
 import {
   archiveTaskHandoff,
   consumeTaskHandoff,
@@ -15,7 +14,8 @@ import {
 } from '../../kit/task-handoff.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
-import { missingTasks } from '../allowed.ts';
+import { isTypingTaken } from '../../kit/unsaved-texts.ts';
+import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
 import { handoffNotice } from './notices.ts';

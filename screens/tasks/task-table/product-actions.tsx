@@ -1,6 +1,6 @@
 import type { MenuProps } from 'antd';
 import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
-import { isIdle } from '../allowed.ts';
+import { isIdle } from '../allowed-actions.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 import { isDismissible } from '../phases.ts';
 import { dismissTaskRows, NOT_DISMISSIBLE } from '../prechecks.ts';

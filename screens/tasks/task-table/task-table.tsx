@@ -1,7 +1,7 @@
 import type { TableColumnType } from 'antd';
 import { type ComponentType, memo, useMemo } from 'react';
 import { ResizableTable, type ResizableTableProps } from '../../kit/resizable-table/index.ts';
-import { isIdle } from '../allowed.ts';
+import { isIdle } from '../allowed-actions.ts';
 import type { Product } from '../board/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { ValidationResultList } from '../validation-results.tsx';

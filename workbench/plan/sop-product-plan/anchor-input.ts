@@ -1,9 +1,9 @@
 import { parse } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
-import type { ConfirmedIntake } from '../../../contract/intake.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
+import type { ConfirmedIntake } from '../../../contract/photo-recognition.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-roles.ts';
+import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-role-ranks.ts';
 
 /** What a start request says about its photos. `reference_paths` has their places, in the same order. */
 export interface AnchorInput {

@@ -3,7 +3,7 @@ import { isFilled } from '../../../contract/payload.ts';
 import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
 import type { PlanCompletion, PlanStage } from '../../../contract/product-plan.ts';
 import { currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
-import { blockingRuleHits } from './rule-hits.ts';
+import { blockingRuleHits } from './find-forbidden-words.ts';
 
 /**
  * How far the parts of a product's plan are, and what the seller does next. `preparation` has its `copy_info`. A plan whose

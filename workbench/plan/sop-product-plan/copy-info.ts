@@ -8,15 +8,15 @@ import {
 } from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
+import { areOfSkus } from '../../../contract/original-sku-texts.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { RuleHit } from '../../../contract/rule-hits.ts';
-import { areOfSkus } from '../../../contract/sku-texts.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { factConflictWarnings } from '../../sources/sop-sku-copy/index.ts';
-import { blockingRuleHits, ruleHits } from './rule-hits.ts';
+import { blockingRuleHits, ruleHits } from './find-forbidden-words.ts';
 
 type Entry<Skill extends CopySkill> = NonNullable<CopySkills[Skill]>;
 type Adopted<Skill extends CopySkill> = NonNullable<Entry<Skill>['adopted']>;

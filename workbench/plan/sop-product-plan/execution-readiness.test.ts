@@ -6,7 +6,7 @@ import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { operate, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
-import { planning } from '../planning.ts';
+import { planning } from '../current-skus.ts';
 import { build } from '../sop-sku-plan.ts';
 import { executionReadiness } from './execution-readiness.ts';
 import { autoTypeUnifiedImages } from './images/auto-type.ts';

@@ -1,5 +1,5 @@
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
-import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { sellerText } from '../../../contract/phrases.ts';
 import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
@@ -7,7 +7,7 @@ import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-pla
 import type { SkuCombination } from '../../../contract/sku-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
-import { verifySkus } from '../planning.ts';
+import { verifySkus } from '../current-skus.ts';
 import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';
 import { imageReadiness } from './images/readiness.ts';
 import { p2Readiness } from './platform-readiness.ts';

@@ -14,6 +14,7 @@ export {
   readExecutionReadyPlan,
   transitionExecutionReady,
 } from './execution-ready-plan.ts';
+export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './find-forbidden-words.ts';
 export { autoTypeUnifiedImages } from './images/auto-type.ts';
 export { imageReadiness } from './images/readiness.ts';
 export { validateStandardHero } from './images/standard-hero.ts';
@@ -25,5 +26,4 @@ export {
 } from './images/typed-details.ts';
 export { hasPlannedTexts, listingHandoffStatus } from './listing-handoff.ts';
 export { p2Readiness } from './platform-readiness.ts';
-export { blockingRuleHits, lawRuleWords, ruleHits, ruleWords } from './rule-hits.ts';
 export { validate } from './validate.ts';

@@ -4,8 +4,8 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { AdoptedVersion, PlanCompletion } from '../../../contract/product-plan.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
+import { planning } from '../current-skus.ts';
 import { planHash } from '../plan-hashes.ts';
-import { planning } from '../planning.ts';
 import { listingHandoffStatus } from './listing-handoff.ts';
 
 /** The status of a product whose adopted plan can be published, after changes to its parts. */

@@ -2,7 +2,7 @@ import { skuLabel } from '../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle } from '../../../contract/image-suite.ts';
-import { TITLE_LENGTH } from '../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { validateBundle } from '../../../images/design/sop-image-content-v2/index.ts';
@@ -14,7 +14,7 @@ import {
   validateDraft,
 } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { verifySkus } from '../planning.ts';
+import { verifySkus } from '../current-skus.ts';
 import { checkFields, checkImage, type ImageContext } from './images/planned-image.ts';
 import { checkTypedImages, validateTypedDetailPlan } from './images/typed-details.ts';
 

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import type { ProductWithFiles } from '../../../contract/jobs.ts';
+import type { ProductWithFiles } from '../../../contract/listing-jobs.ts';
 import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import { UnusableFile } from '../../../platform/photo.ts';
 import { changed } from '../changes.ts';

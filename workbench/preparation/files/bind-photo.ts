@@ -5,7 +5,7 @@ import {
   type PhotoTarget,
   STYLE_ROLES,
 } from '../../../contract/image-plans.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/listing-jobs.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import type { StyleDomain } from '../../../contract/source-images.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';

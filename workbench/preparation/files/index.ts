@@ -1,7 +1,7 @@
 import { join, sep } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
+import type { AcceptedReceipt, ProductionRequest } from '../../../contract/orders.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import type { AcceptedReceipt, ProductionRequest } from '../../../contract/production.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';

@@ -4,7 +4,7 @@ import { asText } from '../../../contract/payload.ts';
 import { lookupOperation, saveAs, switchTo } from '../../../images/plans/sop-image-plan-library/index.ts';
 import { isFinished, withEdits } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { planning } from '../../plan/planning.ts';
+import { planning } from '../../plan/current-skus.ts';
 import { same } from '../digests.ts';
 import { planImages, plannedProduct } from '../planned-images.ts';
 import { assertEditVersions, requireEditable, type Step } from '../work.ts';

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type {
   OneclickBudget,
   OneclickImage,

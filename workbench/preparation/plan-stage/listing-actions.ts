@@ -1,13 +1,13 @@
 import { refuse } from '../../../platform/refusal.ts';
 import { planHash } from '../../plan/plan-hashes.ts';
 import { markConfirmed } from '../confirm.ts';
-import { openRequest } from '../production/requests.ts';
+import { openRequest } from '../orders/requests.ts';
 import type { ProductJob } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { type ActionStep, nextStep } from '../work.ts';
 import { adoptPlan } from './adopt/index.ts';
-import { planToFollow } from './prepare/index.ts';
-import { BY_ADOPTION } from './prepare/modules.ts';
+import { planToFollow } from './after-adoption/index.ts';
+import { BY_ADOPTION } from './after-adoption/modules.ts';
 
 /** Adopts the plan for a listing that the seller completes in the listing builder. */
 export const prepareListing: ActionStep<'listing_prepare'> = async (work, services) => {

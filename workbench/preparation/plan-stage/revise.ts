@@ -1,10 +1,10 @@
-import type { ProductView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
+import { withCurrentSkus } from '../../plan/current-skus.ts';
 import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
-import { withCurrentSkus } from '../../plan/planning.ts';
 import {
   executionReadyPlan,
   PLAN_PROVENANCE,

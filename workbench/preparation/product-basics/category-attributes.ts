@@ -13,7 +13,7 @@ import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
-import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-answers.ts';
+import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-text-answers.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';

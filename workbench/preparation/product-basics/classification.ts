@@ -1,6 +1,6 @@
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
-import type { ListingJob } from '../../../contract/jobs.ts';
+import type { ListingJob } from '../../../contract/listing-jobs.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type {
   CategoryCandidate,

@@ -1,6 +1,6 @@
 import type { Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames } from '../../../contract/drafts.ts';
-import type { ProductView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { messageOf } from '../../../platform/failure.ts';

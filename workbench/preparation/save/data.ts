@@ -1,5 +1,5 @@
-import type { ImageIntake } from '../../../contract/intake.ts';
 import { isRecord, isTooDeep } from '../../../contract/payload.ts';
+import type { ImageIntake } from '../../../contract/photo-recognition.ts';
 import {
   DIRECTION_FIELDS,
   type ProductData,

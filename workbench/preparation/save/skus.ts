@@ -1,13 +1,13 @@
-import { unusableField } from '../../../contract/draft-form.ts';
 import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../contract/drafts.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import { unusableField } from '../../../contract/usable-form.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import { currentMatrix } from '../readiness.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
-import { matrixProjection } from '../skus/matrix-projection.ts';
 import { withPricedSkus } from '../skus/store-prices.ts';
+import { matrixProjection } from '../skus/table-prices.ts';
 import type { Services, Work } from '../work.ts';
 
 /** What a SKU has before it is bound to a source. */

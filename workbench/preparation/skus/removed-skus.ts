@@ -1,6 +1,6 @@
-import { usableForm } from '../../../contract/draft-form.ts';
 import { type DraftSku, emptySku } from '../../../contract/drafts.ts';
 import type { DeletedSku, ProductFact, RemovedSku } from '../../../contract/preparation.ts';
+import { usableForm } from '../../../contract/usable-form.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { skuFactField } from '../../sources/sku-fact-ids.ts';
 import { isGiven, type SkuOfSource } from '../../sources/source-rows.ts';

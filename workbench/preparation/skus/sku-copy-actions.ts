@@ -1,4 +1,4 @@
-import type { ProductView } from '../../../contract/jobs.ts';
+import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { create, proposeWords, type SkuCopyEngine } from '../../sources/sop-sku-copy/index.ts';

@@ -1,10 +1,15 @@
-import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../../../contract/intake.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import type {
+  PhotoOrder,
+  RecognizedPhoto,
+  RecognizedSkus,
+  SkuTextOrder,
+} from '../../../contract/photo-recognition.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { waitAtMost } from '../../../platform/wait.ts';
-import { isPhotoRole } from '../../sources/photo-roles.ts';
+import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
 import { openAnswers } from './known-answers.ts';
 import type { CheckedRequest } from './request.ts';
 import type { Answered } from './seen-photos.ts';

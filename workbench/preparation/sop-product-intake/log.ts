@@ -1,7 +1,12 @@
 import { join } from 'node:path';
-import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../../../contract/intake.ts';
 import { maskSecrets } from '../../../contract/mask.ts';
 import { isRecord } from '../../../contract/payload.ts';
+import type {
+  PhotoOrder,
+  RecognizedPhoto,
+  RecognizedSkus,
+  SkuTextOrder,
+} from '../../../contract/photo-recognition.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { logWriter } from '../../../platform/log-file.ts';
 

@@ -1,3 +1,4 @@
+import { isFilled } from '../../../contract/payload.ts';
 import type {
   Finding,
   IntakeBilling,
@@ -5,8 +6,7 @@ import type {
   IntakeSku,
   PhotoRole,
   ReceiptPhoto,
-} from '../../../contract/intake.ts';
-import { isFilled } from '../../../contract/payload.ts';
+} from '../../../contract/photo-recognition.ts';
 import type { CheckedRequest } from './request.ts';
 import { type Answered, costsOf, type SeenPhoto } from './seen-photos.ts';
 import { shows, skuCandidates } from './sku-candidates.ts';

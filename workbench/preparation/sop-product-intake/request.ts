@@ -1,5 +1,6 @@
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
+import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import {
   type IntakePhoto,
   type IntakeRequest,
@@ -7,13 +8,12 @@ import {
   LARGEST_PHOTOS,
   MOST_PHOTOS,
   type PhotoRole,
-} from '../../../contract/intake.ts';
-import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
+} from '../../../contract/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { photoForModels } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole } from '../../sources/photo-roles.ts';
+import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
 import { photoExtension, uploadedBytes } from '../files/uploaded-photos.ts';
 
 /** An `IntakeRequest` as it has come in. Nothing of it is certain. */

@@ -1,3 +1,4 @@
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type {
   IntakeSku,
   ModelCosts,
@@ -7,9 +8,8 @@ import type {
   RecognizedPhoto,
   RecognizedSkus,
   ReportedCosts,
-} from '../../../contract/intake.ts';
-import { asList, asText, isRecord } from '../../../contract/payload.ts';
-import { isPhotoRole } from '../../sources/photo-roles.ts';
+} from '../../../contract/photo-recognition.ts';
+import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
 import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';
 

@@ -1,11 +1,11 @@
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type {
   IntakeSku,
   ReceiptPhoto,
   ReceiptSku,
   RecognizedSkus,
   SourcedValue,
-} from '../../../contract/intake.ts';
-import { asList, asText, isRecord } from '../../../contract/payload.ts';
+} from '../../../contract/photo-recognition.ts';
 import { isGiven } from '../../sources/source-rows.ts';
 import { emptyMetadata } from './photo-metadata.ts';
 import type { SeenPhoto } from './seen-photos.ts';

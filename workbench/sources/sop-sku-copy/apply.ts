@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
+import { skuValues } from '../../../contract/original-sku-texts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type {
   AppliedSkuCopy,
@@ -9,7 +10,6 @@ import type {
   SkuDimension,
   SkuValues,
 } from '../../../contract/sku-copy.ts';
-import { skuValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';

@@ -1,7 +1,7 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
+import { tableValues } from '../../../contract/original-sku-texts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SkuDimension, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
-import { tableValues } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { recordLostSave } from './apply.ts';
 import type { CopiedDraft, CopiedProduct } from './index.ts';

@@ -9,8 +9,8 @@ import { previewTexts } from './preview.ts';
 import { replaceTexts } from './replace.ts';
 
 export { recordLostSave } from './apply.ts';
-export { proposeWords } from './candidates.ts';
 export { followDraft } from './follow-draft.ts';
+export { proposeWords } from './proposed-words.ts';
 export { applyPrefixSuffixRows } from './rules.ts';
 export { factConflictWarnings } from './texts.ts';
 

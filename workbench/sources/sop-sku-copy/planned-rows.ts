@@ -1,4 +1,4 @@
-import { EMOJI, LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
+import { EMOJI, LONGEST_SPEC_VALUE } from '../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { OriginalValues, SkuCopyRow, SkuTextRepair } from '../../../contract/sku-copy.ts';

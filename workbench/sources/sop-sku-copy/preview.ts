@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../../contract/commands/index.ts';
+import { firstValues, originalValues } from '../../../contract/original-sku-texts.ts';
 import type { SkuCopyPreview, SkuCopyRow } from '../../../contract/sku-copy.ts';
-import { firstValues, originalValues } from '../../../contract/sku-texts.ts';
 import { report, values } from '../../../contract/sop-sku-limits.ts';
 import { claimsOf } from './claims.ts';
 import { followDraft } from './follow-draft.ts';

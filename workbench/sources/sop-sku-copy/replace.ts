@@ -1,6 +1,6 @@
 import type { Payload } from '../../../contract/commands/index.ts';
 import { skuLabel } from '../../../contract/drafts.ts';
-import { firstValues, originalValues } from '../../../contract/sku-texts.ts';
+import { firstValues, originalValues } from '../../../contract/original-sku-texts.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { saveTexts } from './apply.ts';

@@ -1,4 +1,4 @@
-import { EMOJI } from '../../../contract/listing-texts.ts';
+import { EMOJI } from '../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import type { OriginalValues, SkuCopyRule, SkuDimension, SkuValues } from '../../../contract/sku-copy.ts';
 import { refuse } from '../../../platform/refusal.ts';

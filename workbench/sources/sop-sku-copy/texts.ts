@@ -1,7 +1,7 @@
 import { type DraftForm, skuLabel } from '../../../contract/drafts.ts';
+import { entryOf } from '../../../contract/original-sku-texts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, OriginalValues, SkuTexts, SkuValues } from '../../../contract/sku-copy.ts';
-import { entryOf } from '../../../contract/sku-texts.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 

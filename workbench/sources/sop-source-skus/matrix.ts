@@ -1,5 +1,5 @@
 import { MOST_SKUS } from '../../../contract/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../../../contract/listing-texts.ts';
+import { LONGEST_SPEC_VALUE } from '../../../contract/listing-text-limits.ts';
 import type { PricingRule, SkuMapping, SkuMatrix, SkuMatrixRow } from '../../../contract/sku-matrix.ts';
 import { count, forbidden } from '../../../contract/sop-sku-limits.ts';
 import type { SourceSnapshot, SourceSpu } from '../../../contract/source-tables.ts';

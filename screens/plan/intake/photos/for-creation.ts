@@ -1,4 +1,4 @@
-import type { IntakeReceipt } from '../../../../contract/intake.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import type { PlanStart } from '../../../../contract/product-entry.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { PhotosState } from './index.ts';

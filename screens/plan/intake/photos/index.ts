@@ -1,12 +1,12 @@
-import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/intake.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
 import { faultSentences } from '../../../../contract/photo-fault.ts';
+import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/photo-recognition.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
-import { settleTyping } from '../../../kit/open-texts.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
+import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
 import { type ChosenImage, faultOf, fromFile, fromText, handOver, refusalOfAll } from './hand-over.ts';

@@ -1,4 +1,4 @@
-import type { IntakeReceipt, PhotoRole } from '../../../../contract/intake.ts';
+import type { IntakeReceipt, PhotoRole } from '../../../../contract/photo-recognition.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */

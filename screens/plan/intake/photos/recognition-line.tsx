@@ -1,8 +1,8 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useEffect, useState } from 'react';
-import type { IntakeReceipt } from '../../../../contract/intake.ts';
 import { yuanText } from '../../../../contract/money.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';

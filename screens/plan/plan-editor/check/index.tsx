@@ -2,11 +2,11 @@ import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { planSections } from '../../plan-sections.ts';
 import type { Editor } from '../editor.ts';
-import { FIELDS } from '../ways-out.ts';
+import { FIELDS } from '../where-to-settle.ts';
+import { RuleHits } from './forbidden-words.tsx';
 import { ListingCard } from './listing-card.tsx';
 import { ReadinessCard } from './readiness-card.tsx';
 import { QualificationRow } from './rows.tsx';
-import { RuleHits } from './rule-hits.tsx';
 import { TargetCard } from './target-card.tsx';
 
 /** The last part: in which stores the plan is listed, whether it is ready, and how far it is after its adoption. */

@@ -7,7 +7,7 @@ import { differences } from '../differences.ts';
 import type { Editor } from '../editor.ts';
 import { listingProgress } from '../listing-progress.ts';
 import { storeVerdict } from '../store-verdict.ts';
-import { takeWay } from '../ways-out.ts';
+import { takeWay } from '../where-to-settle.ts';
 import { BlockingRow, StoreRow } from './rows.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */

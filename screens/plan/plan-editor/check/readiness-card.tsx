@@ -8,7 +8,7 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import { automaticSteps, CHECK, checkPlan } from '../automatic-steps.ts';
 import type { Editor } from '../editor.ts';
-import type { PlanFacts } from '../plan-facts.ts';
+import type { PlanFacts } from '../shown-plan.ts';
 import { BlockingRow, QualificationRow, StoreRow } from './rows.tsx';
 
 type Section = BlockingItem['section'];

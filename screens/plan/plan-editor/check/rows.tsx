@@ -7,7 +7,7 @@ import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import type { Editor } from '../editor.ts';
 import { confirmStore, storeVerdict, verifyStore } from '../store-verdict.ts';
-import { takeWay, wayOut } from '../ways-out.ts';
+import { takeWay, wayOut } from '../where-to-settle.ts';
 
 /** The rows of a check that the seller can settle. */
 

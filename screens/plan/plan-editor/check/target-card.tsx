@@ -7,7 +7,7 @@ import { Card, RowButton } from '../../../kit/page/index.ts';
 import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
 import { useStores } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { FIELDS } from '../ways-out.ts';
+import { FIELDS } from '../where-to-settle.ts';
 
 /** The stores and the day for which the plan is made, and how it gets there. */
 export function TargetCard({ editor }: { editor: Editor }) {

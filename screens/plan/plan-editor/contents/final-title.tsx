@@ -1,6 +1,6 @@
 import { Input } from 'antd';
 import { useState } from 'react';
-import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
 import type { ProductPlan, TitleSource } from '../../../../contract/product-plan.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
@@ -8,10 +8,10 @@ import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { untilLeft } from '../../open-product/until-left.ts';
 import type { Editor } from '../editor.ts';
-import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
+import { shownPlan } from '../shown-plan.ts';
 import { keep } from '../unsaved.ts';
-import { FIELDS } from '../ways-out.ts';
+import { FIELDS } from '../where-to-settle.ts';
 
 /** The title under which the product is listed. It is settled before the plan is adopted. */
 export function FinalTitle({ editor, plan }: { editor: Editor; plan: ProductPlan }) {

@@ -1,6 +1,6 @@
 import { Select } from 'antd';
 import type { ImageFact } from '../../../../contract/image-suite.ts';
-import { factPartOptions, isOutdated, parseFactChoice, type T1Photo } from './t1-form.ts';
+import { factPartOptions, isOutdated, parseFactChoice, type T1Photo } from './marketing-form.ts';
 
 interface FactProps {
   label: string;

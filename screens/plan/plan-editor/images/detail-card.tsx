@@ -1,11 +1,11 @@
 import { Checkbox, Radio } from 'antd';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { Editor } from '../editor.ts';
-import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
+import { shownPlan } from '../shown-plan.ts';
 import { keep } from '../unsaved.ts';
 import {
   areDetailsOutdated,

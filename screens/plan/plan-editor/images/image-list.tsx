@@ -4,8 +4,8 @@ import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts'
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
+import { imagePicture, imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { imagePicture, imageWords } from '../../planned-image.ts';
 import type { Editor } from '../editor.ts';
 
 const HERO_PLACE = 'standard_hero';

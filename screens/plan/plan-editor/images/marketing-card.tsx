@@ -1,13 +1,13 @@
 import { Checkbox, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
-import { same } from '../../../kit/record-parts.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { useProductPhotos } from '../../photos/product-pictures.tsx';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../editor.ts';
-import { shownPlan } from '../plan-facts.ts';
 import { SaveRow } from '../save-row.tsx';
+import { shownPlan } from '../shown-plan.ts';
 import { keep } from '../unsaved.ts';
 import { FactSelect, PhotoSelect } from './choices.tsx';
 import {
@@ -22,7 +22,7 @@ import {
   type T1Materials,
   type T1Text,
   TEXT_NAMES,
-} from './t1-form.ts';
+} from './marketing-form.ts';
 
 const TITLE = '营销主图';
 

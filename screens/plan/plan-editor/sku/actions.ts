@@ -1,11 +1,11 @@
 import { categoryNames, type DraftForm } from '../../../../contract/drafts.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
-import { settleTyping } from '../../../kit/open-texts.ts';
-import { same } from '../../../kit/record-parts.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
+import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { shownPlan } from '../plan-facts.ts';
+import { shownPlan } from '../shown-plan.ts';
 import {
   areNamesCurrent,
   currentSkus,

@@ -3,7 +3,7 @@ import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import type { SkuCombination, SkuPlan, SkuRuleEvidence } from '../../../../contract/sku-plan.ts';
-import { same } from '../../../kit/record-parts.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
 
 /** One of the two things that buyers choose a SKU by. */

@@ -5,7 +5,7 @@ import {
   type StoreStyleProfile,
   type StoreStyleVisual,
 } from '../../../../contract/store-styles.ts';
-import { same } from '../../../kit/record-parts.ts';
+import { same } from '../../../kit/merge-changes.ts';
 
 /** How the images of a store look as long as the seller has saved nothing for it. */
 export const DEFAULT_VISUAL: StoreStyleVisual = {

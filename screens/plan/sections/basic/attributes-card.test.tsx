@@ -3,7 +3,7 @@ import { afterEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { DraftAttribute, DraftForm } from '../../../../contract/drafts.ts';
-import type { JobView } from '../../../../contract/jobs.ts';
+import type { JobView } from '../../../../contract/listing-jobs.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';

@@ -4,10 +4,10 @@ import { flushSync } from 'react-dom';
 import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { forgetTyping } from '../../../kit/open-texts.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 

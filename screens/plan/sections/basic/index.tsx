@@ -4,7 +4,7 @@ import { ClosedReasonContext } from '../../../kit/actions/index.ts';
 import type { PlannedJob, ProductState } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import { useProductPhotos } from '../../photos/product-pictures.tsx';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { AttributesCard } from './attributes-card.tsx';

@@ -4,8 +4,8 @@ import { CategoryPathSelects } from '../../../builder/attributes/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
-import { ProductPhoto } from '../../photos/product-pictures.tsx';
 import { LOST } from '../../photos/roles.ts';
+import { ProductPhoto } from '../../photos/small-pictures.tsx';
 import { PRODUCT_NAME } from './facts-card.tsx';
 import { SaveNote } from './save-note.tsx';
 

@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-texts.ts';
+import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-text-limits.ts';
 import type { SkuValues } from '../../../../contract/sku-copy.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';

@@ -1,6 +1,6 @@
 import type { Draft } from '../../../../contract/drafts.ts';
 import type { RunAction } from '../../../builder/draft-editor/index.ts';
-import type { RunSkuCopy, SkuCopyHost } from '../../../builder/sku-copy/host.ts';
+import type { RunSkuCopy, SkuCopyHost } from '../../../builder/sku-copy/product.ts';
 import type { SkuTableItem } from '../../../builder/sku-table/item.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { ActionContent, OpenProduct, PlannedJob } from '../../open-product/index.ts';

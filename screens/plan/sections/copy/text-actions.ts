@@ -1,5 +1,5 @@
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import { same } from '../../../kit/record-parts.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import type { ActionContent, ActionOptions, OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { type ListingText, listingText, TEXT_NAMES } from './listing-text.ts';

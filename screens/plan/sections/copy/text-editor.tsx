@@ -2,7 +2,7 @@ import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { plainText, TEXT_NAMES, typedAudiences } from './listing-text.ts';

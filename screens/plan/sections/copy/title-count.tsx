@@ -1,4 +1,4 @@
-import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
 
 /** How long a title is, and what is missing until it has the right length. */
 export function TitleCount({ title }: { title: string }) {

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
-import { same } from '../../../kit/record-parts.ts';
+import { same } from '../../../kit/merge-changes.ts';
 import type { OpenProduct, ProductState } from '../../open-product/index.ts';
 import { type ListingText, plainText, type WrittenSkill } from './listing-text.ts';
 import { MarkedText } from './marked-text.tsx';

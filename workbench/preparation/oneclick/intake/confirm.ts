@@ -1,18 +1,18 @@
 import type { DraftSku } from '../../../../contract/drafts.ts';
+import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   type ConfirmedIntake,
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
   type SourcedValue,
-} from '../../../../contract/intake.ts';
-import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+} from '../../../../contract/photo-recognition.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { isGiven } from '../../../sources/source-rows.ts';
 import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
-import { mapToJob, skuIdsByName } from '../../sop-product-intake/map-to-job.ts';
+import { mapToJob, skuIdsByName } from '../../sop-product-intake/into-product.ts';
 import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
 import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';

@@ -1,6 +1,10 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { IntakeReceipt, RecognizedIntake, StoredIntake } from '../../../../contract/intake.ts';
 import { asText } from '../../../../contract/payload.ts';
+import type {
+  IntakeReceipt,
+  RecognizedIntake,
+  StoredIntake,
+} from '../../../../contract/photo-recognition.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { materialsOf } from '../../files/plan-materials.ts';

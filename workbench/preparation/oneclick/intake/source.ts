@@ -1,13 +1,13 @@
 import type { Attachment } from '../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
-import type { StoredIntake } from '../../../../contract/intake.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
+import type { StoredIntake } from '../../../../contract/photo-recognition.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
-import { isPhotoRole } from '../../../sources/photo-roles.ts';
+import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
 import { photosOf, readAttachedPhoto } from '../../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
-import { skuRefKey } from '../../sop-product-intake/map-to-job.ts';
+import { skuRefKey } from '../../sop-product-intake/into-product.ts';
 import {
   type CheckedRequest,
   isQuantity,

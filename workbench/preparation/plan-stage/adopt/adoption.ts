@@ -10,8 +10,8 @@ import {
   type PlannedProduct,
 } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { withCurrentSkus } from '../../../plan/current-skus.ts';
 import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
-import { withCurrentSkus } from '../../../plan/planning.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';

@@ -2,8 +2,8 @@ import { asList } from '../../../../contract/payload.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { verifySkus } from '../../../plan/current-skus.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
-import { verifySkus } from '../../../plan/planning.ts';
 import {
   blockingRuleHits,
   copyInfo,

@@ -9,9 +9,9 @@ import type {
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { isFinished, withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
-import { takeSnapshot } from '../../../plan/builder-snapshot.ts';
+import { takeSnapshot } from '../../../plan/adopted-draft.ts';
+import { planning, withCurrentSkus } from '../../../plan/current-skus.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
-import { planning, withCurrentSkus } from '../../../plan/planning.ts';
 import {
   executionReadyPlan,
   PLAN_PROVENANCE,

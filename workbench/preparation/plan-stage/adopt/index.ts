@@ -1,11 +1,11 @@
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
 import { viewProduct } from '../../view.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../../work.ts';
+import { prepareModules } from '../after-adoption/index.ts';
 import { fillDraft } from '../fill-draft.ts';
-import { prepareModules } from '../prepare/index.ts';
 import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
 import { reviewedAgain } from './again.ts';
 import {

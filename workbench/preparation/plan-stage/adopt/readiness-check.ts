@@ -1,4 +1,4 @@
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';

@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { CopyCandidate, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -11,7 +11,7 @@ import type { ProductDraft } from '../../record.ts';
 import { putSkuTexts } from '../../skus/sku-copy-actions.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
-import { skillOf } from './candidates.ts';
+import { skillOf } from './proposals.ts';
 
 /** The seller takes one of the proposed texts. A title can be changed on the way. The other proposals stay. */
 export const adoptCandidate: Step<ProductView> = async (work, services) => {

@@ -5,7 +5,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { copyInfo } from '../../../plan/sop-product-plan/index.ts';
 import { type Action, ask, change, look, type Step } from '../../work.ts';
 import { adoptCandidate, adoptOwnText, adoptRecommended } from './adopt.ts';
-import { keepCandidates, proposeCopy } from './candidates.ts';
+import { keepCandidates, proposeCopy } from './proposals.ts';
 
 export { copyBulk } from './bulk.ts';
 

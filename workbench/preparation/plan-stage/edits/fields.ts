@@ -1,7 +1,7 @@
 import type { SpecOptions } from '../../../../contract/category-rules.ts';
 import type { Sent } from '../../../../contract/commands/on-products.ts';
 import { categoryNames, productCode } from '../../../../contract/drafts.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   type ExecutionPolicy,
@@ -11,12 +11,12 @@ import {
 } from '../../../../contract/product-plan.ts';
 import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { withCurrentSkus } from '../../../plan/planning.ts';
+import { withCurrentSkus } from '../../../plan/current-skus.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
 import { adoptText, titleDecision } from '../../adopted-copy.ts';
+import { finalTitle } from '../../orders/results/title.ts';
 import { currentRules } from '../../product-basics/category-rules.ts';
-import { finalTitle } from '../../production/receipts/title.ts';
 import type { ActionStep, Services, Step, Work } from '../../work.ts';
 import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 

@@ -4,7 +4,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { planFields, usableCopy } from '../../adopted-copy.ts';
-import { finalTitle } from '../../production/receipts/title.ts';
+import { finalTitle } from '../../orders/results/title.ts';
 
 const POINT_FIELDS = ['text', 'fact_ids'];
 

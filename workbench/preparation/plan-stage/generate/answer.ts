@@ -2,14 +2,14 @@ import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { waitAtMost } from '../../../../platform/wait.ts';
-import { paidAnswer } from '../../paid-answers.ts';
+import { paidAnswer } from '../../paid-text-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { assertEditVersions, type Services, type Work } from '../../work.ts';
 import { draftToFill } from '../fill-draft.ts';
 import { settledRows } from '../sku-texts.ts';
 import { checkProduct } from './check-product.ts';
 import { designedProposal } from './images.ts';
-import { planOrder } from './order.ts';
+import { planOrder } from './model-order.ts';
 import { previousPlan, replacedPart } from './parts.ts';
 import { type GenerationRequest, readRequest, requestDigest } from './request.ts';
 

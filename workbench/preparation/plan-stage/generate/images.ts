@@ -9,7 +9,7 @@ import {
   nameOf,
   type PlannedProduct,
 } from '../../../../images/plans/planned-product.ts';
-import { planning } from '../../../plan/planning.ts';
+import { planning } from '../../../plan/current-skus.ts';
 import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
 import type { GenerationRequest } from './request.ts';
 

@@ -1,4 +1,4 @@
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
@@ -7,7 +7,7 @@ import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { judgeTitle } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import { same } from '../../digests.ts';
-import { forgetAnswer, unlessRefused } from '../../paid-answers.ts';
+import { forgetAnswer, unlessRefused } from '../../paid-text-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';

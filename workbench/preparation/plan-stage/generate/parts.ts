@@ -5,9 +5,9 @@ import type { SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { only } from '../../../../images/plans/fields.ts';
 import { isAdopted, type PlannedProduct, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { skuPartsOf, withCurrentSkus } from '../../../plan/planning.ts';
+import { skuPartsOf, withCurrentSkus } from '../../../plan/current-skus.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
-import { finalTitle } from '../../production/receipts/title.ts';
+import { finalTitle } from '../../orders/results/title.ts';
 import type { Preparation } from '../../record.ts';
 
 type Proposed = PlanProposal['plan'];

@@ -1,7 +1,7 @@
 import { COPY_SKILLS, type CopySkill, type CopySkills } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
-import { TITLE_LENGTH } from '../../../../contract/listing-texts.ts';
+import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
 import type { PlannedSkuText, PlanScope, ProductPlan } from '../../../../contract/product-plan.ts';
 import { adoptedTexts } from '../../../../images/plans/planned-product.ts';
 import { factsDigest, isOutdated, SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
@@ -9,7 +9,7 @@ import { type Copy, noteAdopted, usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
-import { newCandidate } from '../copy-skills/candidates.ts';
+import { newCandidate } from '../copy-skills/proposals.ts';
 import { fitTexts, presentRows, settledRows, skuTextFault } from '../sku-texts.ts';
 
 /** The texts of a new plan, and what a person has to look at. */

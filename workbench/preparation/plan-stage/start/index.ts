@@ -1,12 +1,12 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { requireProduct } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services } from '../../work.ts';
+import { startFromMaterials } from './from-materials.ts';
+import { startFromTable } from './from-table.ts';
 import { readImageStart } from './image-plan.ts';
-import { startFromMaterials } from './material-request.ts';
-import { startFromTable } from './snapshot-request.ts';
 
 export { extractLabeledMaterialFacts } from './labeled-facts.ts';
 

@@ -1,12 +1,12 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { IntakeReceipt } from '../../../../contract/intake.ts';
-import type { ProductView } from '../../../../contract/jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { changed, markChanged } from '../../changes.ts';
 import { addFile } from '../../files/add-file.ts';
 import type { Preparation } from '../../record.ts';
-import { mapToJob } from '../../sop-product-intake/map-to-job.ts';
+import { mapToJob } from '../../sop-product-intake/into-product.ts';
 import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, type Step, type Work } from '../../work.ts';
 import { type ImageStart, startImagePlan } from './image-plan.ts';

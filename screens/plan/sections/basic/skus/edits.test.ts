@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { type DraftForm, emptySku } from '../../../../../contract/drafts.ts';
-import type { IntakeCandidate } from '../../../../../contract/intake.ts';
-import type { JobView } from '../../../../../contract/jobs.ts';
+import type { JobView } from '../../../../../contract/listing-jobs.ts';
+import type { IntakeCandidate } from '../../../../../contract/photo-recognition.ts';
 import type { ProductData } from '../../../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { createOpenProduct, type OpenProduct } from '../../../open-product/index.ts';

@@ -1,15 +1,15 @@
 import { type DraftSku, emptySku } from '../../../../../contract/drafts.ts';
+import { isRecord } from '../../../../../contract/payload.ts';
 import {
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
   type SourcedValue,
-} from '../../../../../contract/intake.ts';
-import { isRecord } from '../../../../../contract/payload.ts';
+} from '../../../../../contract/photo-recognition.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
-import { isTypingTaken } from '../../../../kit/open-texts.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
+import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
 import { type SkuLine, showsProduct, skuLines } from './lines.ts';
 

@@ -1,7 +1,11 @@
 import type { Attachment } from '../../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../../contract/drafts.ts';
-import { INTAKE_VALUES, type IntakeCandidate, type IntakeValue } from '../../../../../contract/intake.ts';
 import { asText, isRecord } from '../../../../../contract/payload.ts';
+import {
+  INTAKE_VALUES,
+  type IntakeCandidate,
+  type IntakeValue,
+} from '../../../../../contract/photo-recognition.ts';
 import type { PlannedJob } from '../../../open-product/index.ts';
 
 /** A SKU with what was recognised about it when the product was taken in. */

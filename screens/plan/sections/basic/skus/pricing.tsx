@@ -2,9 +2,9 @@ import { Input, Select } from 'antd';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
-import { isTypingTaken } from '../../../../kit/open-texts.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import { useTypedText } from '../../../../kit/typed-text.ts';
+import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
 import { TYPED_PRICES } from '../../../open-product/typed-prices.ts';
 

@@ -1,8 +1,8 @@
 import { memo } from 'react';
 import { type DraftSku, isPrice, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
-import type { IntakeValue } from '../../../../../contract/intake.ts';
 import { typedPrice } from '../../../../../contract/money.ts';
+import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
 import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct } from '../../../open-product/index.ts';

@@ -1,0 +1,116 @@
+import { Tabs } from 'antd';
+import { useState } from 'react';
+import { categoryNames, type Draft, targetStores } from '../../contract/drafts.ts';
+import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
+import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index.ts';
+import type { DraftEditor } from '../builder/draft-editor/index.ts';
+import { pickImages } from '../builder/pick-images.ts';
+import { SkuTableEditor } from '../builder/sku-table/index.ts';
+import { ownOffers } from '../builder/store-offers.ts';
+import { UndoButton } from '../builder/undo-button.tsx';
+import { Card } from '../kit/page/index.ts';
+import { isTypingTaken } from '../kit/unsaved-texts.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
+import { hasOwnImages } from './steps.ts';
+import { StorePrices } from './store-prices.tsx';
+
+interface Props {
+  job: PlannedJob;
+  draft: Draft;
+  /** Null until they have been read. */
+  stores: StoreRecord[] | null;
+  editable: boolean;
+  canUndo: boolean;
+  editor: DraftEditor;
+  /** The store whose own prices are shown. */
+  chosen: string;
+  choose(store: string): void;
+}
+
+/** Its table has everything about the SKUs, those of single stores only what can differ. */
+export const ALL_STORES = '';
+
+/** The product's SKUs with their prices and stocks, for all stores and for single ones. */
+export function OffersCard({ job, draft, stores, editable, canUndo, editor, chosen, choose }: Props) {
+  const [selected, select] = useState<string[]>([]);
+  const { form } = draft;
+  const ids = targetStores(form);
+  const store = ids.length > 1 && ids.includes(chosen) ? chosen : ALL_STORES;
+  const category = categoryNames(form);
+  // The fields stay in their place while the seller changes them.
+  const [hadCategory] = useState(category.every(Boolean));
+  const categories = <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />;
+  const usesOwnImages = hasOwnImages(job);
+  const nameOf = (id: string) => storeLabel(stores?.find(({ record_id }) => record_id === id)) || id;
+  return (
+    <Card
+      title="发布配置"
+      note={`${category.filter(Boolean).join(' / ') || '类目待选择'} · ${form.skus?.length ?? 0} 个SKU`}
+      actions={<UndoButton canUndo={canUndo} editor={editor} />}
+    >
+      <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
+        {!hadCategory && categories}
+        <details className="builder-section">
+          <summary>
+            查看全部资料 <small>类目属性 {form.attributes?.length ?? 0} 项</small>
+          </summary>
+          {hadCategory && categories}
+          <AttributePanel
+            key={draft.id}
+            item={draft}
+            editable={editable}
+            change={editor.editBuilderForm}
+            onState={editor.setAttributeState}
+          />
+        </details>
+      </section>
+      <section id="builder-edit-sku" aria-label="价格与库存" className="listing-offers">
+        {ids.length > 1 && (
+          <Tabs
+            size="small"
+            activeKey={store}
+            onChange={key => isTypingTaken() && choose(key)}
+            items={[
+              { key: ALL_STORES, label: '全部店铺' },
+              ...ids.map(id => ({
+                key: id,
+                label: <StoreTab name={nameOf(id)} own={ownOffers(form, id)} />,
+              })),
+            ]}
+          />
+        )}
+        {store ? (
+          <StorePrices
+            key={store}
+            store={store}
+            name={nameOf(store)}
+            draft={draft}
+            editable={editable}
+            editor={editor}
+          />
+        ) : (
+          <SkuTableEditor
+            item={{ ...draft, preparation: job.preparation }}
+            form={form}
+            editable={editable}
+            change={editor.editBuilderForm}
+            apply={editor.applyWithUndo}
+            act={editor.runBuilderAction}
+            selected={selected}
+            onSelectedChange={select}
+            pickImages={usesOwnImages ? images => void pickImages(editor, images) : undefined}
+            imagePlanOnly={!usesOwnImages}
+          />
+        )}
+      </section>
+    </Card>
+  );
+}
+
+function StoreTab({ name, own }: { name: string; own: number }) {
+  return (
+    <>
+      {name} <small>{own > 0 ? `${own} 个SKU单独设置` : '使用默认值'}</small>
+    </>
+  );
+}

@@ -1,0 +1,54 @@
+import { requiredText } from '../../contract/payload.ts';
+import type { CategoryCandidate, ClassificationOrder } from '../../contract/product-basics.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
+import type { CategoryBundle } from '../categories.ts';
+import { modelAnswer } from '../model-answers.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { findRevision } from './records.ts';
+
+const PROPOSED = 2;
+
+/** Proposes the categories whose names are most like the product's. */
+export async function proposeCategory(order: ClassificationOrder, sidecar: Sidecar): Promise<object> {
+  findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
+  const { name, title, evidence_sources } = order.context;
+  const source_refs = evidence_sources.slice(0, 1).map(({ id }) => id);
+  const candidates = likeliest(`${name}${title}`, sidecar.categories).map((path): CategoryCandidate => {
+    const leaf = path.at(-1) ?? '';
+    const reason = `商品名称与类目“${leaf}”最接近`;
+    return {
+      id: canonicalDigest(path).slice(0, 16),
+      name: leaf,
+      path,
+      reason,
+      evidence: [name],
+      source_refs,
+    };
+  });
+  const [recommended_category, ...alternative_categories] = candidates;
+  const answer = {
+    kind: 'PRODUCT',
+    recommended_category,
+    alternative_categories,
+    candidates,
+    evidence_summary: `按商品名称“${name}”推荐`,
+    source_refs,
+  };
+  return modelAnswer(answer, sidecar);
+}
+
+function likeliest(product: string, { tree }: CategoryBundle): string[][] {
+  const paths = Object.entries(tree).flatMap(([first, level]) =>
+    Object.entries(level).flatMap(([second, names]) => names.map(leaf => [first, second, leaf])),
+  );
+  const likeness = new Map(paths.map(path => [path, sharedCharacters(path.at(-1) ?? '', product)]));
+  return paths
+    .toSorted((one, other) => (likeness.get(other) ?? 0) - (likeness.get(one) ?? 0))
+    .slice(0, PROPOSED);
+}
+
+/** The share of a name's characters that a text has, too. */
+function sharedCharacters(name: string, text: string): number {
+  const characters = [...name];
+  return characters.filter(character => text.includes(character)).length / characters.length;
+}

@@ -1,0 +1,143 @@
+import { extname } from 'node:path';
+import type { Payload } from '../../../../contract/commands/index.ts';
+import { MOST_IMAGES } from '../../../../contract/drafts.ts';
+import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
+import type { ImageSlot } from '../../../../contract/image-suite.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
+import { isFilled, isRecord } from '../../../../contract/payload.ts';
+import { requirement, validate } from '../../../../images/plans/sop-image-lineage.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { currentQualification, same } from '../../digests.ts';
+import { qualificationIssue } from '../../readiness.ts';
+import type { Preparation, ProductDraft } from '../../record.ts';
+import { plannedSlots, requirePlanned, slotOf } from './plan/index.ts';
+
+type Kind = DeliveredAsset['kind'];
+
+const MAIN_IMAGES = 10;
+const MOST_DETAILS = 15;
+/** The height of detail images that the newer template draws. */
+const SHORT_DETAIL = 900;
+
+/** The size of each kind, and the refusal of any other. Null: a certificate can have any size. */
+const SIZES: Record<Kind, [width: number, height: number, refusal: string] | null> = {
+  main: [1024, 1024, '主图必须1024×1024'],
+  detail: [750, 1000, '详情切片尺寸与冻结计划不一致'],
+  sku: [1024, 1024, 'SKU图必须1024×1024'],
+  qualification: null,
+};
+
+/** The images of a receipt, checked as far as that is possible without their files. */
+export function readImages(
+  receipt: Payload,
+  input: ProductionInput,
+  preparation: Preparation,
+  draft: Pick<ProductDraft, 'form' | 'assets'>,
+): DeliveredAsset[] {
+  refuseStyled(receipt, input);
+  const { assets } = receipt;
+  if (!Array.isArray(assets) || assets.length < 1 || assets.length > MOST_IMAGES)
+    throw refuse('缺少真实图片成果');
+  const slots = plannedSlots(input);
+  const images = assets.map(image => readImage(image, slots));
+  const places = new Set(images.map(({ kind, order }) => `${kind}:${order}`));
+  if (places.size < images.length) throw refuse('图片顺序重复');
+
+  requireTraces(images, input);
+  if (slots.length > 0 || input.image_content_version) requirePlanned(receipt, input, slots, images);
+  else requireUsualNumber(images);
+  requireSkuImages(images, draft.form);
+  requireCertificates(images, preparation, draft);
+  return images;
+}
+
+/** Nobody can compare images with the styles of their stores yet. */
+function refuseStyled(receipt: Payload, input: ProductionInput): void {
+  if (input.style_profiles || receipt.style_profiles) throw refuse('按店铺风格制作的图片暂时不能交付', 503);
+}
+
+/** Fails when an image doesn't come from the photos of its order. Without photos, there is nothing to trace it to. */
+function requireTraces(
+  images: DeliveredAsset[],
+  { lineage_requirement, source_images }: ProductionInput,
+): void {
+  if (!isRecord(lineage_requirement) || !lineage_requirement.required) return;
+  const { frozen_source_refs } = requirement({ source_images });
+  if (!same(frozen_source_refs, lineage_requirement.frozen_source_refs))
+    throw refuse('图片回执lineage冻结来源与当前请求来源不一致');
+  if (frozen_source_refs.length === 0) return;
+  for (const image of images) if (image.kind !== 'qualification') validate(image, source_images);
+}
+
+function readImage(image: unknown, slots: ImageSlot[]): DeliveredAsset {
+  if (!isReviewed(image)) throw refuse('图片分类、顺序或视觉审核依据缺失');
+  const { kind, path, sha256, width, height, original_document, source_evidence } = image;
+  if (kind === 'qualification' && !(original_document && source_evidence))
+    throw refuse('资质图片缺少原件或来源依据');
+  const format = typeof path === 'string' && extname(path).slice(1).toLowerCase();
+  if (!format || !IMAGE_EXTENSIONS.includes(format) || typeof sha256 !== 'string')
+    throw refuse('图片类型或哈希不匹配');
+  const [fixedWidth, usualHeight, refusal] = SIZES[kind] ?? [width, height];
+  const fixedHeight = isShortDetail(slotOf(slots, image)) ? SHORT_DETAIL : usualHeight;
+  if (width !== fixedWidth || height !== fixedHeight) throw refuse(refusal ?? '');
+  return image;
+}
+
+function isShortDetail(slot: ImageSlot | undefined): boolean {
+  return slot?.image_type === 'typed_detail' && slot.recipe?.canvas_version === 2;
+}
+
+function isReviewed(image: unknown): image is DeliveredAsset {
+  if (!isRecord(image)) return false;
+  const { kind, order, visual_checked, visual_evidence } = image;
+  return (
+    typeof kind === 'string' &&
+    Object.hasOwn(SIZES, kind) &&
+    Number.isSafeInteger(order) &&
+    Number(order) >= 1 &&
+    visual_checked === true &&
+    isFilled(visual_evidence)
+  );
+}
+
+function requireUsualNumber(images: DeliveredAsset[]): void {
+  const details = countInRow(images, 'detail');
+  if (countInRow(images, 'main') !== MAIN_IMAGES || details < 1 || details > MOST_DETAILS)
+    throw refuse(`需要${MAIN_IMAGES}张主图和1至${MOST_DETAILS}张详情图，顺序从1开始并且连续`);
+}
+
+/** How many images of a kind there are; 0 when one is missing between them. */
+function countInRow(images: DeliveredAsset[], kind: Kind): number {
+  const orders = images.filter(image => image.kind === kind).map(({ order }) => order);
+  return Math.max(0, ...orders) === orders.length ? orders.length : 0;
+}
+
+function requireSkuImages(images: DeliveredAsset[], { skus }: ProductDraft['form']): void {
+  const shown = images
+    .filter(({ kind }) => kind === 'sku')
+    .flatMap(({ sku_ids }) => {
+      if (!Array.isArray(sku_ids) || sku_ids.length === 0) throw refuse('缺少SKU映射');
+      return sku_ids;
+    });
+  const ids = new Set(skus.map(({ id }) => id));
+  if (new Set(shown).size < shown.length || !shown.every(id => ids.has(id)))
+    throw refuse('SKU映射错误或重复');
+  if (shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
+}
+
+function requireCertificates(
+  images: DeliveredAsset[],
+  preparation: Preparation,
+  { form, assets }: Pick<ProductDraft, 'form' | 'assets'>,
+): void {
+  if (currentQualification(preparation, form)) return;
+  const { qualification, platform_qualification } = preparation;
+  const hasCertificate =
+    images.some(({ kind }) => kind === 'qualification') ||
+    assets.some(({ category }) => category === 'qualification');
+  if (qualification.status === 'required' && !hasCertificate)
+    throw refuse('缺少要求的真实资质，请在商品填写页的资质图中添加，再重新提交这些图片');
+  if (qualification.status === 'unknown' && !platform_qualification) throw refuse('资质需求尚未确认');
+  const issue = qualificationIssue(preparation, form);
+  if (issue) throw refuse(issue);
+}

@@ -1,0 +1,147 @@
+import type { Payload } from '../../../../contract/commands/index.ts';
+import type { ListingJob, ProductView } from '../../../../contract/listing-jobs.ts';
+import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../../contract/orders.ts';
+import { isFilled } from '../../../../contract/payload.ts';
+import { canonicalDigest } from '../../../../platform/digest.ts';
+import { messageOf } from '../../../../platform/failure.ts';
+import { BlockedFileError } from '../../../../platform/files.ts';
+import { Refusal, refuse } from '../../../../platform/refusal.ts';
+import { adoptText } from '../../adopted-copy.ts';
+import { markChanged } from '../../changes.ts';
+import { moduleInputDigest, outcome, same } from '../../digests.ts';
+import { assertDeliveryUnchanged } from '../../files/index.ts';
+import type { ProductDraft } from '../../record.ts';
+import { viewProduct } from '../../view.ts';
+import { requireEditable, type Services, type Step, takeTurn, type Work } from '../../work.ts';
+import { remainingInput } from '../frozen-input.ts';
+import { deliverImages } from './delivery.ts';
+import { checkComplete } from './listing-check.ts';
+import { requireCurrent, writeResult } from './result.ts';
+import { withPrices } from './skus.ts';
+import { withTitle } from './title.ts';
+
+/** What a module's receipt has changed. */
+interface Result {
+  draft: ProductDraft;
+  assets?: DeliveredAsset[];
+}
+
+type Module = (work: Work, services: Services, request: ProductionRequest) => Promise<Result>;
+
+const MODULES: Record<ProductionModule, Module> = {
+  images: deliverImages,
+  title: takeTitle,
+  skus: async (work, services) => ({
+    draft: await writeResult(work, services, await withPrices(work, services)),
+  }),
+};
+
+async function takeTitle(work: Work, services: Services): Promise<Result> {
+  const draft = await writeResult(work, services, withTitle(work));
+  const { title } = draft.form;
+  await adoptText({ ...work, draft }, services, { skill: 'title', value: title, source: 'selected' });
+  return { draft };
+}
+
+/** It is also the name of a folder. */
+const RECEIPT_ID = /^(?=.*[a-z\d])[\w.-]{0,119}[\w-]$/i;
+
+/**
+ * Takes over what was made for an order. `body` is the receipt of its producer. It must answer the order exactly, and the
+ * product must still be what it was ordered for. A delivery of images that was interrupted is finished with its receipt.
+ */
+export const acceptReceipt: Step<ProductView> = async (work, services) => {
+  const { job, body } = work;
+  const interrupted = interruptedReceipt(job);
+  if (interrupted && same(interrupted, body)) job.state = 'editing';
+  requireEditable(job);
+  try {
+    return await takeResult(work, services);
+  } catch (error) {
+    if (job.preparation.pending_receipt) await noteInterruption(work, error);
+    throw error;
+  }
+};
+
+/** Finishes a delivery of images that was interrupted. When that isn't possible, the job's `error` says why. */
+export async function finishDelivery(services: Services, id: string): Promise<void> {
+  const receipt = interruptedReceipt(services.jobs.get(id));
+  if (receipt) await takeTurn(services, id, receipt, acceptReceipt, 'own').catch(() => {});
+}
+
+const takeResult: Step<ProductView> = async (work, services) => {
+  const { job, draft, body } = work;
+  const { preparation } = job;
+  const fingerprint = canonicalDigest(body);
+  const request = orderOf(work);
+  const { receipt_id, evidence } = body;
+  if (typeof receipt_id !== 'string' || !RECEIPT_ID.test(receipt_id)) throw refuse('回执编号无效', 400);
+  requireCurrent(job, draft, request);
+  const known = Object.hasOwn(preparation.receipts, receipt_id) && preparation.receipts[receipt_id];
+  if (known) {
+    if (known.fingerprint !== fingerprint) throw refuse('这个回执编号已用于其他内容，请换一个编号提交');
+    await assertDeliveryUnchanged(services.root, job.id, known);
+    return viewProduct(services, job, draft);
+  }
+  if (request.state !== 'claimed') throw refuse('这项生产请求尚未领取或已经完成，不能再提交回执');
+  if (!isFilled(evidence)) throw refuse('缺少实际生产与审核依据');
+
+  const result = await MODULES[request.module](work, services, request);
+  const at = new Date().toISOString();
+  request.state = 'completed';
+  request.receipt_id = receipt_id;
+  request.completed_at = at;
+  request.accepted_digest = moduleInputDigest(job, result.draft, request.module);
+  request.outcome = outcome(result.draft, request.module);
+  request.input = remainingInput(request);
+  const accepted = { fingerprint, request_id: request.id, assets: result.assets ?? [], evidence, at };
+  preparation.receipts = { ...preparation.receipts, [receipt_id]: accepted };
+  preparation.status = '待确认';
+  preparation.confirmed = null;
+  preparation.pending_receipt = undefined;
+  job.checked_digest = undefined;
+  await work.persist();
+  await checkComplete(work, services, result.draft);
+  return viewProduct(services, job, result.draft);
+};
+
+/** The receipt of a delivery that waits for its end. */
+function interruptedReceipt({ state, preparation }: ListingJob): Payload | undefined {
+  return state === 'needs_reconcile' ? preparation?.pending_receipt?.input : undefined;
+}
+
+/**
+ * The job waits until its delivery can be finished. When the images were refused before they were in the draft, because
+ * they are lost or don't fit any more, that will never be: then the seller can go on without them.
+ */
+async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
+  const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);
+  if (isOver) {
+    markChanged(job, draft);
+    job.preparation.pending_receipt = undefined;
+  }
+  job.state = isOver ? 'editing' : 'needs_reconcile';
+  job.error = messageOf(error);
+  // When this can't be stored, the next reader of the job tries again.
+  await persist().catch(() => {});
+}
+
+type OrderAnswer = Pick<
+  ProductionRequest,
+  'job_id' | 'builder_id' | 'request_id' | 'input_revision' | 'input_digest' | 'producer'
+>;
+
+/** What a receipt says about the order that it answers. */
+export function answerTo(order: ProductionRequest): OrderAnswer {
+  const { job_id, builder_id, id: request_id, input_revision, input_digest, producer } = order;
+  return { job_id, builder_id, request_id, input_revision, input_digest, producer };
+}
+
+/** The order that a receipt answers. Fails when it names another product, another version, or another producer. */
+function orderOf({ job, body }: Work): ProductionRequest {
+  const request = Object.values(job.preparation.requests).find(({ id }) => id === body.request_id);
+  if (!request) throw refuse('没有这项生产请求，请重新领取', 404);
+  if (Object.entries(answerTo(request)).some(([key, value]) => body[key] !== value))
+    throw refuse('回执任务、版本或执行方不匹配');
+  return request;
+}

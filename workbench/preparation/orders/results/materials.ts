@@ -1,0 +1,135 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
+import { dirname, extname, join } from 'node:path';
+import {
+  type AssetCategory,
+  DRAFT_IMAGES,
+  type DraftAsset,
+  LARGEST_IMAGE,
+  MATERIAL_FOLDERS,
+} from '../../../../contract/drafts.ts';
+import type { DeliveredAsset } from '../../../../contract/orders.ts';
+import { currentDigest, readUnchanged } from '../../../../platform/digest.ts';
+import { renameSafely, replaceFile } from '../../../../platform/files.ts';
+import { ImageError, nativeImage } from '../../../../platform/images.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { madeImages } from '../../digests.ts';
+import type { ProductDraft, ProductJob } from '../../record.ts';
+
+/** An image in the materials of a listing. */
+export interface Material {
+  kind: AssetCategory;
+  /** Its place in their folder, such as "主图/001.png". */
+  material_relative: string;
+  sha256: string;
+  /** The file that it is copied from. */
+  source: string;
+  /** The next three are only in a delivered image. */
+  width?: number;
+  height?: number;
+  sku_ids?: string[];
+}
+
+/** Makes a folder with exactly these images, or leaves it as it was: it may have the last copy of some. */
+export async function fillFolder(folder: string, images: Material[]): Promise<void> {
+  // No receipt can have these names.
+  const [incoming, outgoing] = [join(dirname(folder), '~new'), `${folder}~old`];
+  const remove = (place: string) => rm(place, { recursive: true, force: true, maxRetries: 5 });
+  // The program may have ended while the new folder took the old one's place.
+  if (existsSync(outgoing) && !existsSync(folder)) await renameSafely(outgoing, folder);
+  // An earlier delivery may have been interrupted for good.
+  await remove(incoming);
+  try {
+    for (const image of images)
+      await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
+    await remove(outgoing);
+    if (existsSync(folder)) await renameSafely(folder, outgoing);
+    await renameSafely(incoming, folder);
+  } catch (error) {
+    await remove(incoming).catch(() => {});
+    throw error;
+  }
+  await remove(outgoing).catch(() => {});
+}
+
+/**
+ * A listing's materials are copies of the images in its draft. When they are any others, they are made again. The
+ * seller's certificates are needed there only for the import.
+ */
+export async function restoreMaterials(
+  root: string,
+  { materials_directory: folder }: ProductJob,
+  draft: ProductDraft,
+): Promise<void> {
+  if (!folder) return;
+  const images = madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
+  const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
+  const digests = await Promise.all(copies);
+  const isSame = images.every(({ sha256 }, index) => sha256 === digests[index]);
+  if (!isSame || (await countFiles(folder)) !== images.length) await fillFolder(folder, images);
+}
+
+async function countFiles(folder: string): Promise<number> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries.filter(entry => !entry.isDirectory()).length;
+}
+
+/** The certificates that the seller has added to the draft. New images would remove them, so they go with these. */
+export function ownCertificates(root: string, draft: ProductDraft, delivered: DeliveredAsset[]): Material[] {
+  const others = delivered.filter(({ kind }) => kind === 'qualification');
+  const known = new Set(others.map(({ sha256 }) => sha256));
+  const last = Math.max(0, ...others.map(({ order }) => order));
+  return draft.assets
+    .filter(({ category, sha256 }) => category === 'qualification' && !known.has(sha256))
+    .map((asset, index) => draftImage(root, draft, asset, numbered(last + index + 1, asset.file)));
+}
+
+/** Where a delivered image is in the materials. */
+export function placeOf({ kind, order, path }: DeliveredAsset): string {
+  return below(kind, numbered(order, path));
+}
+
+function draftImage(
+  root: string,
+  { id }: ProductDraft,
+  { category: kind, file, sha256 }: DraftAsset,
+  name: string,
+): Material {
+  return {
+    kind,
+    material_relative: below(kind, name),
+    sha256,
+    source: join(root, DRAFT_IMAGES, id, file),
+  };
+}
+
+function below(kind: AssetCategory, name: string): string {
+  const [folder] = Object.entries(MATERIAL_FOLDERS).find(([, own]) => own === kind) ?? [];
+  return `${folder}/${name}`;
+}
+
+function numbered(order: number, file: string): string {
+  return String(order).padStart(3, '0') + extname(file).toLowerCase();
+}
+
+/** Reads an image as it was reviewed. When its file is lost, the copy in the folder is as good. */
+async function readReviewed(image: Material, folder: string): Promise<Buffer> {
+  const { source, material_relative, sha256, width, height } = image;
+  for (const file of [source, join(folder, material_relative)]) {
+    const entry = lstatSync(file, { throwIfNoEntry: false });
+    if (entry && entry.size > LARGEST_IMAGE) throw refuse('图片超过20MB');
+    const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
+    if (!bytes) continue;
+    // The import would refuse all images because of a damaged one. Those of the draft were imported before.
+    const picture = width && (await nativeImage.decode(bytes).catch(error => refuseImage(error, image)));
+    if (picture && (picture.width !== width || picture.height !== height))
+      throw refuse(`图片的实际尺寸与回执不一致：“${material_relative}”`);
+    return bytes;
+  }
+  const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
+  throw refuse(`${reason}：“${material_relative}”`);
+}
+
+function refuseImage(error: unknown, { material_relative }: Material): never {
+  throw error instanceof ImageError ? refuse(`${error.message}：“${material_relative}”`) : error;
+}

@@ -1,0 +1,48 @@
+import type { Payload } from '../../../../../contract/commands/index.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../../contract/image-suite.ts';
+import type { DeliveredAsset, ProductionInput } from '../../../../../contract/orders.ts';
+import { isRecord } from '../../../../../contract/payload.ts';
+import { refuse } from '../../../../../platform/refusal.ts';
+import { sourceImages } from '../../../../sources/sop-source-images.ts';
+import { same } from '../../../digests.ts';
+
+/** An image with what was planned for it. */
+export interface PlannedImage {
+  slot: ImageSlot;
+  image: DeliveredAsset;
+}
+
+export type PlanningContext = ReturnType<typeof planningContext>;
+
+/** What planned images are checked against: the product as it was when they were ordered. */
+export function planningContext(order: ProductionInput) {
+  const { facts = [], form, selling_points = [], style_references, image_system_version } = order;
+  const allow_legacy_d4 = image_system_version !== 1;
+  const sources = sourceImages(order);
+  return { facts, skus: form?.skus ?? [], selling_points, style_references, sources, allow_legacy_d4 };
+}
+
+/** The parts of an order that its receipt repeats, each with the refusal of another one. */
+export type RepeatedParts = readonly [part: keyof ProductionInput, refusal: string][];
+
+/** Fails when the receipt was made for another plan. */
+export function requireSameParts(receipt: Payload, order: ProductionInput, parts: RepeatedParts): void {
+  for (const [part, refusal] of parts) if (!has(receipt, { [part]: order[part] })) throw refuse(refusal);
+}
+
+/** Whether somebody has compared this very image with the product, and it has passed. */
+export function hasPassed(review: unknown, asset_sha256: string): boolean {
+  return has(review, { passed: true, anchor_verified: true, asset_sha256 });
+}
+
+/** Whether a record has these values. Null is the same as no value. */
+export function has(record: unknown, values: Payload): record is Payload {
+  return (
+    isRecord(record) &&
+    Object.entries(values).every(([key, value]) => same(record[key] ?? null, value ?? null))
+  );
+}
+
+export function nameOf({ kind, order }: Pick<DeliveredAsset, 'kind' | 'order'>): string {
+  return `${kind === 'qualification' ? '资质图' : KIND_NAMES[kind]}第${order}张`;
+}

@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto';
+import type { Payload } from '../../../../contract/commands/index.ts';
+import {
+  COPY_SKILLS,
+  type CopyCandidate,
+  type CopySkill,
+  type CopyValues,
+} from '../../../../contract/copy-skills.ts';
+import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
+import type { PlanContext } from '../../../../contract/plan-proposal.ts';
+import type { PreparationRecord } from '../../../../contract/preparation.ts';
+import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
+import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
+import { refuse } from '../../../../platform/refusal.ts';
+import { offeredSkus } from '../../../plan/plan-hashes.ts';
+import { usableCopy } from '../../adopted-copy.ts';
+import { same } from '../../digests.ts';
+import { forgetAnswer, paidAnswer, unlessRefused } from '../../paid-text-answers.ts';
+import { plannedProduct } from '../../planned-images.ts';
+import { viewProduct } from '../../view.ts';
+import type { Services, Step, Work } from '../../work.ts';
+import { fitTexts, requireSkus } from '../sku-texts.ts';
+
+/** Texts to choose from, as they were proposed. */
+interface Proposal {
+  options: unknown[];
+  source: string;
+  /** Only of titles: how often each place in the list was written anew. */
+  reruns?: Record<string, number>;
+}
+
+type SkuTexts = CopyValues['sku_copy'];
+
+const MODEL_SOURCE = 'ai_plan';
+
+const TITLES = 3;
+const MOST_RERUNS = 2;
+const MOST_SKU_OPTIONS = 5;
+const MOST_KEYWORDS = 10;
+const MOST_POINTS = 20;
+
+/** Gets new texts: from a client that has them already, from the confirmed facts, or from a model. */
+export const proposeCopy: Step<Proposal> = async (work, services) => {
+  const { value } = work.body;
+  const skill = skillOf(work.body);
+  if (skill === 'sku_copy') requireSkus(work.draft);
+  if (value !== undefined) {
+    const isList = Array.isArray(value) && value.length > 0 && (skill === 'title' || skill === 'description');
+    return { options: isList ? value : [value], source: 'ai_candidate' };
+  }
+  if (skill === 'title') return askForTitles(work, services);
+  if (skill === 'description') return { options: describe(work), source: 'confirmed_facts' };
+  return askForCopy(work, services, skill);
+};
+
+/** The seller can choose from the proposed texts. Nothing is adopted yet. */
+export async function keepCandidates(
+  work: Work,
+  services: Services,
+  { options: proposed, source, reruns }: Proposal,
+): Promise<ProductView> {
+  const { job, draft, body, persist } = work;
+  const { preparation } = job;
+  const skill = skillOf(body);
+  const entry = preparation.copy_skills?.[skill];
+  const options = await unlessRefused(work, purposeOf(skill), () => {
+    const usable = proposed.map(option => usableCopy(preparation, skill, option));
+    return skill === 'sku_copy' ? skuOptions(work, services, usable[0] as SkuTexts, source) : usable;
+  });
+  const [value] = options;
+  const candidate = {
+    ...newCandidate(skill, options, source),
+    ...(skill === 'title' && { reruns: reruns ?? entry?.candidate?.reruns }),
+  };
+  preparation.copy_skills = {
+    ...preparation.copy_skills,
+    [skill]: { ...entry, candidate, recommended: { value } },
+  };
+  forgetAnswer(job, purposeOf(skill));
+  // Who still sees the earlier list can't choose from this one.
+  preparation.revision += 1;
+  await persist();
+  return viewProduct(services, job, draft);
+}
+
+/** Texts that the seller can choose from. */
+export function newCandidate(skill: CopySkill, options: unknown[], source: string): CopyCandidate {
+  const created_at = new Date().toISOString();
+  return { id: randomUUID(), skill, value: options[0], options, source, status: 'candidate', created_at };
+}
+
+/** The texts as the draft takes them. When they are written anew, earlier ones stay to choose from. */
+function skuOptions(work: Work, services: Services, planned: SkuTexts, source: string): SkuTexts[] {
+  const { job, body } = work;
+  const { candidate } = job.preparation.copy_skills?.sku_copy ?? {};
+  const earlier = isRerun(body) ? (candidate?.options ?? []) : [];
+  // An answer that was paid for isn't lost because a single text says too much: that SKU keeps its own.
+  const { texts } = fitTexts(work, services, planned, { preserve_unsupported: source === MODEL_SOURCE });
+  return [texts, ...earlier.filter(option => !same(option, texts))].slice(0, MOST_SKU_OPTIONS);
+}
+
+/** Each title of the list can be written anew a few times. The answer replaces all of them. */
+async function askForTitles({ job, draft, body }: Work, services: Services): Promise<Proposal> {
+  const { preparation, builder_id: id } = job;
+  const { revision, form } = draft;
+  const reruns = isRerun(body) ? countRerun(preparation.copy_skills?.title?.candidate, body) : {};
+  const product = plannedProduct(job, draft);
+  const question = {
+    source_title: preparation.name,
+    context: {
+      adopted_selling_points: adoptedSellingPoints(product)
+        .slice(0, MOST_POINTS)
+        .map(({ text }) => text),
+      benchmark_keywords_reference_only: benchmarkKeywords(preparation),
+    },
+  };
+  const { titles } = await paidAnswer(services, job, purposeOf('title'), { form, ...question }, async () => {
+    const answer = await services.invoke('builder.sop_titles', { id, revision, ...question });
+    if (answer.titles.length < TITLES) throw refuse('标题候选不足3条，请核对资料后重试');
+    return answer;
+  });
+  return { options: titles.slice(0, TITLES), source: 'ai_title', reruns };
+}
+
+function countRerun(
+  candidate: CopyCandidate<string> | null | undefined,
+  { option_index }: Payload,
+): Record<string, number> {
+  const { options = [], reruns = {} } = candidate ?? {};
+  const index = Number.isInteger(option_index) ? Number(option_index) : 0;
+  if (!(index in options)) throw refuse('标题候选索引无效');
+  const count = reruns[index] ?? 0;
+  if (count >= MOST_RERUNS) throw refuse('单条标题最多重新生成2次');
+  return { ...reruns, [index]: count + 1 };
+}
+
+/** What buyers search for when they look for such products. */
+function benchmarkKeywords({ benchmark_reference: benchmark }: PreparationRecord): string[] {
+  if (benchmark?.status !== 'ready') return [];
+  return benchmark.categories.title_keyword_reference.items
+    .slice(0, MOST_KEYWORDS)
+    .map(({ title, keyword }) => String(title || keyword || ''))
+    .filter(Boolean);
+}
+
+/** Three ways to describe the product with what is known about it. */
+function describe({ job, draft }: Work): string[] {
+  const points = sellingPointsOf(plannedProduct(job, draft))
+    .map(({ text }) => text.trim())
+    .filter(Boolean);
+  // What a source table says about its SKUs is only for the seller.
+  const facts = confirmedFacts(job.preparation.facts)
+    .filter(({ matrix }) => !matrix)
+    .map(({ field, value }) => `${field}：${factText(value)}`);
+  // Some facts were read from a longer text that the seller has written. It is a fact itself, and says them already.
+  const distinct = [...new Set(facts)].filter(
+    fact => !facts.some(other => other !== fact && other.includes(fact)),
+  );
+  const whole = [...points, ...distinct].join('；');
+  if (!whole) throw refuse('先确认商品事实或采用卖点，再生成商品描述');
+  return [whole, points.length > 0 ? `核心卖点：${points.join('；')}` : whole, `商品介绍：${whole}`];
+}
+
+async function askForCopy(
+  { job, draft, body }: Work,
+  services: Services,
+  skill: 'selling_points' | 'sku_copy' | 'audiences',
+): Promise<Proposal> {
+  const { preparation, builder_id: id } = job;
+  const { name, source, direction, facts, attachments, operation_plan, copy_skills } = preparation;
+  const { benchmark_reference: benchmark } = preparation;
+  const { title, description } = draft.form;
+  const { candidate, adopted } = copy_skills?.[skill] ?? {};
+  const scope = skill === 'sku_copy' ? 'sku_copy' : 'full';
+  const context: PlanContext = {
+    scope,
+    name,
+    source,
+    original_title: title,
+    original_description: description,
+    attachments: attachments.map(({ id, name, dimensions }) => ({ id, name, dimensions })),
+    image_analysis: operation_plan?.image_analysis ?? null,
+    benchmark_reference: benchmark?.status === 'ready' ? benchmark.categories : null,
+    facts: confirmedFacts(facts),
+    direction,
+    skus: offeredSkus(draft.form),
+    previous: candidate ?? adopted ?? null,
+  };
+  const content = trimmed(body.content) || direction.trim() || '生成本款文案';
+  const { revision } = draft;
+  const { plan } = await paidAnswer(services, job, purposeOf(skill), { content, context }, () =>
+    services.invoke('builder.sop_plan', { id, revision, scope, content, context }),
+  );
+  return { options: [plan?.[skill]], source: MODEL_SOURCE };
+}
+
+function purposeOf(skill: CopySkill): string {
+  return `copy.${skill}`;
+}
+
+/** The text that a request is about. */
+export function skillOf({ skill }: Payload): CopySkill {
+  const known = COPY_SKILLS.find(name => name === trimmed(skill));
+  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
+  return known;
+}
+
+function isRerun({ operation }: Payload): boolean {
+  return trimmed(operation) === 'rerun';
+}
