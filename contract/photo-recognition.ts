@@ -178,7 +178,7 @@ export interface ReceiptPhoto extends ReportedCosts {
   usage_counted: boolean;
 }
 
-export interface ReceiptSku extends IntakeCandidate {
+export interface ReceiptSku extends Required<IntakeCandidate> {
   ref_key: string;
   matched_image_ref: string | null;
   appearance: Finding<string>;

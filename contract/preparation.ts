@@ -252,17 +252,7 @@ export interface ProductFact {
 }
 
 /** Whether the store takes the category and the names of the SKUs' two texts. */
-export interface ProductOptions {
-  verified?: boolean;
-  /** Who has checked it: the seller, or the program on the store's own page. */
-  mode?: 'operator' | 'platform' | 'manual';
-  store_id?: string;
-  /** The digest of what was checked. It holds only for the same store, category and names. */
-  signature?: string;
-  /** How it was checked, in words. */
-  source?: string;
-  checked_at?: string;
-  error?: string;
+export interface ProductOptions extends Partial<OptionsCheck> {
   /** Only when the seller has checked it: the texts of store, category and names, and the revisions that had them. */
   selection?: string[];
   preparation_revision?: number;
@@ -277,6 +267,20 @@ export interface ProductOptions {
   oneclick_intake_pending?: PendingIntake | null;
   oneclick_intake_receipt?: StoredIntake | null;
   oneclick_intake_receipt_history?: ArchivedIntake[];
+}
+
+/** What the last check of them has come to. */
+export interface OptionsCheck {
+  verified: boolean;
+  /** Who has checked it: the seller, or the program on the store's own page. */
+  mode: 'operator' | 'platform' | 'manual';
+  store_id: string;
+  /** The digest of what was checked. It holds only for the same store, category and names. */
+  signature: string;
+  /** How it was checked, in words. */
+  source: string;
+  checked_at: string;
+  error: string;
 }
 
 /** Whether the category needs a certificate, and who says so. */

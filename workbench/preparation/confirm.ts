@@ -1,6 +1,6 @@
 import { storeOptions } from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ProductOptions } from '../../contract/preparation.ts';
+import type { OptionsCheck, ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
@@ -90,7 +90,7 @@ function confirmedOptions(
   { preparation }: ProductJob,
   { form, revision }: ProductDraft,
   confirmation: unknown,
-): ProductOptions | undefined {
+): (ProductOptions & OptionsCheck) | undefined {
   const { selection } = isRecord(confirmation) ? confirmation : {};
   if (!same({ selection }, { selection: storeOptions(form) }))
     throw refuse('确认内容已变化，请重新打开确认弹窗');

@@ -1,5 +1,6 @@
 import {
   type LiveTable,
+  type MatchedSku,
   type RefreshProposal,
   SOURCE_FIELD_PREFIX,
   type SourceSku,
@@ -24,28 +25,31 @@ export function prepare(snapshot: SourceSnapshot, fresh: LiveTable): RefreshProp
 
   const found = findRecords(snapshot.skus, records);
   const columns = fields.map(field => field.field_name);
-  return {
-    snapshot: structuredClone({
-      ...snapshot,
-      skus: found.map(([sku, record]) => refreshSku(sku, record)),
-      source_schema: fields.map(({ field_id, field_name, type }) => ({
-        id: field_id,
-        name: field_name,
-        type,
-      })),
-      refresh_source: source,
-      refreshed_at: source.read_at,
-      refresh_table_id: source.table_id,
-    }),
-    matched: found.map(([sku, record]) => ({
-      sku: sku.code,
-      spu: sku.spu,
-      record_id: record.record_id,
-      value1: sku.source_specification_description,
-      value2: sku.source_specification_name,
-      cost: record.fields[COST] ?? null,
-      freight: record.fields[FREIGHT] ?? null,
+  const refreshed: SourceSnapshot = {
+    ...snapshot,
+    skus: found.map(([sku, record]) => refreshSku(sku, record)),
+    source_schema: fields.map(({ field_id, field_name, type }) => ({
+      id: field_id,
+      name: field_name,
+      type,
     })),
+    refresh_source: source,
+    refreshed_at: source.read_at,
+    refresh_table_id: source.table_id,
+  };
+  return {
+    snapshot: structuredClone(refreshed),
+    matched: found.map(
+      ([sku, record]): MatchedSku => ({
+        sku: sku.code,
+        spu: sku.spu,
+        record_id: record.record_id,
+        value1: sku.source_specification_description,
+        value2: sku.source_specification_name,
+        cost: record.fields[COST] ?? null,
+        freight: record.fields[FREIGHT] ?? null,
+      }),
+    ),
     source,
     proposed_mapping: {
       ...(columns.includes(COST) && { cost_field: SOURCE_FIELD_PREFIX + COST }),

@@ -1,6 +1,7 @@
 import type { Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
+import type { OptionsCheck } from '../../../contract/preparation.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -92,8 +93,7 @@ export async function takeObservation(
     return viewProduct(services, job, draft);
   }
   const seen = `${observation?.store_name} · 当前后台编辑页 ${page_url}`;
-  preparation.options = {
-    ...preparation.options,
+  const check: OptionsCheck = {
     verified: matched,
     mode: 'platform',
     store_id,
@@ -101,6 +101,10 @@ export async function takeObservation(
     source: matched ? `${seen} · 类目 ${category.join(' / ')} · 规格 ${specs.join(' / ')}` : '',
     checked_at,
     error: problem,
+  };
+  preparation.options = {
+    ...preparation.options,
+    ...check,
     observation: observation && summary(observation),
   };
   await changed(work, draft);
