@@ -33,7 +33,7 @@ export interface PromptBundle {
 export interface PromptReference {
   kind: string;
   id: string;
-  digest?: string;
+  digest: string;
   revision?: number;
   role?: string;
   input_index?: number;

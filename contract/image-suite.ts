@@ -100,8 +100,24 @@ export interface PlanningSource extends SourceImage {
   planning_sku_ids?: string[];
 }
 
+/** What an image has from the suite that it was designed for. */
+export interface SuiteMarks {
+  image_system_version: 2;
+  visual_dna_id: string;
+  prompt_digest: string | null;
+  production: { method: string; source_asset_id?: string };
+}
+
+/** What an image has from its design. */
+export interface DesignMarks {
+  role: ImageRole;
+  role_label: string;
+  /** The same value as `role_label`. */
+  label: string;
+}
+
 /** An image that is planned. */
-export interface ImageSlot {
+export interface ImageSlot extends Partial<SuiteMarks>, Partial<DesignMarks> {
   id: string;
   kind: ImageKind;
   image_type?: 'standard_hero' | 'marketing_hero' | 'typed_detail' | 'detail' | 'sku';
@@ -128,17 +144,9 @@ export interface ImageSlot {
   /** Why the image can't be made yet. */
   needs_processing?: string;
 
-  /** The next ones are only in an image that was designed. */
-  image_system_version?: 2;
-  role?: ImageRole;
-  role_label?: string;
-  /** The same value as `role_label`. */
-  label?: string;
+  /** The next two are only in an image that was designed for a promised number of images. */
   main_decision_task?: string;
   persuasion_stage?: string;
-  visual_dna_id?: string;
-  prompt_digest?: string | null;
-  production?: { method: string; source_asset_id?: string };
 
   /** The product's main photo when a template's image was planned. A designed image has it in its recipe. */
   planning_primary_asset_id?: string;

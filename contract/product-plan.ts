@@ -72,8 +72,28 @@ export interface ExecutionPolicy {
   exception_policy?: { mode: 'pause_for_review' };
 }
 
+/** How a plan was proposed. */
+export interface ProposalNotes {
+  scope: PlanScope;
+  instruction: string;
+  reference_strategy: ReferenceStrategy;
+  /** Of everything that the proposal was made from. The same request again gets the same plan. */
+  request_digest: string;
+  model: string | undefined;
+  created_at: string;
+  /** What a person has to look at, in words. */
+  review_issues: string[];
+  rule_words: RuleWords;
+  rule_hits: RuleHit[];
+  visual_reference_ids: string[];
+  image_analysis: ImageAnalysis | null;
+  reference_review: object | null;
+  /** What was still missing when the product was created. */
+  remaining: string[];
+}
+
 /** All that is known about the plan of a product. */
-export interface ProductPlanRecord {
+export interface ProductPlanRecord extends Partial<ProposalNotes> {
   /** Counts the changes. */
   revision?: number;
   state?: PlanState;
@@ -92,25 +112,8 @@ export interface ProductPlanRecord {
   /** The last check that the seller has asked for. A change of the plan removes it. */
   readiness_preview?: ReadinessPreview | null;
 
-  /** The next ones say how the plan was proposed. */
-  scope?: PlanScope;
-  instruction?: string;
-  reference_strategy?: ReferenceStrategy;
-  /** Of everything that the proposal was made from. The same request again gets the same plan. */
-  request_digest?: string;
-  model?: string;
-  created_at?: string;
-  /** What a person has to look at, in words. */
-  review_issues?: string[];
-  rule_words?: RuleWords;
-  rule_hits?: RuleHit[];
   /** Only in a plan that was read: the same as `rule_hits`. */
   prohibited_term_hits?: RuleHit[];
-  visual_reference_ids?: string[];
-  image_analysis?: ImageAnalysis | null;
-  reference_review?: object | null;
-  /** What was still missing when the product was created. */
-  remaining?: string[];
 
   /** The next ones say how far an adopted plan has come. */
   image_request_id?: string;

@@ -3,12 +3,14 @@ import { factText, skuIdentity } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
 import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {
+  DesignMarks,
   DirectorRecord,
   DomainReferences,
   ImageKind,
   ImageSlot,
   PlanningSource,
   StyleReferences,
+  SuiteMarks,
 } from '../../../contract/image-suite.ts';
 import { designedCopy } from '../../../contract/image-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
@@ -68,7 +70,7 @@ export function addSlot(suite: Suite, brief: Brief): void {
   const domain: DomainReferences = suite.styles[kind === 'main' ? 'hero' : kind];
   const primary = source === undefined ? suite.anchor : source;
   const references = [primary, suite.anchor, ...photos].map(photo => photo?.asset_id ?? '');
-  const slot: ImageSlot = {
+  const slot: ImageSlot & SuiteMarks = {
     id: brief.id,
     kind,
     image_system_version: 2,
@@ -124,7 +126,7 @@ export function withDesign(
     selling_point_binding_id: _binding,
     ...rest
   } = slot;
-  const designed: ImageSlot = {
+  const designed: ImageSlot & DesignMarks = {
     ...rest,
     role,
     role_label,

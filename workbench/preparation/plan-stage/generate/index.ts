@@ -1,7 +1,7 @@
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanProposal } from '../../../../contract/plan-proposal.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord, ProposalNotes } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits, ruleWords } from '../../../plan/sop-product-plan/index.ts';
 import { judgeTitle } from '../../adopted-copy.ts';
@@ -51,7 +51,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
 
   preparation.copy_skills = next.job.preparation.copy_skills;
   const proposed = completePlan(job, current, texts.plan, request);
-  const changes: ProductPlanRecord = {
+  const changes: ProductPlanRecord & ProposalNotes = {
     ...recordOf(preparation, request, answer, proposed),
     request_digest: requestDigest(preparation, current, request),
     review_issues: [...asList(answer.review_issues).filter(isFilled), ...texts.issues],
@@ -88,7 +88,7 @@ function recordOf(
   { scope, content }: GenerationRequest,
   answer: PlanProposal,
   proposed: ProductPlan,
-): Partial<ProductPlanRecord> {
+): ProductPlanRecord & Omit<ProposalNotes, 'request_digest' | 'review_issues'> {
   const { model, visual_reference_ids, reference_review } = answer;
   const { pending = [] } = preparation.plan_source ?? preparation.source_fallback ?? {};
   const { image_analysis } = (concernsImages(scope) ? answer : before) ?? {};

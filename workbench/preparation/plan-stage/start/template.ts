@@ -3,6 +3,7 @@ import type { ReferenceBinding } from '../../../../contract/attachments.ts';
 import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
+  type FromTemplate,
   type ProductTemplate,
   packText,
   photosNamed,
@@ -55,7 +56,7 @@ export async function keepTemplate(
 }
 
 /** The SKU of a row has the same id however often the product is started. */
-export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku {
+export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku & FromTemplate {
   const { row, code, quantity, quantity_unit = '', lid, price, stock, stock_source, cost } = sku;
   const value1 = sizeText(sku);
   return {
