@@ -1,6 +1,6 @@
 import { storeOptions } from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { OptionsCheck, ProductOptions, ReadinessIssue } from '../../contract/preparation.ts';
+import type { OptionsCheck, ProductOptions } from '../../contract/preparation.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
