@@ -31,8 +31,16 @@ export interface SourceSpu {
   [key: string]: unknown;
 }
 
-/** Amounts and stocks are as the source wrote them. They are checked when a price is calculated. */
-export interface SourceSku {
+export interface SourceSku extends KnownSku {
+  /** The other columns of the table. */
+  [key: string]: unknown;
+}
+
+/**
+ * What the program knows of a SKU. Amounts and stocks are as the source wrote them. They are checked when a price is
+ * calculated.
+ */
+export type KnownSku = {
   code: string;
   business_code?: string;
   /** The code of its SPU. */
@@ -50,9 +58,7 @@ export interface SourceSku {
   stock?: unknown;
   /** The source record with its own column names. */
   fields?: Record<string, unknown>;
-  /** The other columns of the table. */
-  [key: string]: unknown;
-}
+};
 
 /** A source table as the sidecar reads it from Feishu. */
 export interface LiveTable {

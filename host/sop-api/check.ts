@@ -41,9 +41,10 @@ export async function checkListing(
   await requireMaterials(service, job);
 
   const { draft, check, obstacles } = await checkUnchangedDraft(service, job, found);
-  const passed = { state: 'checked', checked_digest: draftDigest(draft), error: null } as const;
-  const refused = { state: 'editing', checked_digest: undefined, error: obstacles.join('；') } as const;
-  return { revision: draft.revision, check, ...(obstacles.length === 0 ? passed : refused) };
+  const { revision: checked } = draft;
+  return obstacles.length === 0
+    ? { revision: checked, check, state: 'checked', checked_digest: draftDigest(draft), error: null }
+    : { revision: checked, check, state: 'editing', checked_digest: undefined, error: obstacles.join('；') };
 }
 
 /** Somebody may change the draft during the check, and the check itself may fill in codes. Then it is checked again. */

@@ -100,7 +100,7 @@ export function freezeSources(
       id: asset_id,
       path: pathOf(attachment),
       role: firstRole([attachment.role, ...rows.flatMap(row => [row.role, row.kind])]),
-      ...(style_domain && { style_domain }),
+      ...(style_domain && ({ style_domain } satisfies Partial<SourceImage>)),
       ...skuIds(attachment.sku_ids ?? rows.flatMap(row => row.sku_ids ?? [row.sku_id])),
       ...depictedOf(attachment),
       confirmed: true,
@@ -114,13 +114,15 @@ export function freezeSources(
 /** The usable photos of an order, as they were when it was made. */
 export function sourceImages(input: ProductionInput): SourceImage[] {
   if (!input.source_images) return freezeSources(input.attachments ?? []);
-  return input.source_images.filter(isUsable).map(({ sku_ids, ...image }) => ({
-    ...image,
-    id: image.asset_id,
-    role: firstRole([image.role]),
-    ...skuIds(sku_ids),
-    ...depictedOf(image),
-  }));
+  return input.source_images.filter(isUsable).map(
+    ({ sku_ids, ...image }): SourceImage => ({
+      ...image,
+      id: image.asset_id,
+      role: firstRole([image.role]),
+      ...skuIds(sku_ids),
+      ...depictedOf(image),
+    }),
+  );
 }
 
 /** The photos that show the product itself, and those that only show a style. */
@@ -147,7 +149,9 @@ export function classify(
   if (new Set(changes.map(({ attachment }) => attachment)).size < changes.length) throw unknownPhoto();
 
   for (const { attachment, role, sku_ids, style_domain, depicted, clear_depicted } of changes) {
-    Object.assign(attachment, { role, sku_ids }, style_domain && { style_domain });
+    attachment.role = role;
+    attachment.sku_ids = sku_ids;
+    if (style_domain) attachment.style_domain = style_domain;
     if (role !== 'style_reference') delete attachment.style_domain;
     // `source_images` are frozen photos, which have no such mark of their own.
     if (clear_depicted && entries === payload.images) {

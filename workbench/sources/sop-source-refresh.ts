@@ -1,4 +1,5 @@
 import {
+  type KnownSku,
   type LiveTable,
   type MatchedSku,
   type RefreshProposal,
@@ -92,8 +93,7 @@ function isRecordOf(sku: SourceSku, { record_id, fields }: LiveRecord): boolean 
 
 /** Nothing that the live table doesn't say any more makes a price: a column may have been renamed. */
 function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSku {
-  return {
-    ...sku,
+  const live: Partial<KnownSku> = {
     identity_key: sku.identity_key || sku.source_record_id || sku.code,
     source_record_id: record_id,
     fields,
@@ -103,6 +103,7 @@ function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSk
     suggested_price: fields.源表建议售价元 ?? null,
     stock: fields.库存 ?? null,
   };
+  return { ...sku, ...live };
 }
 
 /** What a cell says. Formatted text is a list of pieces. */

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../contract/payload.ts';
-import type { SourceSku, SourceSnapshot } from '../../../contract/source-tables.ts';
+import type { KnownSku, SourceSku, SourceSnapshot } from '../../../contract/source-tables.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 const MOST_SPUS = 200;
@@ -116,7 +116,7 @@ function skuOfRow(headers: string[], row: unknown, index: number): SourceSku {
     Number.isSafeInteger(pieces) &&
     Number(pieces) >= 1;
   if (!isValid) throw refuse(`来源容量、装数或盖型无效：${recordName(index, asText(fields.SKU编号))}`, 400);
-  return {
+  const sku: KnownSku = {
     code: asText(fields.SKU编号),
     business_code: asText(fields.业务编号),
     spu: asText(fields.SPU编号),
@@ -129,6 +129,7 @@ function skuOfRow(headers: string[], row: unknown, index: number): SourceSku {
     stock: fields.库存 ?? null,
     fields,
   };
+  return sku;
 }
 
 /** The entries of both lists are not checked yet. */
