@@ -121,4 +121,4 @@ export interface ProductSource {
 export type SourceOrder =
   | { source_url: string; table_id: string }
   | { table_id: string; limit: number }
-  | { product_entry: true; [key: string]: unknown };
+  | { product_entry: true };
