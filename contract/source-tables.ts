@@ -119,6 +119,4 @@ export interface ProductSource {
 
 /** Reads a live table, lists the records of a table, or looks for a product. */
 export type SourceOrder =
-  | { source_url: string; table_id: string }
-  | { table_id: string; limit: number }
-  | { product_entry: true };
+  { source_url: string; table_id: string } | { table_id: string; limit: number } | { product_entry: true };

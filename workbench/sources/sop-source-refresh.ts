@@ -10,6 +10,19 @@ import {
 import { refuse } from '../../platform/refusal.ts';
 
 type LiveRecord = LiveTable['records'][number];
+/** What of a SKU the live table says anew. Nothing of it may stay as it was. */
+type LiveValues = Required<
+  Pick<
+    KnownSku,
+    | 'identity_key'
+    | 'source_record_id'
+    | 'fields'
+    | 'cost_display_yuan'
+    | 'freight'
+    | 'suggested_price'
+    | 'stock'
+  >
+>;
 
 const COST = '整份成本元';
 const FREIGHT = '快递费成本元';
@@ -93,7 +106,7 @@ function isRecordOf(sku: SourceSku, { record_id, fields }: LiveRecord): boolean 
 
 /** Nothing that the live table doesn't say any more makes a price: a column may have been renamed. */
 function refreshSku(sku: SourceSku, { record_id, fields }: LiveRecord): SourceSku {
-  const live: Partial<KnownSku> = {
+  const live: LiveValues = {
     identity_key: sku.identity_key || sku.source_record_id || sku.code,
     source_record_id: record_id,
     fields,

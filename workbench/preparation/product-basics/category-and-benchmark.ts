@@ -56,8 +56,13 @@ export const keepBenchmark: ActionStep<'benchmark_save'> = async (work, services
   const { job, body } = work;
   const { preparation } = job;
   const { url, profile, error } = body;
-  const read = { url, profile, error, rerun: body.rerun === true };
-  preparation.benchmark_reference = saveBenchmark(preparation.benchmark_reference, read);
+  const rerun = body.rerun === true;
+  preparation.benchmark_reference = saveBenchmark(preparation.benchmark_reference, {
+    url,
+    profile,
+    error,
+    rerun,
+  });
   return storeBasics(work, services);
 };
 

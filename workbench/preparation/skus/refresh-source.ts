@@ -18,7 +18,7 @@ import { attachmentPath, jobFolder } from '../files/index.ts';
 import type { ProductJob } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
-import { findTable, readTable, type TableAttachment, versionsOf } from './table-file.ts';
+import { findTable, type RefreshedTable, readTable, type TableAttachment, versionsOf } from './table-file.ts';
 
 /** A refresh that the seller has seen, and may confirm while everything stays the same. */
 export interface ShownRefresh {
@@ -122,7 +122,7 @@ async function applyRefresh(
   const id = randomUUID();
   const from = original.id;
   const at = new Date().toISOString();
-  const attachment: Attachment = {
+  const attachment: RefreshedTable = {
     id,
     name: `来源表-${source.table_id}.json`,
     relative: `inputs/${id}.json`,

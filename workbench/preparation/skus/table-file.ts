@@ -5,6 +5,9 @@ import { attachmentPath, type JobFiles, jobFolder } from '../files/index.ts';
 
 /** An attachment with a source table. */
 export type TableAttachment = Attachment & { snapshot: SnapshotSummary };
+/** One that the program has written with the values of the live table. */
+export type RefreshedTable = TableAttachment &
+  Required<Pick<Attachment, 'relative' | 'at' | 'status' | 'refreshed_from'>>;
 
 export function findTable({ preparation }: JobFiles, id: unknown): TableAttachment {
   const attachment = preparation.attachments.find(entry => entry.id === id);

@@ -116,7 +116,7 @@ function skuOfRow(headers: string[], row: unknown, index: number): SourceSku {
     Number.isSafeInteger(pieces) &&
     Number(pieces) >= 1;
   if (!isValid) throw refuse(`来源容量、装数或盖型无效：${recordName(index, asText(fields.SKU编号))}`, 400);
-  const sku: KnownSku = {
+  const sku: Required<Omit<KnownSku, 'identity_key'>> = {
     code: asText(fields.SKU编号),
     business_code: asText(fields.业务编号),
     spu: asText(fields.SPU编号),
