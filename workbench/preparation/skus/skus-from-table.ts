@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import { price } from '../../../contract/money.ts';
-import type { MatrixPreview, ProductFact } from '../../../contract/preparation.ts';
+import type { MatrixPreview, ProductFact, Workflow } from '../../../contract/preparation.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
 import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
@@ -94,7 +94,8 @@ export const applyMatrix: ActionStep<'apply_matrix'> = async (work, services) =>
   preparation.matrix = { ...applied, applied_rows: saved.form.skus };
   if ('version' in applied) {
     const { source_attachment_id: snapshot, spu_codes, spu_code, mapping } = applied;
-    preparation.workflow = { ...preparation.workflow, snapshot, spu_codes, spu: spu_code ?? '', mapping };
+    const source: Required<Omit<Workflow, 'step'>> = { snapshot, spu_codes, spu: spu_code ?? '', mapping };
+    preparation.workflow = { ...preparation.workflow, ...source };
   }
   dropWords(preparation);
   // What was written for the earlier SKUs doesn't belong to the new ones.

@@ -24,7 +24,7 @@ import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './ste
 const LARGEST_TABLE = 1024 * 1024;
 
 /** The columns that every source table has. */
-const USUAL_MAPPING: SkuMapping = {
+const USUAL_MAPPING: Required<Omit<SkuMapping, 'sale_quantity_field' | 'cost_quantity_field'>> = {
   value1: ['source_specification_description'],
   value2: ['source_specification_name'],
   cost_field: 'cost_display_yuan',

@@ -26,6 +26,10 @@ interface UploadedName {
 type NamedPhoto = Required<Pick<ReferenceBinding, 'sku_row' | 'file_name'>> &
   Pick<ReferenceBinding, 'kind' | 'note'>;
 
+type SkuOfTemplate = DraftSku &
+  FromTemplate &
+  Required<Pick<DraftSku, 'source_specification' | 'source_quantity' | 'source_unit'>>;
+
 export interface UploadedTemplate {
   template: ProductTemplate;
   bytes: Buffer;
@@ -56,7 +60,7 @@ export async function keepTemplate(
 }
 
 /** The SKU of a row has the same id however often the product is started. */
-export function skuOfRow(jobId: string, sku: TemplateSku): DraftSku & FromTemplate {
+export function skuOfRow(jobId: string, sku: TemplateSku): SkuOfTemplate {
   const { row, code, quantity, quantity_unit = '', lid, price, stock, stock_source, cost } = sku;
   const value1 = sizeText(sku);
   return {
