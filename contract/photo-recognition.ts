@@ -179,12 +179,7 @@ export interface ReceiptPhoto extends ReportedCosts {
 }
 
 export interface ReceiptSku extends Required<IntakeCandidate> {
-  ref_key: string;
-  matched_image_ref: string | null;
-  appearance: Finding<string>;
-  relations: Finding<string[]>;
   provenance: Record<IntakeField | 'depicted_unit', SourcedValue>;
-  confirmed: boolean;
 }
 
 /** What a photo tells about the product. What else the model has said stays beside it. */
@@ -353,6 +348,9 @@ export interface IntakeCandidate {
   depicted_unit?: SourcedValue | string;
   /** The `ref_key` of the photo that shows the SKU. */
   matched_image_ref?: string | null;
+  /** What that photo tells. */
+  appearance?: Finding<string>;
+  relations?: Finding<string[]>;
   provenance?: Partial<ReceiptSku['provenance']>;
 }
 
