@@ -14,7 +14,9 @@ import { parseTable } from '../skus/table-file.ts';
 const LONGEST_FACT = 5000;
 
 /** What a file says about the product. Its facts have to be confirmed by the seller. */
-export interface FileContent extends Pick<Attachment, 'status' | 'dimensions' | 'snapshot'> {
+export interface FileContent
+  extends Required<Pick<Attachment, 'status'>>,
+    Pick<Attachment, 'dimensions' | 'snapshot'> {
   /** For the product's own copy, without the dot: a photo's name may be that of another format. */
   extension: string;
   facts?: ProductFact[];

@@ -68,7 +68,10 @@ function withTextCodes(source: SourceSnapshot): SourceSnapshot {
       code: codeText(spu.code),
       linked_sku_codes: spu.linked_sku_codes.map(codeText),
     })),
-    skus: source.skus.map(sku => ({ ...sku, code: codeText(sku.code), spu: codeText(sku.spu) })),
+    skus: source.skus.map(sku => {
+      const codes: Pick<KnownSku, 'code' | 'spu'> = { code: codeText(sku.code), spu: codeText(sku.spu) };
+      return { ...sku, ...codes };
+    }),
   };
 }
 
