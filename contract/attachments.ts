@@ -1,6 +1,22 @@
 import type { ImageDimensions, StyleDomain } from './source-images.ts';
 import type { LiveTable, SourceSnapshot } from './source-tables.ts';
 
+/** What a photo of the product is used for. */
+export type PhotoRole =
+  | 'product_primary'
+  | 'product_front'
+  | 'product_back'
+  | 'product_side'
+  | 'product_detail'
+  | 'style_reference'
+  | 'qualification'
+  | 'unused';
+
+export const MOST_PHOTOS = 25;
+
+/** All photos of a product together, in bytes: 100 MB. */
+export const LARGEST_PHOTOS = 100 * 1024 * 1024;
+
 /** A file that the seller has added to a product. */
 export interface Attachment {
   id: string;

@@ -1,8 +1,8 @@
 import type { TitleVerdict } from './drafts.ts';
+import type { RuleHit } from './forbidden-words.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { BlockingItem } from './plan-readiness.ts';
 import type { PlannedSkuText } from './product-plan.ts';
-import type { RuleHit } from './rule-hits.ts';
 import type { FactConflictWarning } from './sku-copy.ts';
 
 /** The texts of a listing, in the order in which they are shown. */

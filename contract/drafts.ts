@@ -253,9 +253,6 @@ export const LARGEST_IMAGE = 20 * 1024 * 1024;
 /** The stock of a SKU that has none of its own. */
 export const USUAL_STOCK = 5000;
 
-/** In yuan. A lower price may be a typing error, so the seller has to approve it. */
-export const LOW_PRICE = 3;
-
 export function emptySku(id: string): DraftSku {
   return { id, code: '', value1: '', value2: '', price: null, stock: USUAL_STOCK, image: '' };
 }
@@ -275,35 +272,6 @@ export function skuLabel({ value1, value2 }: Partial<Pick<DraftSku, 'value1' | '
   return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
 }
 
-/** Before the commit, the draft's code is the product's code with this text in front. */
-export const DRAFT_MARK = '草稿-';
-
-/** The code of the draft's product, also before the product is created. */
-export function productCode({ code }: Pick<Draft, 'code'>): string {
-  return code.replace(DRAFT_MARK, '');
-}
-
-/** Whether the code of a SKU was made from the product's code. Any other code comes from the seller. */
-export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolean {
-  const product = productCode(draft);
-  const made = productCode({ code: trimmed(skuCode) });
-  return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
-}
-
-/** All SKUs with a code: the product's code and the SKU's position, or the next free number. */
-export function codedSkus(draft: Pick<Draft, 'code' | 'form'>): DraftSku[] {
-  const { skus = [] } = draft.form;
-  const taken = new Set(skus.map(({ code }) => code));
-  return skus.map((sku, index): DraftSku => {
-    if (sku.code) return sku;
-    let number = index + 1;
-    while (taken.has(`${productCode(draft)}-${number}`)) number += 1;
-    const code = `${productCode(draft)}-${number}`;
-    taken.add(code);
-    return { ...sku, code };
-  });
-}
-
 /** The price and the stock for one store. It may have values of its own. */
 export function storeOffer(
   sku: DraftSku,
@@ -312,16 +280,6 @@ export function storeOffer(
 ): { price: number | null; stock: number } {
   const own = store_overrides?.[store]?.[sku.id];
   return { price: own?.price ?? sku.price, stock: own?.stock ?? sku.stock ?? USUAL_STOCK };
-}
-
-/** Whether a value is a price: in yuan, above zero, with whole cents. */
-export function isPrice(value: unknown): value is number {
-  return (
-    typeof value === 'number' &&
-    value > 0 &&
-    Number.isSafeInteger(Math.round(value * 100)) &&
-    Number(value.toFixed(2)) === value
-  );
 }
 
 /** What a store has to take of a listing: its category and the names of the SKUs' texts. */

@@ -4,6 +4,9 @@ const DECIMAL = /^(\d+)(?:\.(\d{1,2}))?$/;
 const MULTIPLIER = /^(\d+)(?:\.(\d{1,4}))?$/;
 export const MOST_CENTS = 999_999_999;
 
+/** In yuan. A lower price may be a typing error, so the seller has to approve it. */
+export const LOW_PRICE = 3;
+
 /** What sellers write beside a number of something, and spreadsheets show there. */
 const UNITS = {
   yuan: /^(?:¥|RMB|CNY)|(?:元|块钱?|¥|RMB|CNY)$/gi,
@@ -58,6 +61,16 @@ export function amountText(yuan: number): string {
 /** The amount with its unit, for a sentence. In a table, the unit stands in the head of the column. */
 export function yuanText(yuan: number): string {
   return `${amountText(yuan)} 元`;
+}
+
+/** Whether a value is a price: in yuan, above zero, with whole cents. */
+export function isPrice(value: unknown): value is number {
+  return (
+    typeof value === 'number' &&
+    value > 0 &&
+    Number.isSafeInteger(Math.round(value * 100)) &&
+    Number(value.toFixed(2)) === value
+  );
 }
 
 /**

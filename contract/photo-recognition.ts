@@ -1,23 +1,9 @@
+import type { PhotoRole } from './attachments.ts';
 import type { DraftSku } from './drafts.ts';
 import type { JobView } from './listing-jobs.ts';
 import type { ImageDimensions } from './source-images.ts';
 
 /** What the seller says or a model recognises about a product's photos and SKUs before they become facts. */
-
-export const MOST_PHOTOS = 25;
-/** All photos of a product together, in bytes: 100 MB. */
-export const LARGEST_PHOTOS = 100 * 1024 * 1024;
-
-/** What a photo of the product is used for. */
-export type PhotoRole =
-  | 'product_primary'
-  | 'product_front'
-  | 'product_back'
-  | 'product_side'
-  | 'product_detail'
-  | 'style_reference'
-  | 'qualification'
-  | 'unused';
 
 /** What the seller hands in for one product. */
 export interface IntakeRequest {

@@ -1,4 +1,5 @@
-import type { ConfirmedIntake, IntakeReceipt, PhotoRole } from './photo-recognition.ts';
+import type { PhotoRole } from './attachments.ts';
+import type { ConfirmedIntake, IntakeReceipt } from './photo-recognition.ts';
 import type { ProductDirections } from './preparation.ts';
 import type { ReferenceStrategy } from './product-plan.ts';
 import type { ProductTemplate } from './product-template.ts';

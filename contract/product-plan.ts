@@ -1,9 +1,9 @@
 import type { DraftForm } from './drafts.ts';
+import type { RuleHit, RuleWords } from './forbidden-words.ts';
 import type { ImageDraft, PlannedImages, ProductionHistory } from './image-plans.ts';
 import type { Audience, SellingPoint } from './image-suite.ts';
 import type { Packed } from './packed.ts';
 import type { ExecutionReadyPlan, ReadinessPreview } from './plan-readiness.ts';
-import type { RuleHit, RuleWords } from './rule-hits.ts';
 import type { SkuValues } from './sku-copy.ts';
 import type { SkuPlan } from './sku-plan.ts';
 import type { SourceImage } from './source-images.ts';

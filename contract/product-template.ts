@@ -1,5 +1,5 @@
+import type { PhotoRole } from './attachments.ts';
 import { withoutPictureEnding } from './image-formats.ts';
-import type { PhotoRole } from './photo-recognition.ts';
 import type { ProductFact } from './preparation.ts';
 import type { StyleDomain } from './source-images.ts';
 

@@ -1,4 +1,4 @@
-import type { PhotoRole } from './photo-recognition.ts';
+import type { PhotoRole } from './attachments.ts';
 
 /** A photo as it was when images were planned from it. Later changes of the upload don't reach it. */
 export interface SourceImage {

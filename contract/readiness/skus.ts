@@ -1,13 +1,5 @@
-import {
-  type Draft,
-  type DraftForm,
-  type DraftSku,
-  isPrice,
-  LOW_PRICE,
-  skuLabel,
-  USUAL_STOCK,
-} from '../drafts.ts';
-import { yuanText } from '../money.ts';
+import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../drafts.ts';
+import { isPrice, LOW_PRICE, yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
 import type { CheckIssue, IssueKind } from './index.ts';

@@ -1,5 +1,6 @@
-import { type Draft, productCode, storeOptions } from '../../contract/drafts.ts';
+import { type Draft, storeOptions } from '../../contract/drafts.ts';
 import type { Qualification } from '../../contract/preparation.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { createListing } from '../builder/create-and-start.ts';
 import { type DraftEditor, KEEP_AS_TASK } from '../builder/draft-editor/index.ts';

@@ -1,4 +1,5 @@
-import { type Draft, productCode, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import {

@@ -1,6 +1,6 @@
 import type { AdoptedCopy, CopySkill, CopyValues } from '../../contract/copy-skills.ts';
+import type { RuleHit } from '../../contract/forbidden-words.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
-import type { RuleHit } from '../../contract/rule-hits.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import type { PlannedJob } from './open-product/index.ts';
 

@@ -1,6 +1,5 @@
-import type { Attachment } from '../../contract/attachments.ts';
+import type { Attachment, PhotoRole } from '../../contract/attachments.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
-import type { PhotoRole } from '../../contract/photo-recognition.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { textDigest } from '../../platform/digest.ts';

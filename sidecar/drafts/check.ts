@@ -1,5 +1,4 @@
 import {
-  codedSkus,
   type Draft,
   type DraftCheck,
   type DraftCheckRequest,
@@ -8,6 +7,7 @@ import {
   targetStores,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { codedSkus } from '../../contract/product-codes.ts';
 import { storeName } from '../../contract/stores.ts';
 import { timestamp } from '../clock.ts';
 import type { Records } from '../records.ts';

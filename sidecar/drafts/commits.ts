@@ -1,5 +1,6 @@
-import { type ApprovedDraft, type Draft, type DraftState, productCode } from '../../contract/drafts.ts';
+import type { ApprovedDraft, Draft, DraftState } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import { TASK_WAITING } from '../../contract/tasks.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse, revisionConflict } from '../refusal.ts';

@@ -6,9 +6,9 @@ import {
   type DraftForm,
   type DraftSku,
   formForCopy,
-  isMadeCode,
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { isMadeCode } from '../../contract/product-codes.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { copyImages } from './image-copies.ts';

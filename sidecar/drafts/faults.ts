@@ -4,13 +4,12 @@ import {
   type Draft,
   type DraftAsset,
   type DraftForm,
-  isPrice,
-  LOW_PRICE,
   MOST_SKUS,
   type ReviewItem,
   storeOffer,
 } from '../../contract/drafts.ts';
 import { typedSpecValue, typedTitle } from '../../contract/listing-text-limits.ts';
+import { isPrice, LOW_PRICE } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { usableImages } from '../../contract/readiness/images.ts';

@@ -1,5 +1,6 @@
-import { DRAFT_MARK, type Draft, type DraftSummary } from '../../contract/drafts.ts';
+import type { Draft, DraftSummary } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
+import { DRAFT_MARK } from '../../contract/product-codes.ts';
 import { usableForm } from '../../contract/usable-form.ts';
 import type { Kind, Records } from '../records.ts';
 import { refuse, revisionConflict } from '../refusal.ts';

@@ -1,12 +1,6 @@
-import {
-  codedSkus,
-  type Draft,
-  type DraftAttribute,
-  type DraftForm,
-  type DraftSku,
-  type TidyPreview,
-} from '../../contract/drafts.ts';
+import type { Draft, DraftAttribute, DraftForm, DraftSku, TidyPreview } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import { codedSkus } from '../../contract/product-codes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { matchRows } from './image-match.ts';

@@ -1,5 +1,5 @@
-import { isPrice, USUAL_STOCK } from '../../contract/drafts.ts';
-import { typedNumber } from '../../contract/money.ts';
+import { USUAL_STOCK } from '../../contract/drafts.ts';
+import { isPrice, typedNumber } from '../../contract/money.ts';
 import type {
   ProductTemplate,
   TemplateIssue,

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
-import { categoryNames, codedSkus, type DraftForm } from '../../contract/drafts.ts';
+import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
+import { codedSkus } from '../../contract/product-codes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import {
   NAME_SOURCES,

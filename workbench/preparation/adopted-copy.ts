@@ -7,9 +7,9 @@ import {
 } from '../../contract/copy-skills.ts';
 import type { DraftForm, TitleVerdict } from '../../contract/drafts.ts';
 import { confirmedFacts } from '../../contract/fact-texts.ts';
+import type { RuleHit } from '../../contract/forbidden-words.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlan, TitleDecision } from '../../contract/product-plan.ts';
-import type { RuleHit } from '../../contract/rule-hits.ts';
 import type { SkuValues } from '../../contract/sku-copy.ts';
 import { values } from '../../contract/sop-sku-limits.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';

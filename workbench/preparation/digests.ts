@@ -3,7 +3,6 @@ import {
   type DraftAsset,
   type DraftForm,
   type DraftSku,
-  isMadeCode,
   storeOptions,
 } from '../../contract/drafts.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
@@ -11,6 +10,7 @@ import type { ProductionModule, ProductionRequest } from '../../contract/orders.
 import { isRecord } from '../../contract/payload.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/photo-recognition.ts';
 import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
+import { isMadeCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';

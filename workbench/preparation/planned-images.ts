@@ -1,5 +1,5 @@
-import { productCode } from '../../contract/drafts.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';

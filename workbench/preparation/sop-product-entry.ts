@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/attachments.ts';
 import type { Payload } from '../../contract/commands/index.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/photo-recognition.ts';
 import type {
   EntryPhoto,
   EntryPhotoNotes,

@@ -1,4 +1,4 @@
-import type { PhotoRole } from '../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../contract/attachments.ts';
 
 /** The more a photo tells about the product itself, the higher its role ranks. Of two roles, the higher one counts. */
 export const ROLE_RANKS: Record<PhotoRole, number> = {

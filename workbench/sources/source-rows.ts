@@ -1,6 +1,7 @@
 import type { Attachment } from '../../contract/attachments.ts';
-import { type Draft, type DraftSku, productCode, USUAL_STOCK } from '../../contract/drafts.ts';
+import { type Draft, type DraftSku, USUAL_STOCK } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import type { SourceSku, SourceSnapshot, SourceSpu } from '../../contract/source-tables.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

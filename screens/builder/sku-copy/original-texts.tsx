@@ -1,6 +1,7 @@
 import { Table, type TableProps } from 'antd';
 import { memo } from 'react';
-import { type DraftForm, type DraftSku, isPrice, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { isPrice } from '../../../contract/money.ts';
 import { firstValues } from '../../../contract/original-sku-texts.ts';
 import type { SkuValues } from '../../../contract/sku-copy.ts';
 import type { SkuCopyJob } from './product.ts';

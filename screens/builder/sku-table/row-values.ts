@@ -1,10 +1,6 @@
-import {
-  type DraftForm,
-  type DraftSku,
-  isPrice,
-  productCode,
-  USUAL_STOCK,
-} from '../../../contract/drafts.ts';
+import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
+import { isPrice } from '../../../contract/money.ts';
+import { productCode } from '../../../contract/product-codes.ts';
 import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';

@@ -1,9 +1,9 @@
 import { CloseOutlined, PlusOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
 import { useState } from 'react';
+import type { PhotoRole } from '../../../contract/attachments.ts';
 import { skuLabel } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import type { PhotoRole } from '../../../contract/photo-recognition.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';

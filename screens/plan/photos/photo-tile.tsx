@@ -1,7 +1,7 @@
 import { DownOutlined } from '@ant-design/icons';
 import type { MenuProps } from 'antd';
 import type { Ref } from 'react';
-import type { PhotoRole } from '../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../contract/attachments.ts';
 import { MenuButton } from '../../kit/actions/index.ts';
 import { ROLES } from './roles.ts';
 import './photos.css';

@@ -1,9 +1,8 @@
-import type { Attachment } from '../../../contract/attachments.ts';
+import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import { asText } from '../../../contract/payload.ts';
 import { faultSentences } from '../../../contract/photo-fault.ts';
-import type { PhotoRole } from '../../../contract/photo-recognition.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';

@@ -1,4 +1,4 @@
-import type { PhotoRole } from '../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../contract/attachments.ts';
 
 interface RoleTexts {
   /** Below a photo. */

@@ -1,4 +1,5 @@
-import { type Draft, type DraftForm, type DraftSku, isPrice, skuLabel } from '../../../contract/drafts.ts';
+import { type Draft, type DraftForm, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
+import { isPrice } from '../../../contract/money.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import type { PlannedJob } from '../open-product/index.ts';

@@ -1,6 +1,6 @@
+import type { RuleHit } from '../../../contract/forbidden-words.ts';
 import type { BlockingItem, ReadinessPreview } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
-import type { RuleHit } from '../../../contract/rule-hits.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
 
 /** As long as the seller decides nothing else, they go on with the adopted plan in the listing builder. */

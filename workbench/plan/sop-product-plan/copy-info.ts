@@ -8,10 +8,10 @@ import {
 } from '../../../contract/copy-skills.ts';
 import type { DraftForm } from '../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
+import type { RuleHit } from '../../../contract/forbidden-words.ts';
 import { areOfSkus } from '../../../contract/original-sku-texts.ts';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
-import type { RuleHit } from '../../../contract/rule-hits.ts';
 import { values } from '../../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';

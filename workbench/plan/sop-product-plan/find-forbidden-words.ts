@@ -1,8 +1,7 @@
 import { skuValues } from '../../../contract/fact-texts.ts';
-import { ADVERTISING_LAW_RULES } from '../../../contract/forbidden-words.ts';
+import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../contract/forbidden-words.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
-import type { RuleHit, RuleWords } from '../../../contract/rule-hits.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/services.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 

@@ -1,4 +1,4 @@
-import { codedSkus } from '../../../contract/drafts.ts';
+import { codedSkus } from '../../../contract/product-codes.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';

@@ -1,10 +1,10 @@
+import type { PhotoRole } from '../../../contract/attachments.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type {
   Finding,
   IntakeBilling,
   IntakeReceipt,
   IntakeSku,
-  PhotoRole,
   ReceiptPhoto,
 } from '../../../contract/photo-recognition.ts';
 import type { CheckedRequest } from './request.ts';

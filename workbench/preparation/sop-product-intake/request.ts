@@ -1,14 +1,8 @@
+import { LARGEST_PHOTOS, MOST_PHOTOS, type PhotoRole } from '../../../contract/attachments.ts';
 import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import {
-  type IntakePhoto,
-  type IntakeRequest,
-  type IntakeSku,
-  LARGEST_PHOTOS,
-  MOST_PHOTOS,
-  type PhotoRole,
-} from '../../../contract/photo-recognition.ts';
+import type { IntakePhoto, IntakeRequest, IntakeSku } from '../../../contract/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { photoForModels } from '../../../platform/photo.ts';

@@ -1,9 +1,9 @@
+import type { PhotoRole } from '../../../contract/attachments.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type {
   IntakeSku,
   ModelCosts,
   PhotoMetadata,
-  PhotoRole,
   ReceiptPhoto,
   RecognizedPhoto,
   RecognizedSkus,

@@ -1,6 +1,6 @@
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/attachments.ts';
 import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/photo-recognition.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { readBase64 } from '../../shared.ts';

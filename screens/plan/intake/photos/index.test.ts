@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../../contract/attachments.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../../../contract/photo-recognition.ts';
 import type { PhotoPart } from '../../../../contract/product-entry.ts';
 import type { TemplateSku } from '../../../../contract/product-template.ts';
 import { createIntakePhotos, type PhotoSubject, templatePhotos } from './index.ts';

@@ -1,6 +1,7 @@
+import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
 import { faultSentences } from '../../../../contract/photo-fault.ts';
-import type { IntakeReceipt, IntakeRequest, PhotoRole } from '../../../../contract/photo-recognition.ts';
+import type { IntakeReceipt, IntakeRequest } from '../../../../contract/photo-recognition.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';

@@ -1,4 +1,5 @@
-import type { IntakeReceipt, PhotoRole } from '../../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../../contract/attachments.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */

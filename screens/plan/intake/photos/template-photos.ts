@@ -1,4 +1,5 @@
-import type { IntakeReceipt, PhotoRole } from '../../../../contract/photo-recognition.ts';
+import type { PhotoRole } from '../../../../contract/attachments.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { PHOTO_TYPES, type ProductTemplate, photosNamed } from '../../../../contract/product-template.ts';
 import { templateRowKey } from '../sku-rows.ts';
 import { type IntakePhoto, skusOf, withRecognized } from './photo.ts';

@@ -1,5 +1,5 @@
 import { Checkbox } from 'antd';
-import type { RuleHit } from '../../../../contract/rule-hits.ts';
+import type { RuleHit } from '../../../../contract/forbidden-words.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
 import { ToneTag } from '../../../kit/tone-tag.tsx';
 import type { Editor } from '../editor.ts';

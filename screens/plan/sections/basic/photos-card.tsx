@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
-import type { PhotoRole } from '../../../../contract/photo-recognition.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { Card } from '../../../kit/page/index.ts';

@@ -1,7 +1,7 @@
 import type { CopyInfo, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
+import type { RuleHit } from '../../../../contract/forbidden-words.ts';
 import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
-import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { adoptedCopySkill, currentCopyValue, isBlockingRuleHit } from '../../completion.ts';
 import type { PlannedJob } from '../../open-product/index.ts';

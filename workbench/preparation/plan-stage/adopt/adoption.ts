@@ -1,7 +1,7 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
+import type { RuleHit } from '../../../../contract/forbidden-words.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
-import type { RuleHit } from '../../../../contract/rule-hits.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
 import {
   adoptedTexts,

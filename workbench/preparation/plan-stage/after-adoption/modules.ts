@@ -1,5 +1,5 @@
-import { productCode } from '../../../../contract/drafts.ts';
 import type { ProductionModule } from '../../../../contract/orders.ts';
+import { productCode } from '../../../../contract/product-codes.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { verifySkus } from '../../../plan/current-skus.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';

@@ -1,8 +1,9 @@
 import type { SpecOptions } from '../../../../contract/category-rules.ts';
 import type { Sent } from '../../../../contract/commands/on-products.ts';
-import { categoryNames, productCode } from '../../../../contract/drafts.ts';
+import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+import { productCode } from '../../../../contract/product-codes.ts';
 import {
   type ExecutionPolicy,
   type ProductPlan,

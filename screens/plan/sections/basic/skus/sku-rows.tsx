@@ -1,7 +1,7 @@
 import { memo } from 'react';
-import { type DraftSku, isPrice, skuLabel } from '../../../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
-import { typedPrice } from '../../../../../contract/money.ts';
+import { isPrice, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
 import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
