@@ -1,24 +1,23 @@
 import { CheckSquareOutlined, EditOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
 import { message as toast } from 'antd';
 import { memo, type RefObject, useEffect, useRef } from 'react';
-import type { Draft, DraftState } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { CREATE_TASK_AGAIN, type Listing, MAIN_ACTIONS, OPEN_PENDING_TASKS } from './create-and-start.ts';
+import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
 import {
   type BuilderStatusMessage,
-  CREATE_TASK,
   checkOutcome,
   type DraftEditor,
   type EditorState,
-  JOIN_LIST,
   SAVE_FORM,
 } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { HOW_IT_WORKS } from './notices.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
+import { RecoverySteps } from './recovery-steps.tsx';
 import './check-card.css';
 
 type Shown = Pick<EditorState, 'editable' | 'busy' | 'message' | 'check' | 'checkCurrent'> & {
@@ -83,54 +82,10 @@ export const CheckCard = memo((props: Props) => {
       <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
         <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
       </RegionErrorBoundary>
-      <Recovery state={draft.state} busy={busy} listing={listing} />
+      <RecoverySteps state={draft.state} busy={busy} listing={listing} />
     </Card>
   );
 });
-
-/** The steps of the main action one by one, for use after a failure. */
-function Recovery({ state, busy, listing }: Pick<Props, 'busy' | 'listing'> & { state: DraftState }) {
-  const uncommitted = state === 'editing' || state === 'syncing';
-  const steps = [
-    {
-      label: state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK,
-      purpose: '检查后创建商品记录，不授权、不发布',
-      open: uncommitted,
-      take: listing.createTask,
-    },
-    {
-      label: JOIN_LIST,
-      purpose: '授权已创建的商品，之后在上架任务中手动开始',
-      open: state === 'created',
-      take: listing.joinList,
-    },
-    {
-      label: OPEN_PENDING_TASKS,
-      purpose: '转到上架任务并选中这个商品，不自动执行',
-      open: state === 'ready',
-      take: listing.openPendingTasks,
-    },
-  ];
-  return (
-    <details className="builder-section">
-      <summary>高级/恢复操作</summary>
-      <ul className="check-card-steps">
-        {steps.map(({ label, purpose, open, take }) => (
-          <li key={purpose}>
-            <RunButton
-              disabled={busy || !open}
-              disabledReason={busy ? undefined : '商品还没有到这一步，或已经完成'}
-              run={take}
-            >
-              {label}
-            </RunButton>
-            <span>{purpose}</span>
-          </li>
-        ))}
-      </ul>
-    </details>
-  );
-}
 
 function StatusLine({ showHints, ...shown }: Shown & Pick<Props, 'showHints'>) {
   const status = statusOf(shown);

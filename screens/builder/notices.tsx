@@ -1,16 +1,15 @@
-import { ArrowRightOutlined, HistoryOutlined, RedoOutlined } from '@ant-design/icons';
+import { HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { memo, useEffect, useState } from 'react';
-import type { DraftState } from '../../contract/drafts.ts';
-import { DRAFT_GONE, leavesDoubt, REVISION_CONFLICT, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { memo } from 'react';
+import { leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
+import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { shortTime } from '../kit/short-time.ts';
 import { readStored } from '../kit/storage.ts';
-import { copyDraft } from './copy-draft.ts';
-import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { LongWait } from './long-wait.tsx';
+import { SaveFailure } from './save-failure.tsx';
 import './notices.css';
 
 /** Holds the id of the draft that a product plan sent here for review. */
@@ -145,84 +144,6 @@ function StoresFailure({ state, editor }: Omit<FailuresProps, 'navigate'>) {
   );
 }
 
-function SaveFailure({ saveFailure, editor }: Shown<'saveFailure'>) {
-  const inDoubt = leavesDoubt(saveFailure);
-  return (
-    <Alert
-      className="builder-notice"
-      type={inDoubt ? 'warning' : 'error'}
-      showIcon
-      title={inDoubt ? '最近的修改可能没有保存' : '最近的修改还没有保存'}
-      description={
-        <>
-          <p>{reasonOf(saveFailure)}</p>
-          <p>
-            {saveFailure.includes(DRAFT_GONE)
-              ? '修改仍在页面上，可以另存为新商品；图片需要重新选择。'
-              : '修改仍在页面上，可以接着填。改用已保存的内容后，用“撤销上次整理或批量修改”可以找回。'}
-          </p>
-        </>
-      }
-      action={<SaveFailureActions saveFailure={saveFailure} editor={editor} />}
-    />
-  );
-}
-
-function reasonOf(saveFailure: string): string {
-  if (saveFailure.includes(DRAFT_GONE)) return '这条填写记录已经删除了。';
-  if (saveFailure.includes(REVISION_CONFLICT)) return '商品资料在别处改过，这里的修改不能直接保存。';
-  return saveFailure;
-}
-
-function SaveFailureActions({ saveFailure, editor }: Shown<'saveFailure'>) {
-  if (saveFailure.includes(DRAFT_GONE))
-    return <ActionButton onClick={() => void editor.saveAsNew()}>另存为新商品</ActionButton>;
-  return (
-    <>
-      {/* After somebody else has changed the draft, the same save would fail again. */}
-      {!saveFailure.includes(REVISION_CONFLICT) && (
-        <ActionButton
-          uiRole="functional"
-          icon={<RedoOutlined />}
-          onClick={() => void editor.saveBuilderItem().catch(() => {})}
-        >
-          再保存一次
-        </ActionButton>
-      )}
-      <ActionButton onClick={() => void editor.showStored()}>改用已保存的内容</ActionButton>
-    </>
-  );
-}
-
-/** How long an action runs before the page says more about it, in milliseconds. */
-const LONG_WAITS = {
-  work: {
-    after: 20_000,
-    title: '还在处理，请稍候',
-    text: '可以先去其他页面；没有做完的步骤，回来后可以继续。',
-  },
-  /** Only the import of images has neither a time limit nor a message. It may still wait for the seller's choice. */
-  images: {
-    after: 35_000,
-    title: '图片还没有导入',
-    text: '选择窗口还开着时，请先在那里选好。图片多时，导入要等一会儿。',
-  },
-};
-
-function LongWait({ busy, message }: Pick<EditorState, 'busy' | 'message'>) {
-  const { after, title, text } = LONG_WAITS[message?.kind === 'loading' ? 'work' : 'images'];
-  const [long, setLong] = useState(false);
-  useEffect(() => {
-    if (!busy) return;
-    const timer = setTimeout(() => setLong(true), after);
-    return () => {
-      clearTimeout(timer);
-      setLong(false);
-    };
-  }, [busy, after]);
-  return long && <Alert className="builder-notice" type="info" showIcon title={title} description={text} />;
-}
-
 /** Offers to restore edits that an earlier visit could not save. */
 export const LostEdits = memo(
   ({ lostEdits, editable, editor }: Shown<'lostEdits' | 'editable'>) =>
@@ -246,54 +167,6 @@ export const LostEdits = memo(
             <ActionButton type="text" onClick={() => editor.dropLostEdits()}>
               不需要
             </ActionButton>
-          </>
-        }
-      />
-    ),
-);
-
-const NEXT_STEPS: Partial<Record<DraftState, string>> = {
-  syncing: '上次创建没有完成。继续时会先核对，不会重复创建。',
-  created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
-  ready: '已在上架列表中。继续后转到上架任务开始执行。',
-};
-
-/** How the seller can still correct a draft that is locked. */
-const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
-  created: '资料不能再改。要修改，请复制为新商品，改好后用新商品上架。',
-  ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里取消原任务。',
-};
-
-/** The product was created, but its tasks have not been started. Offers the next step. */
-export const ContinueNotice = memo(
-  ({ state, busy, listing, editor }: Shown<'busy'> & { state: DraftState; listing: Listing }) =>
-    NEXT_STEPS[state] && (
-      <Alert
-        className="builder-notice"
-        type="info"
-        showIcon
-        title={MAIN_ACTIONS[state]}
-        description={
-          <>
-            <p>{NEXT_STEPS[state]}</p>
-            <p>{HOW_TO_CORRECT[state]}</p>
-          </>
-        }
-        action={
-          <>
-            {HOW_TO_CORRECT[state] && (
-              <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
-                复制为新商品
-              </ActionButton>
-            )}
-            <RunButton
-              uiRole="functional"
-              icon={<ArrowRightOutlined />}
-              disabled={busy}
-              run={listing.createAndStart}
-            >
-              继续
-            </RunButton>
           </>
         }
       />
