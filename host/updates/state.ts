@@ -1,10 +1,9 @@
 import { isRecord } from '../../contract/payload.ts';
-import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { UpdateClient } from '../../platform/update-client/index.ts';
-import { errorDetail, isProxyError, switchToDirect } from './proxy.ts';
+import { withoutProxyIfNeeded } from './proxy.ts';
 
 export interface Updates {
   invoke(type: string): Promise<UpdateState>;
@@ -62,13 +61,13 @@ export function createUpdates(
   async function check(): Promise<void> {
     if (AFTER_CHECK.includes(state.phase)) return;
     change({ phase: 'checking', error: '' });
-    await withoutProxyIfNeeded('checking', client.check);
+    await withoutProxyIfNeeded(client, client.check, () => change({ phase: 'checking', error: '' }));
   }
 
   async function download(): Promise<void> {
     if (state.phase !== 'available') throw refuse('没有可下载的更新，请先检查更新');
     change({ phase: 'downloading', percent: 0, error: '' });
-    await withoutProxyIfNeeded('downloading', client.download);
+    await withoutProxyIfNeeded(client, client.download, () => change({ phase: 'downloading', error: '' }));
   }
 
   async function install(): Promise<void> {
@@ -76,24 +75,6 @@ export function createUpdates(
     await beforeInstall();
     change({ phase: 'installing', error: '' });
     await client.quitAndInstall();
-  }
-
-  /** Runs a step of the client. When the user's proxy can't be reached, it runs once more without the proxy. */
-  async function withoutProxyIfNeeded(phase: UpdatePhase, step: () => Promise<void>): Promise<void> {
-    try {
-      return await step();
-    } catch (error) {
-      if (!isProxyError(error)) throw error;
-      client.log(`update-proxy-unreachable: ${errorDetail(error)}`);
-    }
-    change({ phase, error: '' });
-    try {
-      switchToDirect(client);
-      await step();
-    } catch (cause) {
-      client.log(`update-direct-failed: ${errorDetail(cause)}`);
-      throw new Error(PROXY_ERROR_TEXT, { cause });
-    }
   }
 
   function change(part: Partial<UpdateState>): void {
