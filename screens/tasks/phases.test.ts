@@ -2,10 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { LinkOfTask, ListingTaskRow, ManualState, TaskExecutionStatus } from '../../contract/tasks.ts';
 import {
-  filterTaskRows,
   type LiveStatus,
   type ProductTaskRow,
-  type RowFilters,
   type TaskPhase,
   taskItemStatus,
   taskRowStatus,
@@ -131,27 +129,4 @@ test('a product is finished once it is in all of its stores, and tells the worst
   const liveStatus = { 'r:run': live({ state: '运行中', execution_live: true }) };
   for (const [index, [wanted, row]] of cases.entries())
     assert.equal(taskRowStatus(row, liveStatus), wanted, `case ${index}`);
-});
-
-test('the list shows what matches every filter, and finished products only on request', () => {
-  const rows = [
-    product(['a'], task('a', { 任务编号: 'T-1', product_code: 'SP-ab1' })),
-    product(['a', 'b'], task('a', { 任务编号: 'T-2', status: '发布失败' }), task('b')),
-    product(['a'], task('a', { 任务编号: 'T-3', 商品标题: '置物架', ...DONE })),
-  ];
-  const cases: [filters: RowFilters, wanted: string[]][] = [
-    [{}, ['T-1', 'T-2']],
-    [{ phase: 'success' }, ['T-3']],
-    [{ phase: 'failed' }, ['T-2']],
-    [{ store: 'b' }, ['T-2']],
-    [{ query: ' sp-AB ' }, ['T-1']],
-    [{ query: '置物', phase: 'success' }, ['T-3']],
-    [{ query: '置物' }, []],
-  ];
-  for (const [filters, wanted] of cases)
-    assert.deepEqual(
-      filterTaskRows(rows, filters, {}).map(row => row.任务编号),
-      wanted,
-      JSON.stringify(filters),
-    );
 });

@@ -28,13 +28,6 @@ export function byTask<T extends { task_key: string }>(entries: readonly T[]): R
   return Object.fromEntries(entries.map(entry => [entry.task_key, entry]));
 }
 
-/** The filters of the list. Everything passes an empty filter. */
-export interface RowFilters {
-  query?: string;
-  store?: string;
-  phase?: TaskPhase | '';
-}
-
 /** In the order in which the filter offers them. */
 export const TASK_PHASE_LABELS: Readonly<Record<TaskPhase, string>> = {
   waiting: '待上架',
@@ -173,23 +166,6 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
  */
 export function isDismissible(phase: TaskPhase | undefined): boolean {
   return phase === 'failed' || phase === 'cancelled';
-}
-
-/** Finished products are left out, unless the seller filters for them. */
-export function filterTaskRows(
-  products: readonly ProductTaskRow[],
-  { query = '', store, phase }: RowFilters,
-  liveStatus: LiveStatus,
-): ProductTaskRow[] {
-  const wanted = query.trim().toLocaleLowerCase();
-  return products.filter(product => {
-    const { 任务编号, 商品编码, 商品标题, product_name, product_code, items } = product;
-    const texts = [任务编号, 商品编码, 商品标题, product_name, product_code];
-    if (!texts.some(text => (text ?? '').toLocaleLowerCase().includes(wanted))) return false;
-    if (store && !items.some(item => item.store_record_id === store)) return false;
-    const own = taskRowStatus(product, liveStatus);
-    return phase ? own === phase : own !== 'success';
-  });
 }
 
 /** The seller's own mark of a task. Null when the store's later answer counts more. */

@@ -4,7 +4,7 @@ import { message } from 'antd';
 import type { ListingTaskRow, PrecheckResult } from '../../contract/tasks.ts';
 import type { Question } from '../kit/actions/index.ts';
 import { createTaskBoard, type TaskBoard } from './board/index.ts';
-import { dismissTaskRows, validateSelection } from './prechecks.ts';
+import { validateSelection } from './prechecks.ts';
 
 type Answer = (payload: Record<string, unknown>) => unknown;
 
@@ -135,24 +135,4 @@ test('a check is only sent for tasks, and says how it ended', async () => {
     assert.match(toasts.join(), toast);
     assert.equal(checks().length, sentChecks);
   }
-});
-
-test('dismissed products leave list, selection and details, but only with consent and once it is stored', async () => {
-  board.change({ detailsRecordId: 'r1' });
-  const listed = () => board.state().taskRows?.map(({ record_id }) => record_id);
-  agree = () => false;
-  await dismissTaskRows(board, ['r1', 'r4']);
-  assert.deepEqual(sent, []);
-
-  agree = () => true;
-  answers['tasks.dismiss'] = () => Promise.reject(new Error('助手正忙'));
-  await dismissTaskRows(board, ['r1', 'r4']);
-  assert.equal(listed()?.length, 4);
-
-  answers = {};
-  await dismissTaskRows(board, ['r1', 'r4']);
-  assert.deepEqual(sent.at(-1), ['tasks.dismiss', { record_ids: ['r1', 'r4'] }]);
-  const { selectedRecordIds, detailsRecordId } = board.state();
-  assert.deepEqual([listed(), selectedRecordIds, detailsRecordId], [['r2', 'r3'], ['r2'], '']);
-  assert.deepEqual(toasts, ['error 助手正忙', 'success 已取消，再次加载飞书任务可恢复显示']);
 });

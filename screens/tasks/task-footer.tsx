@@ -4,7 +4,8 @@ import { MenuButton } from '../kit/actions/index.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { allowed, isIdle } from './allowed-actions.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { dismissTaskRows, NOT_DISMISSIBLE, validateSelection } from './prechecks.ts';
+import { dismissTaskRows, NOT_DISMISSIBLE } from './dismiss-products.ts';
+import { validateSelection } from './prechecks.ts';
 import { openScheduleDialog } from './schedules/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 

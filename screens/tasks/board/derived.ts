@@ -8,14 +8,8 @@ import {
 } from '../../../contract/tasks.ts';
 import { statusTone } from '../../kit/tones.tsx';
 import { missingTasks } from '../allowed-actions.ts';
-import {
-  filterTaskRows,
-  isDismissible,
-  lackedLogin,
-  type ProductTaskRow,
-  taskItemStatus,
-  taskRowStatus,
-} from '../phases.ts';
+import { filterTaskRows } from '../filter-products.ts';
+import { isDismissible, lackedLogin, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that is computed from the facts. */
