@@ -1,5 +1,4 @@
-import { EDITABLE_JOB_STATES, type JobState, type ListingJob } from '../../contract/listing-jobs.ts';
-import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { EDITABLE_JOB_STATES, type ListingJob } from '../../contract/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
@@ -28,11 +27,6 @@ export interface Jobs {
 
 /** Waits until the changes are safely on disk, and returns the changed job. */
 export type Save = (changes: Partial<ListingJob>) => Promise<ListingJob>;
-
-/** A job has these states only while somebody works on it. */
-const STEPS: readonly JobState[] = ['creating', 'importing', 'executing'];
-/** How long the answer to a run may take after its last store has finished. */
-const RUN_ANSWER_LIMIT_MS = 60_000;
 
 export function createJobs(store: JobStore): Jobs {
   const inTurn = createTurns();
@@ -98,25 +92,6 @@ export function createJobs(store: JobStore): Jobs {
 /** Changes a job between two steps of work that is done outside its turns. */
 export function changeJob(jobs: Jobs, id: string, changes: Partial<ListingJob>): Promise<ListingJob> {
   return jobs.inTurn(id, save => save(changes));
-}
-
-/**
- * Lets a job wait for a person when its step was interrupted: the program ended, or the job couldn't be stored. Nobody
- * knows how much of the step was done.
- */
-export async function settleInterrupted(jobs: Jobs, id: string): Promise<void> {
-  if (!STEPS.includes(jobs.get(id).state) || jobs.idsInWork().has(id)) return;
-  await changeJob(jobs, id, {
-    state: 'needs_reconcile',
-    error: '进程中断，先核对原记录；禁止自动重提',
-  });
-}
-
-/** Stops waiting for the answer to a run when all its stores finished long ago. A person then checks the stores. */
-export function giveUpOverdueRun(jobs: Jobs, id: string, runtime: TaskExecutionStatus[]): void {
-  const latest = Date.now() - RUN_ANSWER_LIMIT_MS;
-  const over = runtime.length > 0 && runtime.every(task => Date.parse(task.batch_finished_at) < latest);
-  if (over) jobs.giveUpAnswer(id, refuse('店铺已执行完，但没有收到执行结果，请核对逐店状态'));
 }
 
 /** Stores the error in the job and throws it. If it can't be stored, the next reader of the job changes its state. */

@@ -4,7 +4,7 @@ import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refreshPublication } from './confirm-published.ts';
-import { giveUpOverdueRun, settleInterrupted } from './jobs.ts';
+import { giveUpOverdueRun, settleInterrupted } from './interrupted-jobs.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 
