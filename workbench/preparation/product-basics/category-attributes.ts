@@ -13,13 +13,13 @@ import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
+import { requireListedStore } from '../listed-stores.ts';
 import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-text-answers.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import type { ActionStep, Services, Step, Work } from '../work.ts';
 import { currentRules, isOfDraft } from './category-rules.ts';
-import { requireListedStore } from './store-check.ts';
 
 /** An attribute that a model has filled in from a fact. */
 interface FilledAttribute extends DraftAttribute {

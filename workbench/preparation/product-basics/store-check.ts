@@ -3,7 +3,6 @@ import { categoryNames } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { OptionsCheck } from '../../../contract/preparation.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
-import type { StoreRecord } from '../../../contract/stores.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';
@@ -18,19 +17,6 @@ import { platformQualificationObservation } from './index.ts';
 interface Attempt {
   observation: StoreObservation | null;
   error: string;
-}
-
-/** All stores that the seller has set up. */
-export async function listStores({ invoke }: Services): Promise<StoreRecord[]> {
-  const stores = await invoke('stores.list');
-  return Array.isArray(stores) ? stores : [];
-}
-
-/** Fails when the seller's store table doesn't have the store any more. */
-export async function requireListedStore(services: Services, store_id: string): Promise<void> {
-  const stores = await listStores(services);
-  if (!stores.some(({ record_id }) => record_id === store_id))
-    throw refuse('目标店铺已不在店铺配置中，请重新选择店铺');
 }
 
 /** Looks at the store's own page for new products, in the draft's category. */

@@ -1,7 +1,7 @@
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { refuse } from '../../../platform/refusal.ts';
+import { requireListedStore } from '../listed-stores.ts';
 import { type ActionStep, assertEditVersions } from '../work.ts';
-import { requireListedStore } from './store-check.ts';
 
 /** How the images of the product's stores look, with all earlier revisions. */
 export const listStyles: ActionStep<'style_profiles'> = async ({ draft }, services) =>

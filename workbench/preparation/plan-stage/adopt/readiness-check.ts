@@ -9,7 +9,7 @@ import {
   refusalOf,
   skuPlanPoint,
 } from '../../../plan/sop-product-plan/index.ts';
-import { listStores } from '../../product-basics/store-check.ts';
+import { listStores } from '../../listed-stores.ts';
 import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { shownPlan } from '../revise.ts';

@@ -11,7 +11,7 @@ import {
   readExecutionReadyPlan,
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
-import { listStores } from '../../product-basics/store-check.ts';
+import { listStores } from '../../listed-stores.ts';
 import type { Adoption } from './adoption.ts';
 import { versionId } from './freeze.ts';
 
