@@ -1,16 +1,11 @@
 import { maskSecrets } from '../../contract/mask.ts';
 import { PROXY_ERROR_TEXT, SIDECAR_ENDED, sellerText, withoutQuotes } from '../../contract/phrases.ts';
+import { classifyFeishuError } from './feishu-errors.ts';
 import { fieldLabel, isChinese, knownFieldLabel } from './labels.ts';
 import { failureText, reportUiError } from './ui-report.ts';
 
 export { maskSecrets as redactSecrets } from '../../contract/mask.ts';
-
-export interface FeishuErrorClass {
-  /** What to tell the user; null when this is no Feishu failure of a known kind. */
-  message: string | null;
-  /** The whole failure text without its secrets. */
-  raw: string;
-}
+export { classifyFeishuError, type FeishuErrorClass } from './feishu-errors.ts';
 
 export interface ErrorLineGroups {
   items: string[];
@@ -22,18 +17,6 @@ const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。'
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
 const ENDED_HINT = '软件的后台中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试。';
 const GENERAL_HINT = '操作没有完成，请稍后重试；仍不成功，请重新打开软件。';
-
-const FEISHU_NO_ACCESS =
-  '飞书应用没有访问权限。请在飞书开放平台为应用开通多维表格权限，并把应用加入该多维表格后重试。';
-const FEISHU_WRONG_SECRET = '飞书 App Secret 不正确。请到设置 → 飞书连接，重新填写后重试。';
-const FEISHU_WRONG_LINK = '飞书链接无效。请到设置 → 飞书连接，检查多维表格链接或应用地址后重试。';
-
-const ACCESS_REFUSED = /access denied|permission denied|forbidden|unauthorized/i;
-const ACCESS_REFUSED_CODE = /(?<!\d)21001(?!\d)/;
-const WRONG_SECRET =
-  /(?:invalid|incorrect|wrong|malformed)[\s_-]*app[\s_-]*secret|app[\s_-]*secret.{0,40}?(?:invalid|incorrect|wrong)/i;
-const WRONG_LINK =
-  /(?:invalid|malformed|bad)[\s_-]*(?:url|uri|link)|(?:url|uri|link).{0,30}?(?:invalid|malformed|bad)/i;
 
 const PROXY_FAILURE =
   /ERR_PROXY_CONNECTION_(?:FAILED|REFUSED)|ERR_TUNNEL_CONNECTION_FAILED|\bproxy\b.{0,80}?(?:connect|refus|unreach|fail)|connect.{0,80}?\bproxy\b/i;
@@ -73,19 +56,6 @@ export function userErrorText(failure: unknown): string {
 export function readErrorText(failure: unknown, retryText = '重新读取'): string {
   const text = userErrorText(failure);
   return text === GENERAL_HINT ? `内容没有改动。请${retryText}；仍不成功，请重新打开软件。` : text;
-}
-
-export function classifyFeishuError(failure: unknown): FeishuErrorClass {
-  const text = String(failure ?? '');
-  return { message: feishuMessage(withoutQuotes(text)), raw: maskSecrets(text) };
-}
-
-function feishuMessage(text: string): string | null {
-  const feishu = /飞书|feishu|lark/i.test(text);
-  if (ACCESS_REFUSED_CODE.test(text) || (feishu && ACCESS_REFUSED.test(text))) return FEISHU_NO_ACCESS;
-  if (feishu && WRONG_SECRET.test(text)) return FEISHU_WRONG_SECRET;
-  if (feishu && WRONG_LINK.test(text)) return FEISHU_WRONG_LINK;
-  return null;
 }
 
 /**
