@@ -34,6 +34,7 @@ import {
   shownContent,
   type UnsavedInput,
 } from './state.ts';
+import { isModelWork, stopWork } from './stop-work.ts';
 import { pricingAfter } from './typed-prices.ts';
 
 export type { LongWork, Outcome, PlannedJob, ProductState, UnsavedInput } from './state.ts';
@@ -105,15 +106,13 @@ export type DataPatch = Partial<Data> | ((data: Data) => Partial<Data>);
 
 /** How long the seller waits for a save before they are asked whether to leave without it. */
 const LEAVE_MS = 3000;
-/** How long a model may take to stop. */
-const STOP_MS = 10_000;
-const MODEL_WORK = /_(?:generate|copy_skill|titles|ai_fill|recommend)$/;
 /** How often a save is repeated when somebody else has changed the product meanwhile. */
 const MOST_REPEATS = 3;
 
 /** `ask` answers true when the seller agrees. */
 export function createOpenProduct(id: string, ask: Ask): OpenProduct {
-  const { facts, change, state, subscribe } = createFactStore();
+  const store = createFactStore();
+  const { facts, change, state, subscribe } = store;
   const reads = onlyNewest();
   let lastRead: Promise<void> | undefined;
   /** Commands on the product are sent one after the other. */
@@ -251,7 +250,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     if (work && activeAction() && !isTypingTaken()) return undefined;
     if (facts().work) return undefined;
     const own: LongWork | null = work
-      ? { label: work, since: Date.now(), stop: MODEL_WORK.test(type) ? undefined : 'impossible' }
+      ? { label: work, since: Date.now(), stop: isModelWork(type) ? undefined : 'impossible' }
       : null;
     tell(place, null);
     unansweredActions = unansweredActions.filter(action => action.place !== place);
@@ -370,17 +369,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
     },
     keepInput,
     act,
-    async stopWork() {
-      const { work, stored } = facts();
-      if (!work || !stored?.builder_id) return;
-      change({ work: { ...work, stop: 'asked' } });
-      const records = invokeInBackground('agent.records', { action: 'stop', id: stored.builder_id });
-      const { stopped } = await records.catch(() => ({ stopped: false }));
-      // Its answer can be lost. Then the seller would wait for ever.
-      if (stopped) await new Promise(resolve => setTimeout(resolve, STOP_MS));
-      const { work: now } = facts();
-      if (now?.since === work.since) change({ work: { ...work, stop: 'refused' } });
-    },
+    stopWork: () => stopWork(store),
     leaveWork() {
       change({ work: null });
     },
