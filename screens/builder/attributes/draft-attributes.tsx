@@ -1,7 +1,7 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useMemo, useState } from 'react';
-import { categoryNames, type Draft, type DraftForm } from '../../../contract/drafts.ts';
+import { useMemo } from 'react';
+import { categoryNames, type Draft } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   builderFieldIssues,
@@ -12,6 +12,7 @@ import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { READ_FAILED } from './attribute-rules.ts';
+import { CategoryChange } from './category-change.tsx';
 import { isCategoryIssue, useDraftRules, useReportedState } from './draft-rules.ts';
 import { RuleWarnings } from './rule-warnings.tsx';
 import { Recommendations, SourceReference } from './source-category.tsx';
@@ -30,7 +31,6 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
   const { schema } = state;
   useReportedState(state, onState);
-  const [categoryChanged, hideCategoryChange] = useCategoryChange(form);
 
   // Without the marketplace's rules, only the source product can suggest values.
   const fromSource = Boolean(source_goods_id) && !schema.platform && !reading;
@@ -107,18 +107,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
           </p>
         )
       )}
-      {categoryChanged && (
-        <Alert
-          type="info"
-          showIcon
-          title="类目已更换，已填写的属性值都保留着，请核对是否仍然适用。"
-          action={
-            <ActionButton size="small" onClick={hideCategoryChange}>
-              知道了
-            </ActionButton>
-          }
-        />
-      )}
+      <CategoryChange form={form} />
       <RuleWarnings warnings={schema.warnings} reading={reading} reload={reload} />
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
 
@@ -143,15 +132,4 @@ function rulesText({ form }: Draft, schema: AttributeState['schema'], reading: b
   if (schema.platform_rules) return '以下是该店铺在这个类目下的平台规则。';
   if (schema.fields.length > 0) return '还没有读取该店铺的平台规则，以下属性供参考。';
   return '没有类目属性可以参考，可以添加自定义属性。';
-}
-
-/** Whether the category has changed since values were filled in. The seller can hide this notice. */
-function useCategoryChange(form: DraftForm): [changed: boolean, hide: () => void] {
-  const categories = JSON.stringify(categoryNames(form));
-  const [last, setLast] = useState({ categories, changed: false });
-  if (last.categories !== categories) {
-    const filled = form.attributes?.some(({ value }) => value !== '') ?? false;
-    setLast({ categories, changed: last.changed || filled });
-  }
-  return [last.changed, () => setLast({ categories, changed: false })];
 }
