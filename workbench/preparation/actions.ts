@@ -14,13 +14,9 @@ import { checkReadiness, readStores } from './plan-stage/adopt/readiness-check.t
 import { prepareModules } from './plan-stage/after-adoption/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import { setCopy } from './plan-stage/edits/copy.ts';
-import {
-  readSpecRules,
-  refreshSkuPlan,
-  savePolicy,
-  setSpecNames,
-  setTitle,
-} from './plan-stage/edits/fields.ts';
+import { savePolicy } from './plan-stage/edits/publishing-policy.ts';
+import { readSpecRules, refreshSkuPlan, setSpecNames } from './plan-stage/edits/sku-plan.ts';
+import { setTitle } from './plan-stage/edits/texts.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
 import { orderImages, prepareListing, saveListing } from './plan-stage/listing-actions.ts';
 import { chooseStrategy } from './plan-stage/reference-strategy.ts';

@@ -6,7 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, same } from './digests.ts';
-import { freezeImages, photosForImages } from './files/index.ts';
+import { freezeImages, photosForImages } from './files/product-photos.ts';
 import { freezePhotos } from './plan-stage/adopt/photos.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';

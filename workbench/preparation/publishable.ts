@@ -1,6 +1,7 @@
 import type { Attachment } from '../../contract/attachments.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { assertAttachmentsUnchanged, photosForImages, usedPhotos } from './files/index.ts';
+import { assertAttachmentsUnchanged } from './files/index.ts';
+import { photosForImages, usedPhotos } from './files/product-photos.ts';
 import { restoreMaterials } from './orders/results/materials.ts';
 import { currentMatrix, keepsImages, readinessIssues } from './readiness.ts';
 import type { ProductJob } from './record.ts';

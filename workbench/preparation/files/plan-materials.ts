@@ -3,7 +3,8 @@ import { currentDigest } from '../../../platform/digest.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import type { ProductJob } from '../record.ts';
 import type { Services } from '../work.ts';
-import { attachmentPath, jobFolder, photosOf } from './index.ts';
+import { attachmentPath, jobFolder } from './index.ts';
+import { photosOf } from './product-photos.ts';
 
 /**
  * The product's photos as a page shows them. Answers carry small versions, because all photos together can have a hundred

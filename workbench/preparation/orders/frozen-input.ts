@@ -15,7 +15,8 @@ import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/in
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
 import { imageSnapshots } from '../../sources/sop-source-images.ts';
-import { attachmentPath, jobFolder, photosForImages } from '../files/index.ts';
+import { attachmentPath, jobFolder } from '../files/index.ts';
+import { photosForImages } from '../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import { withoutAbsent } from '../skus/removed-skus.ts';
 

@@ -5,7 +5,7 @@ import type { StoredIntake } from '../../../../contract/photo-recognition.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
-import { photosOf, readAttachedPhoto } from '../../files/index.ts';
+import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
 import { skuRefKey } from '../../sop-product-intake/into-product.ts';
 import {

@@ -15,10 +15,10 @@ import { refresh } from '../../../plan/p6-product-plan-dependencies.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { plannedSources } from '../../digests.ts';
-import { freezeImages } from '../../files/index.ts';
+import { freezeImages } from '../../files/product-photos.ts';
 import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
-import { usablePolicy } from '../edits/fields.ts';
+import { usablePolicy } from '../edits/publishing-policy.ts';
 import { draftToFill } from '../fill-draft.ts';
 import type { ShownRecord } from '../revise.ts';
 

@@ -4,45 +4,17 @@ import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { productCode } from '../../../../contract/product-codes.ts';
-import {
-  type ExecutionPolicy,
-  type ProductPlan,
-  type ProductPlanRecord,
-  TITLE_SOURCES,
-} from '../../../../contract/product-plan.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';
-import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
-import { adoptText, titleDecision } from '../../adopted-copy.ts';
-import { finalTitle } from '../../orders/results/title.ts';
 import { currentRules } from '../../product-basics/category-rules.ts';
 import type { ActionStep, Services, Step, Work } from '../../work.ts';
 import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 
-/** The seller changes single parts of a plan, without a new proposal. */
-
-const LONGEST_POLICY = 5000;
-
 /** What the marketplace says about the SKUs of a category. */
 type SpecRules = SpecOptions & SkuRuleOptions;
-
-export const setTitle: ActionStep<'plan_title_set'> = async (work, services) => {
-  const { body } = work;
-  const { proposed, rule_words } = shownPlan(work);
-  const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
-  const original =
-    source === 'restore_original' ? (proposed.title_decision?.original_title ?? '').trim() : undefined;
-  const typed = asText(body.title ?? original).trim();
-  if (original !== undefined && typed !== original) throw refuse('恢复原值不能替换为其他标题');
-  const title = finalTitle(typed);
-  const title_decision = titleDecision(title, { ...proposed.title_decision, source });
-  const plan = changePlan(work, (current): ProductPlan => ({ ...current, title, title_decision }));
-  await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
-  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
-  return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
-};
 
 export const setSpecNames: ActionStep<'plan_spec_names_set'> = (work, services) => {
   const { names, source } = work.body;
@@ -90,23 +62,6 @@ export function refreshSkuPlan(
   const changes: ProductPlanRecord = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
   const provenance = { source: 'product_plan.sku_plan_refresh', generated_by: 'operator' };
   return storeRevision(work, services, changes, provenance);
-}
-
-/** Saves what happens after the plan's adoption. Whether it can be done is found out by the check of the whole plan. */
-export const savePolicy: ActionStep<'plan_policy_save'> = (work, services) => {
-  const { proposed } = shownPlan(work);
-  const { execution_policy } = work.body;
-  const policy = usablePolicy(execution_policy);
-  const provenance = { source: 'product_plan.policy_save', generated_by: 'operator' };
-  return storeRevision(work, services, { proposed: { ...proposed, execution_policy: policy } }, provenance);
-};
-
-/** What a client wants to happen after a plan's adoption. */
-export function usablePolicy(policy: unknown): ExecutionPolicy {
-  if (!isRecord(policy) || JSON.stringify(policy).length > LONGEST_POLICY) throw refuse('图片与执行策略无效');
-  const { ai_image_generation, image_profile_id } = policy;
-  if (ai_image_generation === true && !isFilled(image_profile_id)) throw refuse('请先选择本次方案图片渠道');
-  return policy;
 }
 
 /** Takes exactly one row for each SKU. */

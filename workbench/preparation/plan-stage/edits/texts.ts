@@ -1,12 +1,35 @@
 import type { SellingPoint } from '../../../../contract/image-suite.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import {
+  type ProductPlan,
+  type ProductPlanRecord,
+  TITLE_SOURCES,
+} from '../../../../contract/product-plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { planFields, usableCopy } from '../../adopted-copy.ts';
+import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
+import { adoptText, planFields, titleDecision, usableCopy } from '../../adopted-copy.ts';
 import { finalTitle } from '../../orders/results/title.ts';
+import type { ActionStep } from '../../work.ts';
+import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 
 const POINT_FIELDS = ['text', 'fact_ids'];
+
+export const setTitle: ActionStep<'plan_title_set'> = async (work, services) => {
+  const { body } = work;
+  const { proposed, rule_words } = shownPlan(work);
+  const source = TITLE_SOURCES.find(known => known === body.source) ?? 'manual';
+  const original =
+    source === 'restore_original' ? (proposed.title_decision?.original_title ?? '').trim() : undefined;
+  const typed = asText(body.title ?? original).trim();
+  if (original !== undefined && typed !== original) throw refuse('恢复原值不能替换为其他标题');
+  const title = finalTitle(typed);
+  const title_decision = titleDecision(title, { ...proposed.title_decision, source });
+  const plan = changePlan(work, (current): ProductPlan => ({ ...current, title, title_decision }));
+  await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
+  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
+};
 
 export function editTitle(plan: ProductPlan, wish: unknown): ProductPlan {
   const typed = asText(wish).trim();

@@ -5,7 +5,7 @@ import { photoForModels } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
-import { photosOf, readAttachedPhoto } from '../../files/index.ts';
+import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './request.ts';
