@@ -3,7 +3,7 @@ import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { Card } from '../kit/page/index.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/adopted-plan.ts';
+import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/differences.ts';
 import { hasOwnImages, imageOrder } from './steps.ts';
 
 interface Props {

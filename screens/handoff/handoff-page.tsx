@@ -5,7 +5,7 @@ import { EmptyState, ReadContent } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import type { OpenProduct } from '../plan/open-product/index.ts';
 import { openProduct, useProduct } from '../plan/open-product/open-products.ts';
-import { handoffFault } from '../plan/plan-editor/adopted-plan.ts';
+import { handoffFault } from './obstacles.ts';
 import { PlanListing } from './plan-listing.tsx';
 
 interface Props {

@@ -8,7 +8,7 @@ import { pickImages } from '../builder/pick-images.ts';
 import type { Ask } from '../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
-import { obstacleOf } from '../plan/plan-editor/adopted-plan.ts';
+import { obstacleOf } from './obstacles.ts';
 
 /** What the seller can have done on the page. The page shows how it ended; nothing here throws. */
 export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, () => Promise<void>> {

@@ -12,9 +12,10 @@ import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
-import { differencesOf, obstacleOf } from '../plan/plan-editor/adopted-plan.ts';
+import { textDifferences } from '../plan/plan-editor/differences.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
+import { obstacleOf } from './obstacles.ts';
 import { ALL_STORES, OffersCard } from './prices-and-stocks-card.tsx';
 import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
@@ -81,7 +82,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   const steps = listingSteps({ job, draft, hints });
   const inDoubt = actions.isInDoubt(job, draft);
   const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, inDoubt });
-  const differences = obstacle ? differencesOf(job, draft.form) : [];
+  const differences = obstacle ? textDifferences(job, draft.form) : [];
   const isLocked = draft.state !== 'editing';
   return (
     <ClosedReasonContext value={closedReason(busy || isAwaited, isLocked)}>

@@ -8,8 +8,8 @@ import { shortTime } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
-import type { Obstacle } from '../plan/plan-editor/adopted-plan.ts';
 import type { ListingActions } from './listing-actions.ts';
+import type { Obstacle } from './obstacles.ts';
 import type { Verdict } from './verdict.ts';
 
 interface Props {

@@ -10,7 +10,7 @@ import {
 } from '../builder/draft-editor/index.ts';
 import type { Tone } from '../kit/tones.tsx';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import type { Obstacle } from '../plan/plan-editor/adopted-plan.ts';
+import type { Obstacle } from './obstacles.ts';
 import { isDone, type ListingStep } from './steps.ts';
 
 /** What the page says first about the listing, and which of its two final buttons can be used. */

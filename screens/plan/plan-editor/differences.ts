@@ -1,6 +1,22 @@
-import { categoryNames, type DraftAttribute, targetStores } from '../../../contract/drafts.ts';
+import {
+  categoryNames,
+  type DraftAttribute,
+  type DraftForm,
+  type DraftSku,
+  skuLabel,
+  targetStores,
+} from '../../../contract/drafts.ts';
 import type { PlannedJob } from '../open-product/index.ts';
-import { type Difference, differencesOf } from './adopted-plan.ts';
+import { isMadeByHand } from '../photos/product-photos.ts';
+
+/** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
+export interface Difference {
+  name: string;
+  adopted?: string;
+  draft?: string;
+}
+
+export const TITLE = '商品标题';
 
 /** What the listing's draft says otherwise than the adopted plan. */
 export function differences(job: PlannedJob, storeName: (id: string) => string): Difference[] {
@@ -15,7 +31,7 @@ export function differences(job: PlannedJob, storeName: (id: string) => string):
     ...(image_anchor_reclassification
       ? [{ name: '商品照片', adopted: '采用时的用途', draft: '用途或SKU有改动' }]
       : []),
-    ...differencesOf(job, form),
+    ...textDifferences(job, form),
     // Without stores, the seller settles all else in the listing builder.
     ...(version && !version.product_plan_only
       ? [...offerDifferences(job), ...targetDifferences(job, storeName)]
@@ -57,4 +73,42 @@ function targetDifferences(
 
 function yuan(price: number | null): string {
   return price === null ? '没有' : `${price.toFixed(2)} 元`;
+}
+
+/**
+ * The texts that were changed in the draft since the plan was adopted. A listing with the seller's own images can also have
+ * other SKUs than its plan.
+ */
+export function textDifferences(job: PlannedJob, { title = '', skus = [] }: DraftForm): Difference[] {
+  const { preparation } = job;
+  const { adopted: plan, adopted_version: version } = preparation.operation_plan ?? {};
+  const { title: planned = '', sku_copy = [] } = plan ?? {};
+  const canHaveOthers = version?.product_plan_only && isMadeByHand(job);
+  const adopted = new Map(sku_copy.map(row => [row.id, row]));
+  const own = new Map(skus.map(sku => [sku.id, sku]));
+  const rows = [...new Set([...adopted.keys(), ...own.keys()])].map((id, index) => ({
+    name: `SKU ${index + 1}`,
+    adopted: textOf(adopted.get(id)),
+    draft: textOf(own.get(id)),
+  }));
+  return [
+    ...(title === planned ? [] : [{ name: TITLE, adopted: planned, draft: title }]),
+    ...rows
+      .filter(({ adopted, draft }) => adopted !== draft)
+      .filter(({ adopted, draft }) => !canHaveOthers || (adopted !== undefined && draft !== undefined)),
+  ];
+}
+
+/** Gives the draft the adopted texts again. SKUs that were added or removed stay so. */
+export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm) => Partial<DraftForm> {
+  const { title, sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
+  const adopted = new Map(sku_copy.map(({ id, value1, value2 }) => [id, { value1, value2 }]));
+  return ({ skus = [] }): DraftForm => ({
+    title,
+    skus: skus.map((sku): DraftSku => ({ ...sku, ...adopted.get(sku.id) })),
+  });
+}
+
+function textOf(sku: { value1: string; value2: string } | undefined): string | undefined {
+  return sku && skuLabel(sku);
 }

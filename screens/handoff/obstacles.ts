@@ -1,9 +1,10 @@
-import { type Draft, type DraftForm, type DraftSku, skuLabel } from '../../../contract/drafts.ts';
-import { isPrice } from '../../../contract/money.ts';
-import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
-import type { PlanHandoff } from '../../kit/navigate.ts';
-import type { PlannedJob } from '../open-product/index.ts';
-import { isMadeByHand, skusWithoutPhoto } from '../photos/product-photos.ts';
+import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import { isPrice } from '../../contract/money.ts';
+import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import type { PlanHandoff } from '../kit/navigate.ts';
+import type { PlannedJob } from '../plan/open-product/index.ts';
+import { skusWithoutPhoto } from '../plan/photos/product-photos.ts';
+import { textDifferences } from '../plan/plan-editor/differences.ts';
 
 /** The marketplace for which plans are made. */
 const PLATFORM = '拼多多';
@@ -42,7 +43,7 @@ export function obstacleOf(
     return { way: 'plan', text: '商品方案与上架资料绑定不一致，已拒绝开始上架' };
   if (state !== '已采用方案') return { way: 'plan', text: '商品有新的方案还没有采用，请先在商品方案里采用' };
   if (handoff?.ready || hasUnfinishedSku(job)) return null;
-  const isChanged = differencesOf(job, form).length > 0;
+  const isChanged = textDifferences(job, form).length > 0;
   const reason = isChanged ? '标题或SKU和已采用的方案不同，请改回一致，或重新采用方案' : handoff?.reason;
   return { way: 'plan', text: reason || '商品方案尚未准备好上架' };
 }
@@ -57,51 +58,4 @@ function hasUnfinishedSku(job: PlannedJob): boolean {
     (isPrice(sku.price) || !hasOwnPrices(preparation)) &&
     !withoutPhoto.includes(sku);
   return form.skus?.some(sku => !planned.has(sku.id) && !isFinished(sku)) ?? false;
-}
-
-/** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
-export interface Difference {
-  name: string;
-  adopted?: string;
-  draft?: string;
-}
-
-export const TITLE = '商品标题';
-
-/**
- * The texts that were changed in the draft since the plan was adopted. A listing with the seller's own images can also have
- * other SKUs than its plan.
- */
-export function differencesOf(job: PlannedJob, { title = '', skus = [] }: DraftForm): Difference[] {
-  const { preparation } = job;
-  const { adopted: plan, adopted_version: version } = preparation.operation_plan ?? {};
-  const { title: planned = '', sku_copy = [] } = plan ?? {};
-  const canHaveOthers = version?.product_plan_only && isMadeByHand(job);
-  const adopted = new Map(sku_copy.map(row => [row.id, row]));
-  const own = new Map(skus.map(sku => [sku.id, sku]));
-  const rows = [...new Set([...adopted.keys(), ...own.keys()])].map((id, index) => ({
-    name: `SKU ${index + 1}`,
-    adopted: textOf(adopted.get(id)),
-    draft: textOf(own.get(id)),
-  }));
-  return [
-    ...(title === planned ? [] : [{ name: TITLE, adopted: planned, draft: title }]),
-    ...rows
-      .filter(({ adopted, draft }) => adopted !== draft)
-      .filter(({ adopted, draft }) => !canHaveOthers || (adopted !== undefined && draft !== undefined)),
-  ];
-}
-
-/** Gives the draft the adopted texts again. SKUs that were added or removed stay so. */
-export function withAdoptedTexts({ preparation }: PlannedJob): (form: DraftForm) => Partial<DraftForm> {
-  const { title, sku_copy = [] } = preparation.operation_plan?.adopted ?? {};
-  const adopted = new Map(sku_copy.map(({ id, value1, value2 }) => [id, { value1, value2 }]));
-  return ({ skus = [] }): DraftForm => ({
-    title,
-    skus: skus.map((sku): DraftSku => ({ ...sku, ...adopted.get(sku.id) })),
-  });
-}
-
-function textOf(sku: { value1: string; value2: string } | undefined): string | undefined {
-  return sku && skuLabel(sku);
 }
