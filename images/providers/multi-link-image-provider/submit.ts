@@ -1,11 +1,11 @@
 import { asText } from '../../../contract/payload.ts';
-import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import { type ArkAnswer, askArk, neverSent, reasonOf } from './ark.ts';
 import type { PreparedRequest } from './prepare.ts';
 import type { RequestRecord, RequestRecords } from './records.ts';
+import { refusalText } from './refusals.ts';
 import type { ImageRequest, Tell } from './request.ts';
 
 export interface SubmitOptions {
@@ -17,18 +17,6 @@ export interface SubmitOptions {
 
 /** The service refuses these for certain, and charges nothing. */
 const REJECTED = [400, 401, 403, 404, 422];
-
-/** What the seller can do about a refusal: by the service's own code, or else by the status. */
-const REMEDIES: [code: RegExp, hint: string][] = [
-  [/NotOpen|InvalidEndpointOrModel/, `${KEY_REFUSED}：模型还没有开通，请在火山方舟控制台的“开通管理”中开通`],
-  [/Overdue/, `${KEY_REFUSED}：账号已欠费，请到火山方舟充值`],
-  [/Sensitive/, '图片或文字没有通过图片服务的审核，请更换图片或修改文字'],
-];
-const HINTS: Record<number, string> = {
-  401: `${KEY_REFUSED}，请更换密钥`,
-  403: `${KEY_REFUSED}，请核对模型访问权限`,
-  429: SERVICE_BUSY,
-};
 
 type Ended = (status: UsageEvent['status'], error_code?: string) => void;
 
@@ -72,8 +60,7 @@ async function refused(
   ended: Ended,
   { records, tell }: SubmitOptions,
 ): Promise<ProviderError> {
-  const [, remedy] = REMEDIES.find(([code]) => code.test(refusal)) ?? [];
-  const error = `${refusal}：${remedy ?? HINTS[http_status] ?? '请核对图片和图片渠道的设置'}`;
+  const error = refusalText(refusal, http_status);
   const failed = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {
     const at = new Date().toISOString();
