@@ -1,24 +1,18 @@
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftForm } from '../../../contract/drafts.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import type {
   ConfirmedIntake,
-  ConfirmedPhoto,
   Finding,
   ImageIntake,
   IntakeCandidate,
   IntakeImage,
   IntakeReceipt,
-  ReceiptPhoto,
 } from '../../../contract/photo-recognition.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
-import { refuse } from '../../../platform/refusal.ts';
-import { isPhotoRole, ROLE_RANKS } from '../../sources/photo-role-ranks.ts';
-import { isRefKey } from './request.ts';
-
-/** What a file is used for. */
-type Claim = Required<Omit<ConfirmedPhoto, 'ref_key' | 'confirmed'>>;
+import { type Claim, claimOf, isAbout, mergeImageRole } from './photo-uses.ts';
+import { idByOrder, skuIdsByName } from './sku-names.ts';
 
 /**
  * Writes a receipt into the working copy of a job, with what the seller has confirmed. Without a receipt, the seller
@@ -106,64 +100,6 @@ function takeOver(
     purposes_confirmed: false,
     metadata_confirmed: false,
   };
-}
-
-/**
- * The id of each SKU by every name that a receipt or the page can have for it. "row-3" is the third row of a template.
- * Only when no SKU is from there, it is the third SKU, if that one has no row.
- */
-export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string, string> {
-  const positions = skus.flatMap(({ id, source_template_row }, index) =>
-    asText(source_template_row) ? [] : [[`row-${index + 1}`, id] as const],
-  );
-  const names = skus.flatMap((sku, index) => {
-    const row = asText(sku.source_template_row);
-    const all = [row && `row-${row}`, row, skuRefKey(sku, index), sku.id];
-    return all.map(name => [name, sku.id] as const);
-  });
-  // Of equal names, the last one counts.
-  return new Map([...positions, ...names].filter(([name]) => name !== ''));
-}
-
-/** How the model names a SKU of a product. Ids from elsewhere can have other characters. */
-export function skuRefKey({ id }: Pick<DraftSku, 'id'>, index: number): string {
-  return isRefKey(id) ? id : `position-${index + 1}`;
-}
-
-/** SKUs that were typed have new ids in the form, but the same order. */
-function idByOrder({ skus = [] }: Pick<DraftForm, 'skus'>, index: number): string | undefined {
-  const sku = skus[index];
-  return sku?.source_template_row ? undefined : sku?.id;
-}
-
-function claimOf(image: ReceiptPhoto, choices: Payload[], skuIds: Map<string, string>): Claim {
-  const choice = choices.findLast(choice => isAbout(choice, image) && isPhotoRole(choice.role));
-  const idsOf = (names: unknown) => asList(names).flatMap(name => skuIds.get(asText(name)) ?? []);
-  const chosen = idsOf(choice?.sku_ids);
-  const isChosen = choice?.sku_manual_override === true || chosen.length > 0;
-  return {
-    role: isPhotoRole(choice?.role) ? choice.role : image.role_candidate,
-    manual_override: choice?.manual_override === true || image.manual_override,
-    sku_manual_override: choice?.sku_manual_override === true || image.sku_manual_override,
-    sku_ids: [...new Set(isChosen ? chosen : idsOf(image.sku_ref_keys))],
-  };
-}
-
-function mergeImageRole(earlier: Claim | undefined, claim: Claim): Claim {
-  if (!earlier) return claim;
-  if (earlier.manual_override && claim.manual_override && earlier.role !== claim.role)
-    throw refuse('同一物理图片存在冲突的人工用途，请保留一个用途');
-  const stronger = weight(claim) > weight(earlier) ? claim : earlier;
-  return { ...stronger, sku_ids: [...new Set([...earlier.sku_ids, ...claim.sku_ids])] };
-}
-
-/** What the seller has chosen counts more than any rank. */
-function weight({ role, manual_override }: Claim): number {
-  return ROLE_RANKS[role] + (manual_override ? 10 : 0);
-}
-
-function isAbout(choice: Payload, { ref_key }: ReceiptPhoto): boolean {
-  return asText(choice.ref_key) === ref_key;
 }
 
 /** What the seller says about the appearance and the sizes. What isn't in the right form is left out. */

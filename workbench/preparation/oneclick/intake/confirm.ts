@@ -12,8 +12,9 @@ import { isGiven } from '../../../sources/source-rows.ts';
 import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
-import { mapToJob, skuIdsByName } from '../../sop-product-intake/into-product.ts';
+import { mapToJob } from '../../sop-product-intake/into-product.ts';
 import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
+import { skuIdsByName } from '../../sop-product-intake/sku-names.ts';
 import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';
 

@@ -7,13 +7,13 @@ import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
 import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
-import { skuRefKey } from '../../sop-product-intake/into-product.ts';
 import {
   type CheckedRequest,
   isQuantity,
   isUnit,
   normalizedInput,
 } from '../../sop-product-intake/request.ts';
+import { skuRefKey } from '../../sop-product-intake/sku-names.ts';
 
 /**
  * Of the photos and SKUs that are recognised. What was recognised holds as long as this is the same. When the seller has

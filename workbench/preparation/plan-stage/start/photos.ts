@@ -4,7 +4,7 @@ import { PHOTO_TYPES } from '../../../../contract/product-template.ts';
 import { normalizeAnchorInput } from '../../../plan/sop-product-plan/index.ts';
 import { anchorRoles, classify } from '../../../sources/sop-source-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
-import { skuIdsByName } from '../../sop-product-intake/into-product.ts';
+import { skuIdsByName } from '../../sop-product-intake/sku-names.ts';
 
 /**
  * Takes over what the seller says about the photos. Where the seller has chosen no role and no SKU, the template's rows
