@@ -1,31 +1,22 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { ProductOptions } from '../../../contract/preparation.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
-import { optionSignature, same } from '../digests.ts';
+import { same } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { viewProduct } from '../view.ts';
 import type { ActionStep, Services, Work } from '../work.ts';
+import { checkedOptions } from './checked-options.ts';
 import { readData } from './data.ts';
+import { readForm } from './form.ts';
+import { priceSkus, pricingRule } from './prices.ts';
 import { formWithRestored } from './restore.ts';
-import { priceSkus, readForm } from './skus.ts';
 
 type ProductForm = ProductDraft['form'];
-
-const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
-
-/** What is remembered about the recognition of photos. It says nothing about the product. */
-const INTAKE_RECORDS = new Set<string>([
-  'oneclick_intake_pending',
-  'oneclick_intake_receipt',
-  'oneclick_intake_receipt_history',
-] satisfies (keyof ProductOptions)[]);
 
 /** Stores what the seller has changed: the record (`data`), the draft (`form`), or a removed SKU that comes back. */
 export const saveProduct: ActionStep<'save'> = async (work, services) => {
@@ -92,18 +83,6 @@ async function formToSave(
   return priceSkus(work, services, form);
 }
 
-/** Prices from a source need nothing but a multiplier. */
-function pricingRule(pricing: PricingRule): PricingRule {
-  if (pricing.mode !== 'source_plus') return pricing;
-  const multiplier = String(pricing.multiplier ?? '');
-  return {
-    mode: 'source_plus',
-    multiplier,
-    confirmed: MULTIPLIER.test(multiplier) && Number(multiplier) > 0,
-    source: '逐SKU来源成本与快递费；一次运费；成本加价系数；四舍五入两位',
-  };
-}
-
 /** A plan under review follows what the seller decides, so that its adoption doesn't bring the earlier direction back. */
 function followDirection({ operation_plan: plan }: Preparation, direction: string | undefined): void {
   if (direction?.trim() && plan?.proposed && !isAdopted(plan))
@@ -121,34 +100,4 @@ function followForm(preparation: Preparation, before: ProductForm, after: Produc
 
 function hasPricingErrors({ pricing_errors }: DraftSku): boolean {
   return Array.isArray(pricing_errors) && pricing_errors.length > 0;
-}
-
-/** A check of store, category and names holds only for the form that it was made for. */
-function checkedOptions(
-  sent: ProductOptions | undefined,
-  stored: ProductOptions,
-  form: ProductForm,
-): ProductOptions {
-  const options = sent ? allowedOptions(sent, stored) : stored;
-  const { mode, store_id, checked_at, verified } = options;
-  const signature = optionSignature(form);
-  const isNew = mode === 'manual' && store_id === form.store_id && checked_at !== stored.checked_at;
-  if (stored.verified && !isNew && stored.signature !== signature)
-    return { ...options, verified: false, checked_at: '', error: '店铺、类目或规格需重新核实' };
-  return verified ? { ...options, signature, store_id: form.store_id } : options;
-}
-
-/** Only a confirmation says that the seller has checked the store. What is known about the SKUs can still be changed. */
-function allowedOptions(sent: ProductOptions, stored: ProductOptions): ProductOptions {
-  if (sent.mode !== 'operator') return withIntakeRecords(sent, stored);
-  return sent.image_intake ? { ...stored, image_intake: sent.image_intake } : stored;
-}
-
-/** The recognition of photos was paid for. What is remembered about it isn't the client's to change. */
-function withIntakeRecords(sent: ProductOptions, stored: ProductOptions): ProductOptions {
-  const isOfIntake = ([key]: [string, unknown]) => INTAKE_RECORDS.has(key);
-  return Object.fromEntries([
-    ...Object.entries(sent).filter(entry => !isOfIntake(entry)),
-    ...Object.entries(stored).filter(isOfIntake),
-  ]);
 }

@@ -2,19 +2,8 @@ import { type DraftForm, type DraftSku, MOST_SKUS, USUAL_STOCK } from '../../../
 import { isRecord } from '../../../contract/payload.ts';
 import { unusableField } from '../../../contract/usable-form.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { project } from '../../sources/sop-source-skus/index.ts';
 import { isGiven } from '../../sources/source-rows.ts';
-import { currentMatrix } from '../readiness.ts';
 import { normalizedDraft, type ProductDraft } from '../record.ts';
-import { withPricedSkus } from '../skus/store-prices.ts';
-import { matrixProjection } from '../skus/table-prices.ts';
-import type { Services, Work } from '../work.ts';
-
-/** What a SKU has before it is bound to a source. */
-const UNPRICED: Pick<DraftSku, 'price' | 'pricing_errors'> = {
-  price: null,
-  pricing_errors: ['先绑定并审核来源SKU'],
-};
 
 /** The form of a client. Refuses values that the program can't use. */
 export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form'] {
@@ -30,30 +19,6 @@ export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form
   const unusable = unusableField(form);
   if (unusable) throw refuse(`form.${unusable}的内容格式不正确`, 400);
   return normalizedDraft({ ...draft, form }).form;
-}
-
-/** The form with prices from the source, when its SKUs are made from it. Then a price that a client sends counts nothing. */
-export async function priceSkus(
-  work: Work,
-  services: Services,
-  form: ProductDraft['form'],
-): Promise<ProductDraft['form']> {
-  const { job, draft } = work;
-  const { pricing, matrix } = job.preparation;
-  if (pricing.mode !== 'source_plus') return form;
-  const source = currentMatrix(job.preparation);
-  if (source) {
-    const skus = project(await matrixProjection(work, services, source), form);
-    return withPricedSkus(work, form, skus);
-  }
-
-  // Until the seller has applied the source that was chosen since, the earlier prices stay.
-  const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));
-  const skus = form.skus.map(sku => {
-    const { price, pricing_errors } = priced.get(sku.id) ?? UNPRICED;
-    return { ...sku, price, pricing_errors };
-  });
-  return { ...form, skus };
 }
 
 function withStock(sku: Record<string, unknown>, stored?: DraftSku): DraftSku {
