@@ -9,7 +9,8 @@ import { requireProduct } from '../record.ts';
 import { viewProduct } from '../view.ts';
 import { type Action, type ActionStep, nextStep, type Services, type Step, takeTurn } from '../work.ts';
 import { claim, openRequest } from './requests.ts';
-import { acceptReceipt, answerTo } from './results/index.ts';
+import { answerTo } from './results/answered-order.ts';
+import { acceptReceipt } from './results/index.ts';
 
 const PRODUCER = 'configured-model';
 

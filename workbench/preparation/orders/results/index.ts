@@ -1,20 +1,18 @@
-import type { Payload } from '../../../../contract/commands/index.ts';
-import type { ListingJob, ProductView } from '../../../../contract/listing-jobs.ts';
+import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../../contract/orders.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
-import { messageOf } from '../../../../platform/failure.ts';
-import { BlockedFileError } from '../../../../platform/files.ts';
-import { Refusal, refuse } from '../../../../platform/refusal.ts';
+import { refuse } from '../../../../platform/refusal.ts';
 import { adoptText } from '../../adopted-copy.ts';
-import { markChanged } from '../../changes.ts';
 import { moduleInputDigest, outcome, same } from '../../digests.ts';
 import { assertDeliveryUnchanged } from '../../files/index.ts';
 import type { ProductDraft } from '../../record.ts';
 import { viewProduct } from '../../view.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../../work.ts';
 import { remainingInput } from '../frozen-input.ts';
+import { orderOf } from './answered-order.ts';
 import { deliverImages } from './delivery.ts';
+import { interruptedReceipt, noteInterruption } from './interrupted-delivery.ts';
 import { checkComplete } from './listing-check.ts';
 import { requireCurrent, writeResult } from './result.ts';
 import { withPrices } from './skus.ts';
@@ -104,44 +102,3 @@ const takeResult: Step<ProductView> = async (work, services) => {
   await checkComplete(work, services, result.draft);
   return viewProduct(services, job, result.draft);
 };
-
-/** The receipt of a delivery that waits for its end. */
-function interruptedReceipt({ state, preparation }: ListingJob): Payload | undefined {
-  return state === 'needs_reconcile' ? preparation?.pending_receipt?.input : undefined;
-}
-
-/**
- * The job waits until its delivery can be finished. When the images were refused before they were in the draft, because
- * they are lost or don't fit any more, that will never be: then the seller can go on without them.
- */
-async function noteInterruption({ job, draft, persist }: Work, error: unknown): Promise<void> {
-  const isOver = job.state === 'editing' && error instanceof Refusal && !(error instanceof BlockedFileError);
-  if (isOver) {
-    markChanged(job, draft);
-    job.preparation.pending_receipt = undefined;
-  }
-  job.state = isOver ? 'editing' : 'needs_reconcile';
-  job.error = messageOf(error);
-  // When this can't be stored, the next reader of the job tries again.
-  await persist().catch(() => {});
-}
-
-type OrderAnswer = Pick<
-  ProductionRequest,
-  'job_id' | 'builder_id' | 'request_id' | 'input_revision' | 'input_digest' | 'producer'
->;
-
-/** What a receipt says about the order that it answers. */
-export function answerTo(order: ProductionRequest): OrderAnswer {
-  const { job_id, builder_id, id: request_id, input_revision, input_digest, producer } = order;
-  return { job_id, builder_id, request_id, input_revision, input_digest, producer };
-}
-
-/** The order that a receipt answers. Fails when it names another product, another version, or another producer. */
-function orderOf({ job, body }: Work): ProductionRequest {
-  const request = Object.values(job.preparation.requests).find(({ id }) => id === body.request_id);
-  if (!request) throw refuse('没有这项生产请求，请重新领取', 404);
-  if (Object.entries(answerTo(request)).some(([key, value]) => body[key] !== value))
-    throw refuse('回执任务、版本或执行方不匹配');
-  return request;
-}
