@@ -1,20 +1,17 @@
 import { requiredText } from '../../../contract/payload.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import {
-  ALREADY_PAID,
-  MAYBE_CHARGED,
   type MadeImage,
-  NOT_GIVEN_OUT,
   type SingleImageOrder,
   usualCategory,
   type VideoText,
 } from '../../../contract/single-image.ts';
 import { messageOf } from '../../../platform/failure.ts';
-import { type Refusal, refuse } from '../../../platform/refusal.ts';
+import { refuse } from '../../../platform/refusal.ts';
 import { createRepeats } from '../../../platform/simultaneous-requests.ts';
 import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageProduction } from '../multi-link-image-provider/request.ts';
 import { ProviderError } from '../provider-error.ts';
+import { inDoubt, notGivenOut, notThereYet, requireConsent } from './failures.ts';
 import { addToListing, imageFrom } from './listing.ts';
 import { newRequest, type RequestSources } from './new-request.ts';
 import { keyOf, type OpenOrder, openOrders, type Wish } from './orders.ts';
@@ -39,9 +36,6 @@ export interface SingleImages {
 
 /** An image service keeps an image for a day. What couldn't be fetched until then never comes. */
 const KEPT_MS = 24 * 3_600_000;
-
-/** The seller can't read these. */
-const SYSTEM_ERROR = /^E[A-Z]+: /;
 
 export function create(options: SingleImageOptions): SingleImages {
   const { state, invoke, provider } = options;
@@ -136,28 +130,4 @@ function wishOf(order: SingleImageOrder): Wish {
   const { scene, option, category = usualCategory(scene) } = order;
   if (category !== 'main' && category !== 'detail') throw refuse('新图片只能放进主图或详情图');
   return { id: requiredText(order, 'id'), scene, option, category };
-}
-
-/** Only the seller can ask for another image in place of one that may be paid, and never for one that has come. */
-function requireConsent(reason: unknown, { again }: SingleImageOrder): undefined {
-  const text = messageOf(reason);
-  if (!again || !(text.includes(MAYBE_CHARGED) || text.includes(NOT_GIVEN_OUT))) throw reason;
-}
-
-function inDoubt(cause?: unknown): Refusal {
-  return because(cause, `图片服务没有给出图片，${MAYBE_CHARGED}，所以不会自动重新制作`);
-}
-
-function notThereYet(cause: unknown): Refusal {
-  const reason = messageOf(cause);
-  const shown = leavesDoubt(reason) || SYSTEM_ERROR.test(reason) ? '' : reason;
-  return because(cause, `图片${ALREADY_PAID}，再试一次不会重复扣费。${shown}`);
-}
-
-function notGivenOut(cause: unknown): Refusal {
-  return because(cause, `图片${ALREADY_PAID}，但${NOT_GIVEN_OUT}。再取一次不会重复扣费`);
-}
-
-function because(cause: unknown, message: string): Refusal {
-  return Object.assign(refuse(message), { cause });
 }
