@@ -18,7 +18,7 @@ import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
-import { handoffNotice } from './notices.ts';
+import { handoffNotice, reportEnding } from './notices.ts';
 import {
   executionsOf,
   failedStart,
@@ -254,17 +254,6 @@ export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState)
     publishDate: taskDate,
     tasks: new Set(tasks.map(task => task.record_id)).size,
   };
-}
-
-function reportEnding({ published, failed, unclear }: NonNullable<Start['ended']>): void {
-  const parts = [
-    published && `${published} 条已发布`,
-    failed && `${failed} 条失败`,
-    unclear && `${unclear} 条待确认，请在店铺后台核对`,
-  ];
-  if (failed || unclear) void message.warning(`任务已结束：${parts.filter(Boolean).join('，')}`);
-  else if (published) void message.success(`已发布 ${published} 条任务`);
-  else void message.info('任务已停止');
 }
 
 /** The states of a start that may or may not have arrived. */

@@ -1,3 +1,4 @@
+import { message } from 'antd';
 import type { HandoffState } from '../../kit/task-handoff.ts';
 import type { Start } from './protocol.ts';
 
@@ -32,4 +33,15 @@ function selectionNotice(publishDate: string, today: string): string {
   if (publishDate > today) return '未来日期方案已同步并预选，请使用“定时启动”自行选择时间；未创建定时计划。';
   if (publishDate < today) return '非当天方案已同步并预选，不自动启动。';
   return '这个商品不是今天创建的，已勾选，不会自动启动。请核对后点“启动”。';
+}
+
+export function reportEnding({ published, failed, unclear }: NonNullable<Start['ended']>): void {
+  const parts = [
+    published && `${published} 条已发布`,
+    failed && `${failed} 条失败`,
+    unclear && `${unclear} 条待确认，请在店铺后台核对`,
+  ];
+  if (failed || unclear) void message.warning(`任务已结束：${parts.filter(Boolean).join('，')}`);
+  else if (published) void message.success(`已发布 ${published} 条任务`);
+  else void message.info('任务已停止');
 }
