@@ -13,7 +13,7 @@ import { adoptShownPlan } from './plan-stage/adopt/index.ts';
 import { checkReadiness, readStores } from './plan-stage/adopt/readiness-check.ts';
 import { prepareModules } from './plan-stage/after-adoption/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
-import { setCopy } from './plan-stage/edits/copy.ts';
+import { setCopy } from './plan-stage/edits/index.ts';
 import { savePolicy } from './plan-stage/edits/publishing-policy.ts';
 import { readSpecRules, refreshSkuPlan, setSpecNames } from './plan-stage/edits/sku-plan.ts';
 import { setTitle } from './plan-stage/edits/texts.ts';
