@@ -1,18 +1,17 @@
 import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
 import { faultSentences } from '../../../../contract/photo-fault.ts';
-import type { IntakeReceipt, IntakeRequest } from '../../../../contract/photo-recognition.ts';
-import { invokeInBackground } from '../../../kit/command.ts';
+import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { type Followed, followedState } from '../../../kit/followed-state.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
-import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
 import { type ChosenImage, faultOf, fromFile, fromText, handOver, refusalOfAll } from './hand-over.ts';
-import { type IntakePhoto, withRecognized, withRole } from './photo.ts';
+import { type IntakePhoto, withRole } from './photo.ts';
 import type { ProductLook } from './product-look.ts';
+import { createRecognition } from './recognition.ts';
 import { type TemplatePhoto, withTemplate } from './template-photos.ts';
 
 export type { PhotosForCreation } from './for-creation.ts';
@@ -90,20 +89,16 @@ const NO_PHOTOS: PhotosState = {
 export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
   const { state, subscribe, change } = followedState(NO_PHOTOS);
   const openings = onlyNewest();
-  const recognitions = onlyNewest();
+  const recognition = createRecognition({ subject, state, update });
   /** Says whether the dialog is still open for the same product. */
   let isOpen = openings.begin();
-  /** The last inputs that were sent to be recognised. */
-  let lastInputs = '';
-  /** The seller has been waiting for too long. They aren't asked to do so again until the model answers. */
-  let isPatient = true;
   let lastHandOver: Promise<unknown> = Promise.resolve();
 
   /** Every change goes through here, because the reason to wait follows from the rest. */
   function update(part: Partial<PhotosState>): void {
     const next = { ...state(), ...part };
     const isArriving = next.choices > 0 || next.photos.some(({ handed }) => !handed);
-    const isAwaited = next.recognizing !== null && isPatient;
+    const isAwaited = next.recognizing !== null && recognition.isAwaited();
     change({ ...part, waitsFor: isArriving ? '正在读取照片' : isAwaited ? '正在识别照片' : '' });
   }
 
@@ -142,7 +137,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     // While the host draws one, another is on its way.
     lastHandOver = lastHandOver.then(() => Promise.all([receiveAll(), receiveAll()]));
     await lastHandOver;
-    if (isWanted()) recognize();
+    if (isWanted()) recognition.recognize();
   }
 
   async function receive(
@@ -172,50 +167,12 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     );
   }
 
-  /** The same inputs are never sent twice, unless something of them wasn't recognised. */
-  function recognize(): void {
-    const { photos } = state();
-    if (photos.length === 0) {
-      recognitions.dropOpen();
-      lastInputs = '';
-      update({ recognizing: null, receipt: null, failure: '' });
-      return;
-    }
-    // The last one to arrive begins it.
-    if (photos.some(({ handed }) => !handed)) return;
-    const { name, materials, skus, request_id } = subject();
-    const text = `${name}\n${materials}`;
-    const inputs = JSON.stringify([text, photos.map(({ handed }) => handed?.sha256), skus]);
-    if (inputs === lastInputs) return;
-    lastInputs = inputs;
-    const images = photos.map(({ handed, size, otherNames, template, ...photo }) => ({
-      ...photo,
-      sha256: handed?.sha256,
-    }));
-    void receiveAnswer({ request_id, images, skus: [...skus], text });
-  }
-
-  async function receiveAnswer(request: IntakeRequest): Promise<void> {
-    const isNewest = recognitions.begin();
-    update({ recognizing: Date.now(), failure: '' });
-    try {
-      const receipt = await invokeInBackground('sop.preparation_intake_recognize', request, NO_LIMIT);
-      if (!isNewest()) return;
-      isPatient = true;
-      update({ photos: withRecognized(state().photos, receipt), receipt, recognizing: null });
-    } catch (failure) {
-      if (isNewest()) update({ recognizing: null, failure: userErrorText(failure) });
-    }
-  }
-
   return {
     state,
     subscribe,
     open(attachments = []) {
       isOpen = openings.begin();
-      recognitions.dropOpen();
-      lastInputs = '';
-      isPatient = true;
+      recognition.beginAnew();
       change(NO_PHOTOS);
       const images = attachments.filter(isRecord).filter(({ kind }) => kind === 'image');
       if (images.length > 0) void add(images.map(({ name, data }) => fromText(asText(name), asText(data))));
@@ -229,7 +186,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
         state().photos.filter(({ ref_key }) => ref_key !== key),
         { refusals: [] },
       );
-      recognize();
+      recognition.recognize();
     },
     setRole(key, role) {
       update({ photos: withRole(state().photos, key, role) });
@@ -240,24 +197,17 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
     confirmLook: isConfirmed => update({ confirmedLook: isConfirmed ? lookText(state()) : '' }),
     factsChanged() {
       setPhotos(state().photos);
-      recognize();
+      recognition.recognize();
     },
-    recognizeAgain() {
-      lastInputs = '';
-      isPatient = true;
-      recognize();
-    },
-    goOn() {
-      isPatient = false;
-      update({});
-    },
+    recognizeAgain: recognition.recognizeAgain,
+    goOn: recognition.goOn,
     forCreation() {
       settleTyping();
       return photosForCreation(state(), subject().skus);
     },
     close() {
       openings.dropOpen();
-      recognitions.dropOpen();
+      recognition.end();
       update({ recognizing: null });
     },
   };
