@@ -89,7 +89,7 @@ export function freezeSources(
   pathOf: (attachment: Attachment) => string = ({ path = '' }) => path,
   bindings: ReferenceBinding[] = [],
 ): SourceImage[] {
-  return attachments.flatMap(attachment => {
+  return attachments.flatMap((attachment): SourceImage | [] => {
     const { dimensions, name, sha256 } = attachment;
     const rows = bindings.filter(binding => binding.attachment_id === attachment.id);
     if (!dimensions || isQualification([attachment, ...rows])) return [];
@@ -208,7 +208,7 @@ function isId(value: unknown): value is string {
   return typeof value === 'string' && value !== '';
 }
 
-function isUsable(image: Partial<SourceImage>): image is SourceImage {
+function isUsable(image: Partial<SourceImage>): image is Omit<SourceImage, 'id'> {
   return flaw(image) === undefined;
 }
 

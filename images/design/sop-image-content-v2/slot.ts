@@ -32,10 +32,13 @@ export interface SlotContent {
   style_ref_ids: string[];
 }
 
-export function contentSlot(content: SlotContent): ImageSlot {
+/** An image that a template draws always says what it is for, and what it is drawn from. */
+type ContentImage = ImageSlot & Required<Pick<ImageSlot, 'purpose' | 'image_type' | 'recipe'>>;
+
+export function contentSlot(content: SlotContent): ContentImage {
   const { type, number, title, body } = content;
   const recipe = recipeOf(content);
-  const shared: Pick<ImageSlot, 'order' | 'sku_ids' | 'copy' | 'fact_ids' | 'reference_ids' | 'recipe'> = {
+  const shared: Pick<ContentImage, 'order' | 'sku_ids' | 'copy' | 'fact_ids' | 'reference_ids' | 'recipe'> = {
     order: number,
     sku_ids: [],
     copy: `${title}\n${body}`,

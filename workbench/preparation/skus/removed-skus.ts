@@ -119,8 +119,10 @@ export function dropWords({ deleted_skus = [], sku_copy }: Preparation): void {
   for (const { row } of deleted_skus) {
     const original = sku_copy?.originals[row.id];
     const applied = sku_copy?.applied.find(({ id }) => id === row.id);
-    if (original && applied?.value1 === row.value1 && applied.value2 === row.value2)
-      Object.assign(row, { value1: original.value1, value2: original.value2 });
+    if (original && applied?.value1 === row.value1 && applied.value2 === row.value2) {
+      row.value1 = original.value1;
+      row.value2 = original.value2;
+    }
   }
 }
 
