@@ -45,11 +45,7 @@ export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): 
   }));
 }
 
-/** A patch that gives some rows new values. A value that is undefined is removed from the row. */
+/** A patch that gives some rows new values. One that is undefined isn't sent, so the stored SKU loses it. */
 export function withValues(ids: readonly string[], values: Partial<DraftSku>): FormPatch {
-  return eachSku(sku => {
-    if (!ids.includes(sku.id)) return sku;
-    const entries = Object.entries({ ...sku, ...values }).filter(([, value]) => value !== undefined);
-    return Object.fromEntries(entries) as unknown as DraftSku;
-  });
+  return eachSku((sku): DraftSku => (ids.includes(sku.id) ? { ...sku, ...values } : sku));
 }
