@@ -110,6 +110,8 @@ export interface DraftSku extends Partial<FromTable>, Partial<Calculation>, Part
   source_unit?: string;
   /** The seller has added the SKU by hand. */
   draft_added?: boolean;
+  /** How a local program names the SKU when it says what photos show. */
+  ref_key?: string;
 }
 
 export interface DraftAttribute {

@@ -83,6 +83,10 @@ test('photos get their roles and SKUs, and what the seller says counts more than
   const typed = { skus: [{ id: 'new' } as DraftSku] };
   mapToJob(product, receipt([], [{ ref_key: 'x' }]), typed);
   assert.equal(product.preparation.options?.image_intake?.sku_candidates[0]?.id, 'new');
+
+  const ofProgram = { skus: [{ id: 's1' }, { id: 's2', ref_key: 'large' }] as DraftSku[] };
+  mapToJob(product, receipt([], [{ ref_key: 'large' }]), ofProgram);
+  assert.equal(product.preparation.options?.image_intake?.sku_candidates[0]?.id, 's2');
 });
 
 test('photos that are the same file share it, unless the seller wants two things of it', () => {

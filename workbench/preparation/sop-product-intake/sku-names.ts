@@ -12,7 +12,7 @@ export function skuIdsByName({ skus = [] }: Pick<DraftForm, 'skus'>): Map<string
   );
   const names = skus.flatMap((sku, index) => {
     const row = asText(sku.source_template_row);
-    const all = [row && `row-${row}`, row, skuRefKey(sku, index), sku.id];
+    const all = [row && `row-${row}`, row, asText(sku.ref_key), skuRefKey(sku, index), sku.id];
     return all.map(name => [name, sku.id] as const);
   });
   // Of equal names, the last one counts.
