@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core';
 import { localDay } from '../contract/days.ts';
 import { MARKED_CANCELLED, type ManualStatusRequest, taskKey } from '../contract/tasks.ts';
 import { pageOf } from '../platform/desktop/index.ts';
-import { openRecords } from '../sidecar/records.ts';
+import { openRecords } from '../sidecar/database.ts';
 import { saveTask } from '../sidecar/tasks/task-records.ts';
 import { openProgram, projectFolder } from '../tests/setup/program.ts';
 import { writePlannedProduct } from './plan-view.ts';

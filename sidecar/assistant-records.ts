@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { RecordsReply, RecordsRequest } from '../contract/assistant.ts';
 import { requiredText, text } from '../contract/payload.ts';
 import { NOT_OPEN_YET } from '../contract/phrases.ts';
+import type { Kind } from './database.ts';
 import { stopPlan } from './model-answers.ts';
-import type { Kind } from './records.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 

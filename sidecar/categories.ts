@@ -1,7 +1,7 @@
 import type { CategoryStatus } from '../contract/settings.ts';
 import { DamagedFileError, readJson } from '../platform/files.ts';
 import { stepsSince } from './clock.ts';
-import type { Kind } from './records.ts';
+import type { Kind } from './database.ts';
 import { SAMPLE_CATEGORIES } from './sample-categories.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 

@@ -14,7 +14,7 @@ import { requiredText, text } from '../contract/payload.ts';
 import { isSameVersion } from '../contract/updates.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { now } from './clock.ts';
-import type { Kind, Records } from './records.ts';
+import type { Kind, Records } from './database.ts';
 import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_TASK } from './sample-commander-task.ts';
 import type { Answers, Sidecar } from './sidecar.ts';

@@ -4,7 +4,7 @@ import type { TemplateItem, TemplateRun, TemplateStatus } from '../contract/sett
 import { writtenDigest } from '../platform/digest.ts';
 import { readJson, replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
-import type { Kind } from './records.ts';
+import type { Kind } from './database.ts';
 import { refuse } from './refusal.ts';
 import { requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';

@@ -7,7 +7,7 @@ import {
   storeName,
 } from '../contract/stores.ts';
 import { now, unixSeconds } from './clock.ts';
-import type { Kind } from './records.ts';
+import type { Kind } from './database.ts';
 import { notFound, refuse, unknownCommand } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 import { findStore, type Store, saveStore } from './stores.ts';

@@ -5,11 +5,11 @@ import { BlockedFileError } from '../platform/files.ts';
 import { lineReader, lineWriter } from '../platform/lines.ts';
 import { readCategories } from './categories.ts';
 import { STARTUP_STEPS } from './commands.ts';
+import { openRecords } from './database.ts';
 import { watchHost } from './protocol/host.ts';
 import { requestLog } from './protocol/request-log.ts';
 import { requestHandler } from './protocol/requests.ts';
 import { scriptFile } from './protocol/script.ts';
-import { openRecords } from './records.ts';
 import type { Sidecar } from './sidecar.ts';
 
 const { VENDARA_PROJECT_ROOT, VENDARA_CATEGORY_BUNDLE, VENDARA_HOST_PID } = process.env;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { localDay } from '../contract/days.ts';
 import type { RunRecord } from '../contract/runs.ts';
-import { openRecords } from './records.ts';
+import { openRecords } from './database.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
 test('runs are listed newest first, filtered and in pages', async t => {

@@ -3,7 +3,7 @@ import { count, requiredText } from '../contract/payload.ts';
 import type { RunFilter, RunRecord } from '../contract/runs.ts';
 import { normalizeStoreCode } from '../contract/stores.ts';
 import { now, timestamp } from './clock.ts';
-import type { Kind, Records } from './records.ts';
+import type { Kind, Records } from './database.ts';
 import { notFound } from './refusal.ts';
 import { writeRunsFile } from './run-export.ts';
 import { sampleRuns } from './sample-runs.ts';

@@ -3,7 +3,7 @@ import { text } from '../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../contract/settings.ts';
 import { BlockedFileError, readJson } from '../platform/files.ts';
-import type { Kind, Records } from './records.ts';
+import type { Kind, Records } from './database.ts';
 import { refuse } from './refusal.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 

@@ -1,8 +1,8 @@
 import type { AnswersOf } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { CategoryBundle } from './categories.ts';
+import type { Records } from './database.ts';
 import type { Script } from './protocol/script.ts';
-import type { Records } from './records.ts';
 
 /** What every command works with. */
 export interface Sidecar {

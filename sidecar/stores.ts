@@ -4,7 +4,7 @@ import type { PlatformIdentity, StoreRecord } from '../contract/stores.ts';
 import { readJson } from '../platform/files.ts';
 import { Refusal } from '../platform/refusal.ts';
 import { now } from './clock.ts';
-import type { Kind, Records } from './records.ts';
+import type { Kind, Records } from './database.ts';
 import { notFound, refuse } from './refusal.ts';
 import { sampleStores } from './sample-stores.ts';
 import { requireConnection } from './settings.ts';

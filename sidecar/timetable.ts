@@ -1,5 +1,5 @@
 import { now } from './clock.ts';
-import { changeInBackground, type Records } from './records.ts';
+import { changeInBackground, type Records } from './database.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** Scheduled work of one kind. Each piece starts by itself at its time. */

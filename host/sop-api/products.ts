@@ -1,6 +1,6 @@
 import { create } from '../../workbench/preparation/index.ts';
 import type { Preparation } from '../collaborators.ts';
-import { checkListing } from './check.ts';
+import { checkListing } from './check-listing.ts';
 import { productDigest } from './materials.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';

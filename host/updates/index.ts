@@ -8,7 +8,7 @@ import type { Log } from '../startup-log.ts';
 import { removeLastVersion } from './last-version.ts';
 import { type OpenWork, prepareUpdateInstall } from './prepare-install.ts';
 import { readUpdateSettings } from './settings.ts';
-import { createUpdates } from './state.ts';
+import { createUpdates } from './update-steps.ts';
 
 export { reconcileInstall } from './last-version.ts';
 export { readUpdateSettings } from './settings.ts';

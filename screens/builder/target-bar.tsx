@@ -10,7 +10,7 @@ import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
-import { inStores } from './store-offers.ts';
+import { inStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
 

@@ -19,7 +19,7 @@ import { obstacleOf } from './obstacles.ts';
 import { ALL_STORES, OffersCard } from './prices-and-stocks-card.tsx';
 import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
-import { TargetCard } from './target-card.tsx';
+import { TargetCard } from './stores-and-day-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
 import { awaitedStep, verdictOf } from './verdict.ts';
 import { VerdictBar } from './verdict-bar.tsx';

@@ -6,7 +6,7 @@ import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';
 import { SkuTableEditor } from '../builder/sku-table/index.ts';
-import { ownOffers } from '../builder/store-offers.ts';
+import { ownOffers } from '../builder/store-prices-and-stocks.ts';
 import { UndoButton } from '../builder/undo-button.tsx';
 import { Card } from '../kit/page/index.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';

@@ -3,7 +3,7 @@ import { amountText, typedPrice } from '../../contract/money.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { TextCell } from '../builder/sku-table/text-cell.tsx';
 import { typedStock } from '../builder/sku-table/typed-counts.ts';
-import { withStoreOffer } from '../builder/store-offers.ts';
+import { withStoreOffer } from '../builder/store-prices-and-stocks.ts';
 import { StatusTag } from '../kit/tones.tsx';
 
 interface Props {

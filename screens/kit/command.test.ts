@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { getActionRecord, runTrackedAction } from './actions/store.ts';
+import { getActionRecord, runTrackedAction } from './actions/action-records.ts';
 import { cachedCommandResult, cachedInvoke } from './cache.ts';
 import { invokeCommand, invokeInBackground } from './command.ts';
 import { fireWindowEvent, onWindowEvent } from './window-events.ts';

@@ -1,5 +1,5 @@
 import type { PageCommand, PayloadArguments, PayloadOf, ResultOf } from '../../contract/commands/index.ts';
-import { activeAction, attachCommand } from './actions/store.ts';
+import { activeAction, attachCommand } from './actions/action-records.ts';
 import { invokeBridge } from './bridge.ts';
 import { type TimeLimit, withTimeLimit } from './time-limit.ts';
 import { fireWindowEvent } from './window-events.ts';

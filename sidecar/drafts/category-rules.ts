@@ -9,7 +9,7 @@ import { storeName } from '../../contract/stores.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { now, unixSeconds } from '../clock.ts';
-import type { Kind } from '../records.ts';
+import type { Kind } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { readStore, type Store } from '../stores.ts';

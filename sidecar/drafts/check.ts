@@ -10,7 +10,7 @@ import { requiredText } from '../../contract/payload.ts';
 import { codedSkus } from '../../contract/product-codes.ts';
 import { storeName } from '../../contract/stores.ts';
 import { timestamp } from '../clock.ts';
-import type { Records } from '../records.ts';
+import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore } from '../stores.ts';
 import { type Fault, faultsOf, faultText, findingsOf } from './faults.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { confirm } from '../../contract/sop-sku-limits.ts';
-import { openRecords } from '../records.ts';
+import { openRecords } from '../database.ts';
 import { writeScript } from '../test-process.ts';
 import { saveDraft } from './records.ts';
 import { FORM, imagesOf, png, STORES, sku, TODAY, withDraft } from './test-draft.ts';

@@ -11,7 +11,7 @@ import {
 } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { Refusal } from '../../platform/refusal.ts';
-import type { Records } from '../records.ts';
+import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { importImages } from './image-copies.ts';

@@ -2,7 +2,7 @@ import type { Draft, DraftSummary } from '../../contract/drafts.ts';
 import { DRAFT_GONE, DRAFT_LOCKED } from '../../contract/phrases.ts';
 import { DRAFT_MARK } from '../../contract/product-codes.ts';
 import { usableForm } from '../../contract/usable-form.ts';
-import type { Kind, Records } from '../records.ts';
+import type { Kind, Records } from '../database.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 
 /** What lists show of a draft, and what it is found by. */

@@ -2,8 +2,8 @@ import type { Draft, TitleOrder, TitleSuggestions, TitleVerdict } from '../../co
 import { EMOJI } from '../../contract/listing-text-limits.ts';
 import { requiredText, text } from '../../contract/payload.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import type { Kind } from '../database.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';
-import type { Kind } from '../records.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';

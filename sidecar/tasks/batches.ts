@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { MARKED_CANCELLED, type RunReply, type RunRequest } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
-import { changeInBackground, type Kind, type Records } from '../records.ts';
+import { changeInBackground, type Kind, type Records } from '../database.ts';
 import { refuse, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import {

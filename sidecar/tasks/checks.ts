@@ -1,6 +1,6 @@
 import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } from '../../contract/tasks.ts';
 import { timestamp } from '../clock.ts';
-import type { Kind } from '../records.ts';
+import type { Kind } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { taskFindings } from './findings.ts';
 import { duplicateText, selectedTasks, unapprovedDuplicates } from './selection.ts';

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { openRecords } from '../database.ts';
 import { findDraft, saveDraft } from '../drafts/records.ts';
 import { FORM, png, sku, TODAY, withDraft } from '../drafts/test-draft.ts';
-import { openRecords } from '../records.ts';
 
 test('a task shows the first main image and the SKUs of its product', async t => {
   const { root, sidecar, id } = await withDraft(t);

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { type Draft, type DraftSku, skuLabel } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tasks.ts';
+import type { Records } from '../database.ts';
 import { imageFolder } from '../drafts/image-files.ts';
 import { previewFile } from '../drafts/previews.ts';
 import { findDraft } from '../drafts/records.ts';
-import type { Records } from '../records.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { findTaskOfProduct } from './task-records.ts';
 

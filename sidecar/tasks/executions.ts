@@ -9,7 +9,7 @@ import {
 } from '../../contract/runs.ts';
 import { TASK_SUBMITTED, TASK_UNCONFIRMED, type TaskResult, type TaskState } from '../../contract/tasks.ts';
 import { now, timestamp, unixSeconds } from '../clock.ts';
-import type { Kind, Records } from '../records.ts';
+import type { Kind, Records } from '../database.ts';
 import { openRun, updateRun } from '../runs.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { readStore, type Store, saveStore, showsOwnShop } from '../stores.ts';

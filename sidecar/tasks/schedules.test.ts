@@ -8,10 +8,10 @@ import {
   type ScheduleState,
   type TaskSchedule,
 } from '../../contract/tasks.ts';
+import { openRecords } from '../database.ts';
 import { attributeFields } from '../drafts/attributes.ts';
 import { saveDraft } from '../drafts/records.ts';
 import { FORM, STORES, TODAY } from '../drafts/test-draft.ts';
-import { openRecords } from '../records.ts';
 import { startSidecar, testRoot, writeScript } from '../test-process.ts';
 
 const KEYS = STORES.map(store => `rec0001:${store}`);

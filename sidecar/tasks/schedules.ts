@@ -8,7 +8,7 @@ import type {
 } from '../../contract/tasks.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { now, timestamp } from '../clock.ts';
-import type { Kind, Records } from '../records.ts';
+import type { Kind, Records } from '../database.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
 import { runTimetable } from '../timetable.ts';

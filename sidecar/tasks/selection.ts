@@ -1,6 +1,6 @@
 import type { TaskSelection } from '../../contract/tasks.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import type { Records } from '../records.ts';
+import type { Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
 import { readExecution } from './executions.ts';
 import { findTask, type Task } from './task-records.ts';

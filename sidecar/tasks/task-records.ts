@@ -1,7 +1,7 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { storeName } from '../../contract/stores.ts';
 import { type ListingTaskRow, type ManualState, TASK_WAITING, taskKey } from '../../contract/tasks.ts';
-import type { Kind, Records } from '../records.ts';
+import type { Kind, Records } from '../database.ts';
 import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore } from '../stores.ts';

@@ -1,6 +1,6 @@
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
-import { confirmProduct, listIssues } from './confirm.ts';
+import { confirmProduct, listIssues } from './confirm-product.ts';
 import { readRecords, takeRecord } from './feishu-records.ts';
 import { reclassifyPhotos } from './files/photo-actions.ts';
 import { workOnImages } from './image-workbench-actions/index.ts';
@@ -9,14 +9,14 @@ import { confirmOneclickIntake, recognizeOneclickIntake } from './oneclick/intak
 import { proposeTitles, selectTitle } from './orders/ordered-title.ts';
 import { claimRequest, openRequest, reportProgress } from './orders/requests.ts';
 import { acceptReceipt } from './orders/results/index.ts';
+import { checkReadiness, readStores } from './plan-stage/adopt/check-plan.ts';
 import { adoptShownPlan } from './plan-stage/adopt/index.ts';
-import { checkReadiness, readStores } from './plan-stage/adopt/readiness-check.ts';
 import { prepareModules } from './plan-stage/after-adoption/index.ts';
 import { copyBulk, copySkill, copyStatus } from './plan-stage/copy-skills/index.ts';
 import { setCopy } from './plan-stage/edits/index.ts';
 import { savePolicy } from './plan-stage/edits/publishing-policy.ts';
 import { readSpecRules, refreshSkuPlan, setSpecNames } from './plan-stage/edits/sku-plan.ts';
-import { setTitle } from './plan-stage/edits/texts.ts';
+import { setTitle } from './plan-stage/edits/title-and-selling-points.ts';
 import { generatePlan } from './plan-stage/generate/index.ts';
 import { orderImages, prepareListing, saveListing } from './plan-stage/listing-actions.ts';
 import { chooseStrategy } from './plan-stage/reference-strategy.ts';

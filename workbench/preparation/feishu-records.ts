@@ -7,7 +7,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { isGiven } from '../sources/source-rows.ts';
 import { changed } from './changes.ts';
 import { candidateFacts, requireFewFacts } from './facts.ts';
-import { viewProduct } from './view.ts';
+import { viewProduct } from './product-view.ts';
 import type { Services, Step, Work } from './work.ts';
 
 const MOST_RECORDS = 100;

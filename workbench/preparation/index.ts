@@ -6,18 +6,18 @@ import type { IntakeReceipt, IntakeRequest } from '../../contract/photo-recognit
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { ACTIONS, findAction } from './actions.ts';
-import { createProduct } from './creation.ts';
+import { createProduct } from './create-product.ts';
 import { attachFiles } from './files/attach.ts';
 import { createLastViews } from './last-views.ts';
 import { finishDelivery } from './orders/results/index.ts';
 import { withWholeProducts } from './packed-parts.ts';
 import { startPlan } from './plan-stage/start/index.ts';
+import { viewProduct } from './product-view.ts';
 import { requirePublishable } from './publishable.ts';
 import { normalizedDraft, requireProduct } from './record.ts';
 import { create as createIntake } from './sop-product-intake/index.ts';
 import { logged } from './sop-product-intake/log.ts';
 import { withListing } from './texts-typed-in-listing.ts';
-import { viewProduct } from './view.ts';
 import {
   type Approve,
   type ProductActions,

@@ -2,7 +2,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { DirectorBundle } from '../../../contract/image-suite.ts';
 import { build } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, descriptionOf, imageData, type PlannedProduct } from '../planned-product.ts';
-import { businessCountContract } from './count-contract.ts';
+import { businessCountContract } from './image-counts.ts';
 import { usablePhotos } from './usable-photos.ts';
 
 /** What the seller has decided for all images of a product. */

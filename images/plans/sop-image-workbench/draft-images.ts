@@ -2,7 +2,7 @@ import type { ImageDraft, PlannedImages } from '../../../contract/image-plans.ts
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { only } from '../fields.ts';
-import { deliveredContract } from './count-contract.ts';
+import { deliveredContract } from './image-counts.ts';
 import { withDetailItems } from './summary.ts';
 
 /** The plan with the images of a draft. What these images don't have doesn't stay from the old ones. */

@@ -3,12 +3,12 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
 import { LIMITS } from '../sop-image-plan-capacity.ts';
 import { draftDigest, plannedContents } from './build-draft.ts';
-import { businessCountContract } from './count-contract.ts';
+import { businessCountContract } from './image-counts.ts';
 import { renewImages } from './replan-images.ts';
 import { presentSelection } from './selected-photos.ts';
-import { isFinished } from './states.ts';
 import { settledStyles } from './styles.ts';
 import { syncBundle } from './summary.ts';
+import { isFinished } from './waiting-images.ts';
 
 /**
  * Brings a draft in line with the product as it is now. Only images that don't fit any more change, and what the seller

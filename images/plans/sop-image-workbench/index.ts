@@ -4,7 +4,6 @@
  */
 export { buildDraft, draftDigest } from './build-draft.ts';
 export { withDraftImages, withoutImages } from './draft-images.ts';
-export { withEdits } from './edits.ts';
 export { reconcileDraft, unplannedImage } from './follow-product.ts';
 export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, isOutdated, operate } from './operate.ts';
@@ -12,7 +11,8 @@ export { markDraftStale } from './outdated-images.ts';
 export { currentValues } from './planned-values.ts';
 export { type Planning, promote } from './promote.ts';
 export { imagePrompts } from './prompts.ts';
-export { isFinished, isWaiting, waitingReason } from './states.ts';
+export { withEdits } from './seller-edits.ts';
 export { syncBundle } from './summary.ts';
 export { openDraftSources, resolveDraftSources, usablePhotos } from './usable-photos.ts';
 export { validateDraft } from './validate.ts';
+export { isFinished, isWaiting, waitingReason } from './waiting-images.ts';

@@ -8,17 +8,17 @@ import { only } from '../fields.ts';
 import { currentPlan, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { buildDraft, currentRevisions, draftDigest } from './build-draft.ts';
 import { designSuite } from './designed-images.ts';
-import { withEdits } from './edits.ts';
 import { reconcileDraft, withCurrentImages, withPresentSettings } from './follow-product.ts';
 import { bindContent } from './planned-values.ts';
 import { type Planning, promote } from './promote.ts';
 import { checkComplete, checkPlanned, checkSeen } from './promotion-checks.ts';
 import { newDraftSelection, presentSelection, withSkuPhotos } from './selected-photos.ts';
-import { isFinished } from './states.ts';
+import { withEdits } from './seller-edits.ts';
 import { noStyles, settledStyles, syncStyleDomains } from './styles.ts';
 import { layOut } from './template-images.ts';
 import { sourcesSnapshot } from './usable-photos.ts';
 import { checkSettings, validateDraft } from './validate.ts';
+import { isFinished } from './waiting-images.ts';
 
 /** What the seller does with a product's images. The revisions are those that the seller has seen. */
 export interface DraftRequest {

@@ -12,9 +12,9 @@ import { plannedContents } from './build-draft.ts';
 import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
 import { currentValues } from './planned-values.ts';
 import { currentPrompts } from './prompts.ts';
-import { isFinished, isWaiting } from './states.ts';
-import { plannedText } from './texts.ts';
+import { plannedText } from './typed-texts.ts';
 import { usablePhotos } from './usable-photos.ts';
+import { isFinished, isWaiting } from './waiting-images.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
 export type Update =

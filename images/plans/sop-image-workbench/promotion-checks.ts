@@ -4,11 +4,11 @@ import { refuse } from '../../../platform/refusal.ts';
 import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { imageData, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
-import { deliveredContract } from './count-contract.ts';
+import { deliveredContract } from './image-counts.ts';
 import { isDrawnAlone } from './image-photos.ts';
 import { markDraftStale } from './outdated-images.ts';
-import { isFinished, lacksSkuPhoto, waitingReason } from './states.ts';
 import { projectSources } from './usable-photos.ts';
+import { isFinished, lacksSkuPhoto, waitingReason } from './waiting-images.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 

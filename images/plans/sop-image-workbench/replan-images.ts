@@ -11,10 +11,10 @@ import { withOwnPhotos } from './image-photos.ts';
 import { neededUpdates, type Update, withMark } from './outdated-images.ts';
 import { attachPromptBundles } from './prompts.ts';
 import { successors, type Wish } from './replacements.ts';
-import { isFinished, isWaiting } from './states.ts';
 import { layOut } from './template-images.ts';
-import { plannedText, typedTexts } from './texts.ts';
+import { plannedText, typedTexts } from './typed-texts.ts';
 import { usablePhotos } from './usable-photos.ts';
+import { isFinished, isWaiting } from './waiting-images.ts';
 
 /** The images as they would be planned today, or why they can't be. */
 interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'director'>> {

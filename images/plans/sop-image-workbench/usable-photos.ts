@@ -9,8 +9,8 @@ import { anchorRoles, freezeSources } from '../../../workbench/sources/sop-sourc
 import { styleDomainOf } from '../../design/style-domain.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { roleOf } from './photo-roles.ts';
-import { isFinished } from './states.ts';
 import { noStyles } from './styles.ts';
+import { isFinished } from './waiting-images.ts';
 
 /** What decides which photos a plan uses, and what for. */
 export type SourceSelection = Partial<MaterialSelection> & {

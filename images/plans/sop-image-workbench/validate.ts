@@ -7,7 +7,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../planned-product.ts';
 import { checkDraft } from '../sop-image-plan-capacity.ts';
 import { roleOf, showsProduct } from './photo-roles.ts';
-import { isFinished } from './states.ts';
+import { isFinished } from './waiting-images.ts';
 
 const FIELDS: Record<keyof ImageDraft, true> = {
   version: true,

@@ -3,8 +3,8 @@ import { writtenDigest } from '../../../platform/digest.ts';
 import { ProviderError } from '../provider-error.ts';
 import { body as jimengBody } from '../sop-jimeng/index.ts';
 import { type ImageSize, PROTOCOL, sizeFor } from '../sop-seedream-flash.ts';
-import { type SelectedReferences, selectReferences } from './references.ts';
 import type { ImageRequest, ServiceChannel } from './request.ts';
+import { type SelectedReferences, selectReferences } from './sent-photos.ts';
 
 /** A channel as it was when a request was bound to it. The seller may change it later. */
 export interface BoundChannel {

@@ -5,14 +5,14 @@ import type { ImageTransport } from '../transport.ts';
 import { usageLog } from '../usage-log.ts';
 import { type Engine, generate } from './generate.ts';
 import { outcome } from './outcome.ts';
-import { openPictures } from './pictures.ts';
 import type { PrepareOptions } from './prepare.ts';
-import { type Credential, openRecords } from './records.ts';
+import { openPictures } from './received-pictures.ts';
 import type { ImageProduction, ProductionEvent } from './request.ts';
+import { type Credential, openRecords } from './request-records.ts';
 import { query } from './tasks.ts';
 
 export { create, managedPath } from './managed-requests.ts';
-export { manifest } from './references.ts';
+export { manifest } from './sent-photos.ts';
 
 export interface ProductionOptions extends ImagePlace, PrepareOptions {
   request?: ImageTransport;

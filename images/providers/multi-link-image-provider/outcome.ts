@@ -1,7 +1,7 @@
 import { ProviderError } from '../provider-error.ts';
-import { answeredPicture, type Pictures } from './pictures.ts';
-import type { RequestRecords } from './records.ts';
+import { answeredPicture, type Pictures } from './received-pictures.ts';
 import type { RequestOutcome } from './request.ts';
+import type { RequestRecords } from './request-records.ts';
 
 /** What the record of a request tells. Nothing is sent. */
 export async function outcome(

@@ -6,9 +6,9 @@ import type { ArkRequest } from './ark.ts';
 import { requestBody } from './body.ts';
 import { bodyHash, boundTo } from './bound-channel.ts';
 import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
-import type { RequestRecord } from './records.ts';
-import { readPhotos, selectReferences } from './references.ts';
 import type { ImageRequest, ReserveQuota } from './request.ts';
+import type { RequestRecord } from './request-records.ts';
+import { readPhotos, selectReferences } from './sent-photos.ts';
 
 export interface PrepareOptions extends ChannelOptions {
   /** The project root. */

@@ -4,9 +4,9 @@ import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import { type ArkAnswer, askArk, neverSent, reasonOf } from './ark.ts';
 import type { PreparedRequest } from './prepare.ts';
-import type { RequestRecord, RequestRecords } from './records.ts';
 import { refusalText } from './refusals.ts';
 import type { ImageRequest, Tell } from './request.ts';
+import type { RequestRecord, RequestRecords } from './request-records.ts';
 
 export interface SubmitOptions {
   request: ImageTransport;

@@ -12,8 +12,8 @@ import { openChannels } from '../../channels/index.ts';
 import { body, call, config, submitted } from '../sop-jimeng/index.ts';
 import { bodyHash, boundTo } from './bound-channel.ts';
 import { createProduction } from './index.ts';
-import { openRecords } from './records.ts';
-import { selectReferences } from './references.ts';
+import { openRecords } from './request-records.ts';
+import { selectReferences } from './sent-photos.ts';
 
 encryptWithoutPowerShell();
 

@@ -7,8 +7,8 @@ import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop
 import type { ImageTransport } from '../transport.ts';
 import { channelOf } from './bound-channel.ts';
 import { type ChannelOptions, type CredentialSource, keyText, sourceOf } from './channel.ts';
-import type { RequestRecord, RequestRecords } from './records.ts';
 import type { ServiceChannel, TaskQuery, TaskState } from './request.ts';
+import type { RequestRecord, RequestRecords } from './request-records.ts';
 
 export interface TaskOptions extends ChannelOptions {
   request: ImageTransport;

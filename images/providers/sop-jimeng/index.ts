@@ -5,7 +5,7 @@ export {
   type UploadJob,
   uploadReferences,
   validateReferences,
-} from './references.ts';
+} from './photo-upload.ts';
 export { config, type JimengSettings } from './settings.ts';
 export type { MakeStorageClient, StorageClient } from './storage-client.ts';
 export {

@@ -16,11 +16,11 @@ import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { SERVICE_READ_LIMIT, withTimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/unsaved-texts.ts';
-import { createActionRunner } from './actions.ts';
-import { type Approval, createCheck } from './check.ts';
+import { type Approval, createCheck } from './check-and-approve.ts';
 import { fieldsChangedSince, forgetEdits, forgetOffer, keepEdits, withLostEdits } from './lost-edits.ts';
 import { COPY_STORED, DELETE_DRAFT, LEAVE_DELETED, LEAVE_UNSAVED, replaceNewer } from './questions.ts';
 import { createReads, isDeleted, isGone } from './reads.ts';
+import { createActionRunner } from './run-action.ts';
 import { createSaves } from './saves.ts';
 import {
   type ChangeForm,
@@ -33,7 +33,7 @@ import {
   patchedForm,
 } from './state.ts';
 
-export { everyWarning } from './check.ts';
+export { everyWarning } from './check-and-approve.ts';
 export { CREATE_TASK, checkOutcome, JOIN_LIST, KEEP_AS_TASK, PUBLISH, SAVE_FORM } from './outcomes.ts';
 export {
   type BuilderStatusMessage,

@@ -4,8 +4,8 @@ import { ConfigProvider } from 'antd';
 import { act, type ReactNode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { dropOpenText, noteOpenText, settleTyping } from '../unsaved-texts.ts';
+import { getActionRecord, runTrackedAction } from './action-records.ts';
 import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
-import { getActionRecord, runTrackedAction } from './store.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 const show = (node: ReactNode) => act(async () => root.render(node));

@@ -9,11 +9,11 @@ import {
   useRef,
   useState,
 } from 'react';
+import { type ActionRecord, startAction, useRunning } from './action-records.ts';
 import { childrenText } from './children-text.ts';
 import { useFocusReturn } from './focus-return.ts';
 import { actionButtonKey } from './keys.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, ROLE_ICONS, type UiRole } from './roles.tsx';
-import { type ActionRecord, startAction, useRunning } from './store.ts';
 
 /** Whether the form around a button is being submitted. */
 export const FormPendingContext = createContext(false);

@@ -1,7 +1,7 @@
 import { Dropdown, type DropdownProps, type MenuProps } from 'antd';
 import { type ReactNode, useId } from 'react';
+import { runTrackedAction } from './action-records.ts';
 import { childrenText } from './children-text.ts';
-import { runTrackedAction } from './store.ts';
 
 /** A menu button whose items run as tracked actions. */
 export function ActionDropdown({ menu, ...dropdown }: DropdownProps) {

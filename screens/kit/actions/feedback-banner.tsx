@@ -4,8 +4,13 @@ import { useEffect } from 'react';
 import type { ActionStatus } from '../action-result.ts';
 import { groupedErrorText } from '../error-text.ts';
 import { fireWindowEvent } from '../window-events.ts';
+import {
+  type ActionRecord,
+  dismissActionRecord,
+  latestFeedbackRecord,
+  useActionStore,
+} from './action-records.ts';
 import { ActionButton } from './button.tsx';
-import { type ActionRecord, dismissActionRecord, latestFeedbackRecord, useActionStore } from './store.ts';
 
 const ALERT_TYPES: Partial<Record<ActionStatus, AlertProps['type']>> = {
   failed: 'error',

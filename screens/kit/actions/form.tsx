@@ -1,8 +1,8 @@
 import { Form } from 'antd';
 import type { ComponentProps } from 'react';
+import { getActionRecord, runTrackedAction, useRunning } from './action-records.ts';
 import { FormPendingContext } from './button.tsx';
 import { useFocusReturn } from './focus-return.ts';
-import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
 
 export interface ActionFormProps<Values> extends Omit<ComponentProps<typeof Form<Values>>, 'onFinish'> {
   /** A returned promise keeps the form disabled until it settles. */

@@ -8,6 +8,15 @@
  *   `ConfigProvider.config({ holderRender: dialog => <ConfigProvider {...same as the app's}>{dialog}</ConfigProvider> })`,
  *   called again in an effect whenever the theme changes.
  */
+
+export {
+  type ActionRecord,
+  activeAction,
+  attachCommand,
+  runTrackedAction,
+  setActionPage,
+  useActionStore,
+} from './action-records.ts';
 export { type Ask, ask, type Question } from './ask.tsx';
 export { ActionButton, type ActionButtonProps, ClosedReasonContext } from './button.tsx';
 export { childrenText } from './children-text.ts';
@@ -19,11 +28,3 @@ export { MenuButton } from './menu-button.tsx';
 export { ActionModal } from './modal.tsx';
 export { ariaHiddenIcon, type UiRole } from './roles.tsx';
 export { RunButton } from './run-button.tsx';
-export {
-  type ActionRecord,
-  activeAction,
-  attachCommand,
-  runTrackedAction,
-  setActionPage,
-  useActionStore,
-} from './store.ts';

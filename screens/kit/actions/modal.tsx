@@ -2,9 +2,9 @@ import { CheckOutlined, CloseOutlined } from '@ant-design/icons';
 import { type ButtonProps, Modal, type ModalFuncProps, type ModalProps } from 'antd';
 import type { MouseEvent } from 'react';
 import { DIALOG, forgetTyping, isTypingTaken } from '../unsaved-texts.ts';
+import { getActionRecord, runTrackedAction, useRunning } from './action-records.ts';
 import { childrenText } from './children-text.ts';
 import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
-import { getActionRecord, runTrackedAction, useRunning } from './store.ts';
 
 export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
   onOk?: (event: MouseEvent<HTMLButtonElement>) => unknown;

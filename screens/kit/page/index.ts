@@ -16,7 +16,7 @@
  * `controls`; those in the last cell of a table row are in `RowActions`.
  */
 export { Card } from './card.tsx';
+export { EmptyState, LoadingState } from './empty-and-loading.tsx';
+export { FailedNotice, FailedState, NoMatchState } from './failed-and-no-match.tsx';
 export { ReadContent } from './read-content.tsx';
 export { RowActions, RowButton, RowMenu } from './row-actions.tsx';
-export { EmptyState, LoadingState } from './states.tsx';
-export { FailedNotice, FailedState, NoMatchState } from './states-with-button.tsx';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { LoadingState } from './states.tsx';
-import { FailedNotice, FailedState } from './states-with-button.tsx';
+import { LoadingState } from './empty-and-loading.tsx';
+import { FailedNotice, FailedState } from './failed-and-no-match.tsx';
 
 interface Props<T> {
   /** The seller's name for the content. */

@@ -7,8 +7,8 @@ import { ImageStart } from './image-start.tsx';
 import { createNewProduct, type NewProduct, type NewProductState } from './new-product/index.ts';
 import { onOpening } from './openings.ts';
 import { PhotoSection } from './photos/index.ts';
+import { Progress } from './plan-progress.tsx';
 import { ProductPart } from './product-part.tsx';
-import { Progress } from './progress.tsx';
 import './intake.css';
 
 /** Takes in a new product from anywhere in the program, and has its plan generated. */

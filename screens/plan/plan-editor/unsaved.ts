@@ -6,7 +6,7 @@ import type { Editor, EditorPart } from './editor.ts';
 import { marketingSlots } from './images/marketing-form.ts';
 import { shownPlan } from './shown-plan.ts';
 import { currentSkus, specsOf } from './sku/sku-plan.ts';
-import type { Steps } from './steps.ts';
+import type { Steps } from './steps-to-adoption.ts';
 
 /** Where an input is saved. */
 export function saveRowId(input: keyof UnsavedInput): string {

@@ -11,7 +11,7 @@ import { RUNS_ICON } from '../pages.tsx';
 import type { Status } from '../running-step.ts';
 import './home.css';
 
-const loadStates = () => import('../../kit/page/states-with-button.tsx');
+const loadStates = () => import('../../kit/page/failed-and-no-match.tsx');
 const FailedState = onDemand(async () => (await loadStates()).FailedState);
 const NewProductButton = onDemand(async () => (await import('./new-product-button.tsx')).NewProductButton);
 const FailedNotice = onDemand(async () => (await loadStates()).FailedNotice);

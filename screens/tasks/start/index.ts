@@ -18,7 +18,7 @@ import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
 import { byTask } from '../phases.ts';
-import { handoffNotice, reportEnding } from './notices.ts';
+import { handoffNotice, reportEnding } from './handoff-notices.ts';
 import {
   executionsOf,
   failedStart,

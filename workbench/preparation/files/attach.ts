@@ -3,7 +3,7 @@ import type { ProductWithFiles } from '../../../contract/listing-jobs.ts';
 import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import { UnusableFile } from '../../../platform/photo.ts';
 import { changed } from '../changes.ts';
-import { viewProduct } from '../view.ts';
+import { viewProduct } from '../product-view.ts';
 import { assertEditVersions, type Services, type Work } from '../work.ts';
 import { keepFile, readFile } from './add-file.ts';
 import { bindPhoto } from './bind-photo.ts';

@@ -12,8 +12,8 @@ import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { removeIfPresent } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { planImages } from '../planned-images.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ProductDraft } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import type { Services, Work } from '../work.ts';
 import { addFile } from './add-file.ts';
 

@@ -2,7 +2,7 @@ import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { classify, depictedOf, isQualification } from '../../sources/sop-source-images.ts';
 import { markChanged } from '../changes.ts';
 import { followPhotos, startNextVersion } from '../planned-images.ts';
-import { viewProduct } from '../view.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ActionStep } from '../work.ts';
 
 /** Changes what the seller's photos show, and which SKUs and how many pieces are in them. */

@@ -12,8 +12,8 @@ import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { createTurns } from '../../../platform/turns.ts';
+import { viewProduct } from '../product-view.ts';
 import { requireProduct } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import {
   type Action,
   change,

@@ -1,9 +1,9 @@
 import { refuse } from '../../../platform/refusal.ts';
 import { planHash } from '../../plan/plan-hashes.ts';
-import { markConfirmed } from '../confirm.ts';
+import { markConfirmed } from '../confirm-product.ts';
 import { openRequest } from '../orders/requests.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ProductJob } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import { type ActionStep, nextStep } from '../work.ts';
 import { adoptPlan } from './adopt/index.ts';
 import { planToFollow } from './after-adoption/index.ts';

@@ -1,6 +1,6 @@
 import { REFERENCE_STRATEGIES } from '../../../contract/product-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { viewProduct } from '../view.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ActionStep } from '../work.ts';
 
 /** Chooses how closely the plan follows the reference product. A plan that was made otherwise has to be made anew. */

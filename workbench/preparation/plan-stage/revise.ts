@@ -12,8 +12,8 @@ import {
   validate,
 } from '../../plan/sop-product-plan/index.ts';
 import { plannedProduct } from '../planned-images.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ProductJob } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import type { Services, Work } from '../work.ts';
 
 /** The record of a plan with what the seller looks at. */

@@ -4,7 +4,7 @@ import type { CategoryCandidate } from '../../../contract/product-basics.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetAnswer, paidAnswer } from '../paid-text-answers.ts';
-import { viewProduct } from '../view.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ActionStep, Services, Step, Work } from '../work.ts';
 import { context, normalizeClassification, saveBenchmark } from './index.ts';
 

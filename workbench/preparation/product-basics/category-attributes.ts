@@ -15,9 +15,9 @@ import { refuse } from '../../../platform/refusal.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
 import { requireListedStore } from '../listed-stores.ts';
 import { forgetAnswer, paidAnswer, unlessRefused } from '../paid-text-answers.ts';
+import { viewProduct } from '../product-view.ts';
 import { readinessIssues } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import type { ActionStep, Services, Step, Work } from '../work.ts';
 import { currentRules, isOfDraft } from './category-rules.ts';
 

@@ -7,9 +7,9 @@ import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';
 import { optionSignature, qualificationSignature, same } from '../digests.ts';
+import { viewProduct } from '../product-view.ts';
 import { qualificationIssue } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { platformQualificationObservation } from './index.ts';
 

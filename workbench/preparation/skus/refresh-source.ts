@@ -15,8 +15,8 @@ import { prepare } from '../../sources/sop-source-refresh.ts';
 import { columns } from '../../sources/sop-source-skus/index.ts';
 import { changed } from '../changes.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ProductJob } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import type { Services, Step, Work } from '../work.ts';
 import { findTable, type RefreshedTable, readTable, type TableAttachment, versionsOf } from './table-file.ts';
 

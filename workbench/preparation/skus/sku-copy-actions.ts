@@ -4,8 +4,8 @@ import { canonicalDigest } from '../../../platform/digest.ts';
 import { create, proposeWords, type SkuCopyEngine } from '../../sources/sop-sku-copy/index.ts';
 import { syncCopySkills } from '../adopted-copy.ts';
 import { changed, markChanged, saveForm } from '../changes.ts';
+import { viewProduct } from '../product-view.ts';
 import type { ProductDraft } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import { type ActionStep, readDraft, type Services, type Work } from '../work.ts';
 
 /** Takes over advertising words that were confirmed in a file. */

@@ -13,14 +13,14 @@ import { matrix as singleSpuMatrix } from '../../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../../sources/sop-source-skus/index.ts';
 import type { SkuOfSource } from '../../sources/source-rows.ts';
 import { changed, saveForm } from '../changes.ts';
-import { markConfirmed, requireProducible } from '../confirm.ts';
+import { markConfirmed, requireProducible } from '../confirm-product.ts';
 import { isConfirmed } from '../digests.ts';
 import { claim, openRequest } from '../orders/requests.ts';
 import { answerTo } from '../orders/results/answered-order.ts';
 import { acceptReceipt } from '../orders/results/index.ts';
+import { viewProduct } from '../product-view.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
 import type { Preparation } from '../record.ts';
-import { viewProduct } from '../view.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../work.ts';
 import { priceFaults } from './price-faults.ts';
 import {

@@ -9,7 +9,7 @@ import { read } from '../sop-snapshot/read.ts';
 import { type SourcedProduct, sourceRows } from '../source-rows.ts';
 import { columns } from './columns.ts';
 import { productConflicts } from './one-product.ts';
-import { matrixRow } from './row.ts';
+import { matrixRow } from './sku-texts-and-price.ts';
 
 interface MatrixRequest extends SourcedProduct {
   snapshot: unknown;

@@ -2,7 +2,7 @@ import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import type { PlanStart } from '../../../../contract/product-entry.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { PhotosState } from './index.ts';
-import { type IntakePhoto, skusOf } from './photo.ts';
+import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 import { lookByPhoto, lookOf, withConfirmation } from './product-look.ts';
 
 /** What a new product is created with. */

@@ -9,13 +9,13 @@ import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { lookText, type PhotosForCreation, photosForCreation, rolesText } from './for-creation.ts';
 import { type ChosenImage, faultOf, fromFile, fromText, handOver, refusalOfAll } from './hand-over.ts';
-import { type IntakePhoto, withRole } from './photo.ts';
+import { type IntakePhoto, withRole } from './photo-role-and-skus.ts';
 import type { ProductLook } from './product-look.ts';
 import { createRecognition } from './recognition.ts';
 import { type TemplatePhoto, withTemplate } from './template-photos.ts';
 
 export type { PhotosForCreation } from './for-creation.ts';
-export type { IntakePhoto } from './photo.ts';
+export type { IntakePhoto } from './photo-role-and-skus.ts';
 export { PhotoSection } from './photo-section.tsx';
 export { type TemplatePhoto, templatePhotos } from './template-photos.ts';
 

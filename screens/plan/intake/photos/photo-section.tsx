@@ -8,7 +8,7 @@ import type { IntakeSkuRow } from '../sku-rows.ts';
 import { ACCEPTED } from './hand-over.ts';
 import type { IntakePhotos } from './index.ts';
 import { LookFields } from './look-fields.tsx';
-import { skusOf } from './photo.ts';
+import { skusOf } from './photo-role-and-skus.ts';
 import { IntakePhotoTile } from './photo-tile.tsx';
 import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
 import { type TemplatePhoto, unclearNames } from './template-photos.ts';

@@ -4,7 +4,7 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import { onlyNewest } from '../../../kit/only-newest.ts';
 import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import type { PhotoSubject, PhotosState } from './index.ts';
-import { withRecognized } from './photo.ts';
+import { withRecognized } from './photo-role-and-skus.ts';
 
 interface Photos {
   subject(): PhotoSubject;

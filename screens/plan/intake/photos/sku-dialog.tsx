@@ -2,7 +2,7 @@ import { Select } from 'antd';
 import { useState } from 'react';
 import { ActionModal, useFocusAfter } from '../../../kit/actions/index.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import { type IntakePhoto, skusOf } from './photo.ts';
+import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 
 interface Props {
   photo: IntakePhoto;

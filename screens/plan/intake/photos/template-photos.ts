@@ -2,7 +2,7 @@ import type { PhotoRole } from '../../../../contract/attachments.ts';
 import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { PHOTO_TYPES, type ProductTemplate, photosNamed } from '../../../../contract/product-template.ts';
 import { templateRowKey } from '../sku-rows.ts';
-import { type IntakePhoto, skusOf, withRecognized } from './photo.ts';
+import { type IntakePhoto, skusOf, withRecognized } from './photo-role-and-skus.ts';
 
 /** What the template says about a photo. */
 export interface TemplatePhoto {

@@ -6,8 +6,8 @@ import { FIELDS } from '../where-to-settle.ts';
 import { RuleHits } from './forbidden-words.tsx';
 import { ListingCard } from './listing-card.tsx';
 import { ReadinessCard } from './readiness-card.tsx';
-import { QualificationRow } from './rows.tsx';
-import { TargetCard } from './target-card.tsx';
+import { QualificationRow } from './rows-to-settle.tsx';
+import { TargetCard } from './stores-and-day-card.tsx';
 
 /** The last part: in which stores the plan is listed, whether it is ready, and how far it is after its adoption. */
 export function CheckPart({ editor }: { editor: Editor }) {

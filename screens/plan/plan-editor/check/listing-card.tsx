@@ -8,7 +8,7 @@ import type { Editor } from '../editor.ts';
 import { listingProgress } from '../listing-progress.ts';
 import { storeVerdict } from '../store-verdict.ts';
 import { takeWay } from '../where-to-settle.ts';
-import { BlockingRow, StoreRow } from './rows.tsx';
+import { BlockingRow, StoreRow } from './rows-to-settle.tsx';
 
 /** How far the listing of the adopted plan is, and whether the draft still says what was adopted. */
 export function ListingCard({ editor }: { editor: Editor }) {

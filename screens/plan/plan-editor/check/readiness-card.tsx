@@ -9,7 +9,7 @@ import { useStoreNames } from '../../store-names.ts';
 import { automaticSteps, CHECK, checkPlan } from '../automatic-steps.ts';
 import type { Editor } from '../editor.ts';
 import type { PlanFacts } from '../shown-plan.ts';
-import { BlockingRow, QualificationRow, StoreRow } from './rows.tsx';
+import { BlockingRow, QualificationRow, StoreRow } from './rows-to-settle.tsx';
 
 type Section = BlockingItem['section'];
 

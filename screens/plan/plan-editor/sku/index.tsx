@@ -3,8 +3,7 @@ import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { Card, EmptyState } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 import { SaveRow } from '../save-row.tsx';
-import { updateSkuPlan } from './actions.ts';
-import { usePlatformNames } from './platform-names.ts';
+import { usePlatformNames } from './marketplace-names.ts';
 import {
   adoptedSkus,
   areNamesCurrent,
@@ -14,6 +13,7 @@ import {
   specsOf,
 } from './sku-plan.ts';
 import { SkuRows } from './sku-rows.tsx';
+import { updateSkuPlan } from './spec-name-actions.ts';
 import { SpecNames } from './spec-names.tsx';
 import './sku-plan.css';
 

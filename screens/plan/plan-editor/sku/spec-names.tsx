@@ -6,9 +6,9 @@ import { untilLeft } from '../../open-product/until-left.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import type { Editor } from '../editor.ts';
 import { keep } from '../unsaved.ts';
-import { restoreNames, saveNames, suggestNames } from './actions.ts';
-import type { usePlatformNames } from './platform-names.ts';
+import type { usePlatformNames } from './marketplace-names.ts';
 import { NAMES_READ, nameField, nameProblem, type PlannedSku, type Spec } from './sku-plan.ts';
+import { restoreNames, saveNames, suggestNames } from './spec-name-actions.ts';
 
 interface Props {
   editor: Editor;

@@ -3,7 +3,7 @@ import { RunButton } from '../../../kit/actions/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { BIND_PLACE, bindStyles } from './actions.ts';
+import { BIND_PLACE, bindStyles } from './save-style.ts';
 import { type BindingState, type StoreStyle, stylesAgree, styleText } from './styles.ts';
 
 interface Props {

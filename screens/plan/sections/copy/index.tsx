@@ -7,7 +7,7 @@ import { useProduct } from '../../open-product/open-products.ts';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
-import { SkuCard } from './sku-card.tsx';
+import { SkuCard } from './sku-texts-card.tsx';
 import { WrittenTexts } from './written-texts.tsx';
 import './copy.css';
 

@@ -8,9 +8,9 @@ import type {
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { materialsOf } from '../../files/plan-materials.ts';
+import { viewProduct } from '../../product-view.ts';
 import { type ProductJob, requireProduct } from '../../record.ts';
 import type { CheckedRequest } from '../../sop-product-intake/request.ts';
-import { viewProduct } from '../../view.ts';
 import { type Services, takeTurn, type Work } from '../../work.ts';
 import { currentResult, intakeInput, sourceDigest } from './source.ts';
 

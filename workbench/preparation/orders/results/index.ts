@@ -6,16 +6,16 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { adoptText } from '../../adopted-copy.ts';
 import { moduleInputDigest, outcome, same } from '../../digests.ts';
 import { assertDeliveryUnchanged } from '../../files/index.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft } from '../../record.ts';
-import { viewProduct } from '../../view.ts';
 import { requireEditable, type Services, type Step, takeTurn, type Work } from '../../work.ts';
 import { remainingInput } from '../frozen-input.ts';
 import { orderOf } from './answered-order.ts';
-import { deliverImages } from './delivery.ts';
+import { deliverImages } from './images-into-draft.ts';
 import { interruptedReceipt, noteInterruption } from './interrupted-delivery.ts';
 import { checkComplete } from './listing-check.ts';
+import { withPrices } from './prices-and-stocks.ts';
 import { requireCurrent, writeResult } from './result.ts';
-import { withPrices } from './skus.ts';
 import { withTitle } from './title.ts';
 
 /** What a module's receipt has changed. */

@@ -9,7 +9,7 @@ import { hasPlannedTexts } from '../../../plan/sop-product-plan/index.ts';
 import { same } from '../../digests.ts';
 import { openImages, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { Work } from '../../work.ts';
-import { previousPlan } from '../generate/parts.ts';
+import { previousPlan } from '../generate/replaced-parts.ts';
 import { revisePlan, type ShownRecord } from '../revise.ts';
 import { withPolicy } from './adoption.ts';
 

@@ -2,7 +2,7 @@ import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
-import { viewProduct } from '../../view.ts';
+import { viewProduct } from '../../product-view.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../../work.ts';
 import { prepareModules } from '../after-adoption/index.ts';
 import { fillDraft } from '../fill-draft.ts';

@@ -4,7 +4,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { verifySkus } from '../../../plan/current-skus.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
-import { markConfirmed } from '../../confirm.ts';
+import { markConfirmed } from '../../confirm-product.ts';
 import { holds, inputDigests } from '../../digests.ts';
 import { claim, openRequest } from '../../orders/requests.ts';
 import { answerTo } from '../../orders/results/answered-order.ts';

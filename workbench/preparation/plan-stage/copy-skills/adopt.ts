@@ -7,9 +7,9 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { copyValue } from '../../../plan/sop-product-plan/index.ts';
 import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged, saveForm } from '../../changes.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft } from '../../record.ts';
 import { putSkuTexts } from '../../skus/sku-copy-actions.ts';
-import { viewProduct } from '../../view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { skillOf } from './proposals.ts';
 

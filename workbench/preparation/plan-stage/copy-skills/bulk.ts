@@ -5,8 +5,8 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
 import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { Preparation } from '../../record.ts';
-import { viewProduct } from '../../view.ts';
 import type { ActionStep, Services, Work } from '../../work.ts';
 import { fitTexts } from '../sku-texts.ts';
 

@@ -18,7 +18,7 @@ import { usableCopy } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
 import { forgetAnswer, paidAnswer, unlessRefused } from '../../paid-text-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
-import { viewProduct } from '../../view.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { fitTexts, requireSkus } from '../sku-texts.ts';
 

@@ -13,9 +13,9 @@ import { plannedProduct } from '../../planned-images.ts';
 import type { ActionStep, Services } from '../../work.ts';
 import { changePlan, shownPlan, storeRevision } from '../revise.ts';
 import { fitTexts, settledRows } from '../sku-texts.ts';
-import { editDetailPlan } from './detail-plan.ts';
-import { editCopies, editRecipes } from './images.ts';
-import { editPoints, editTitle } from './texts.ts';
+import { editDetailPlan } from './detail-images.ts';
+import { editCopies, editRecipes } from './image-edits.ts';
+import { editPoints, editTitle } from './title-and-selling-points.ts';
 
 /** Changes a part of a plan as the seller wishes. The product is the one that the plan is for. */
 type Edit = (plan: ProductPlan, wish: unknown, product: PlannedProduct, services: Services) => ProductPlan;

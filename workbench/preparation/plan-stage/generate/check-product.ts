@@ -3,9 +3,9 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { requireSkus, skuTextFault } from '../sku-texts.ts';
-import { isStarted } from '../start/steps.ts';
-import { withTemplates } from './images.ts';
-import { isDescribed, previousPlan, withSkuPlan } from './parts.ts';
+import { isStarted } from '../start/finish-start.ts';
+import { withTemplates } from './images-without-model.ts';
+import { isDescribed, previousPlan, withSkuPlan } from './replaced-parts.ts';
 import { type GenerationRequest, specRules } from './request.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */

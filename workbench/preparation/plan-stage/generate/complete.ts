@@ -9,8 +9,8 @@ import { titleDecision } from '../../adopted-copy.ts';
 import { followPhotos, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
-import { withDependencies, withTemplates } from './images.ts';
-import { PARTS, previousPlan, withSkuPlan } from './parts.ts';
+import { withDependencies, withTemplates } from './images-without-model.ts';
+import { PARTS, previousPlan, withSkuPlan } from './replaced-parts.ts';
 import { concernsImages, type GenerationRequest, specRules } from './request.ts';
 import { settleTexts, type Texts } from './texts.ts';
 

@@ -9,14 +9,14 @@ import { markChanged } from '../../changes.ts';
 import { same } from '../../digests.ts';
 import { forgetAnswer, unlessRefused } from '../../paid-text-answers.ts';
 import { plannedProduct } from '../../planned-images.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
-import { viewProduct } from '../../view.ts';
 import { ask, assertEditVersions, type Services, type Work } from '../../work.ts';
 import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
-import { type Answered, askForPlan, purposeOf } from './answer.ts';
+import { type Answered, askForPlan, purposeOf } from './ask-for-plan.ts';
 import { completePlan, planTexts } from './complete.ts';
-import { replacedPart } from './parts.ts';
+import { replacedPart } from './replaced-parts.ts';
 import { concernsImages, type GenerationRequest, requestDigest } from './request.ts';
 
 /**

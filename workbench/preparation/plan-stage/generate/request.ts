@@ -8,7 +8,7 @@ import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Preparation, ProductDraft } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
-import { directionOf } from '../start/steps.ts';
+import { directionOf } from '../start/finish-start.ts';
 
 /** What the seller wants to have proposed. */
 export interface GenerationRequest {

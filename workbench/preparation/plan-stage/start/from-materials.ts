@@ -14,14 +14,14 @@ import type { ProductReference } from '../../../../contract/product-reference.ts
 import type { ProductTemplate } from '../../../../contract/product-template.ts';
 import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
-import { createProduct } from '../../creation.ts';
+import { createProduct } from '../../create-product.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { ProductJob } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
-import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, takeTurn, type Work } from '../../work.ts';
+import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './finish-start.ts';
 import type { ImageStart } from './image-plan.ts';
 import { extractLabeledMaterialFacts } from './labeled-facts.ts';
-import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './steps.ts';
 import { bindPhotos, keepTemplate, readTemplate, skuOfRow, type UploadedTemplate } from './template.ts';
 
 const LONGEST_DIRECTION = 4000;

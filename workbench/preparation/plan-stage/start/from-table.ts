@@ -11,15 +11,15 @@ import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
 import { readLimited } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { read } from '../../../sources/sop-snapshot/index.ts';
-import { createProduct } from '../../creation.ts';
+import { createProduct } from '../../create-product.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { Preparation } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
 import { applyMatrix, previewMatrix } from '../../skus/skus-from-table.ts';
 import { parseTable } from '../../skus/table-file.ts';
-import { viewProduct } from '../../view.ts';
 import { nextStep, type Services, takeTurn, type Work } from '../../work.ts';
+import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './finish-start.ts';
 import type { ImageStart } from './image-plan.ts';
-import { addFiles, directionOf, finishStart, isStarted, photoPaths } from './steps.ts';
 
 const LARGEST_TABLE = 1024 * 1024;
 

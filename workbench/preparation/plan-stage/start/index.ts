@@ -1,8 +1,8 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { isFilled } from '../../../../contract/payload.ts';
+import { viewProduct } from '../../product-view.ts';
 import { requireProduct } from '../../record.ts';
-import { viewProduct } from '../../view.ts';
 import type { Services } from '../../work.ts';
 import { startFromMaterials } from './from-materials.ts';
 import { startFromTable } from './from-table.ts';

@@ -9,9 +9,9 @@ import { OutcomeLine } from '../../../outcome-line.tsx';
 import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos.ts';
 import { closedReason } from '../../closed-reason.ts';
 import { showSku } from '../../copy/sku-focus.ts';
-import { confirmSkus, SKUS_PLACE } from './edits.ts';
-import { skuLines } from './lines.ts';
+import { confirmSkus, SKUS_PLACE } from './edit-and-confirm-skus.ts';
 import { PricingChoice, PricingDetails } from './pricing.tsx';
+import { skuLines } from './recognized-skus.ts';
 import { SkuRows } from './sku-rows.tsx';
 
 interface Props {

@@ -7,8 +7,8 @@ import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts'
 import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct } from '../../../open-product/index.ts';
 import { SkuPhoto } from '../../../photos/sku-photo.tsx';
-import { enterPrice, enterValue } from './edits.ts';
-import type { SkuLine } from './lines.ts';
+import { enterPrice, enterValue } from './edit-and-confirm-skus.ts';
+import type { SkuLine } from './recognized-skus.ts';
 
 interface TableProps {
   product: OpenProduct;

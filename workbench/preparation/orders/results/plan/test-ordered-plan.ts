@@ -5,7 +5,7 @@ import type { PlannedProduct } from '../../../../../images/plans/planned-product
 import { operate } from '../../../../../images/plans/sop-image-workbench/index.ts';
 import { newPreparation, type ProductDraft, type ProductJob } from '../../../record.ts';
 import { frozenInput } from '../../frozen-input.ts';
-import { readImages } from '../images.ts';
+import { readImages } from '../image-checks.ts';
 
 /** Plans the images of a product step by step, as its seller does, and then orders them. */
 export function openPlan(product: PlannedProduct) {

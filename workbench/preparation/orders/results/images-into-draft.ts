@@ -8,7 +8,7 @@ import { same } from '../../digests.ts';
 import { deliveryFolder, requestFolder } from '../../files/index.ts';
 import { normalizedDraft, type ProductDraft } from '../../record.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
-import { readImages } from './images.ts';
+import { readImages } from './image-checks.ts';
 import { fillFolder, type Material, ownCertificates, placeOf } from './materials.ts';
 import { requireCurrent, writeResult } from './result.ts';
 

@@ -7,8 +7,8 @@ import { isFilled } from '../../contract/payload.ts';
 import { textDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { jobFolder } from './files/index.ts';
+import { viewProduct } from './product-view.ts';
 import { blankForm, newPreparation, requireProduct } from './record.ts';
-import { viewProduct } from './view.ts';
 import type { SaveJob, Services } from './work.ts';
 
 const REQUEST_ID = /^[\w.-]{1,120}$/;

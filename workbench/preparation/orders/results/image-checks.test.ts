@@ -6,7 +6,7 @@ import type { PlatformQualification, PreparationRecord } from '../../../../contr
 import { qualificationSignature } from '../../digests.ts';
 import { newPreparation, type ProductDraft } from '../../record.ts';
 import { storeFinding } from '../../test-product.ts';
-import { readImages } from './images.ts';
+import { readImages } from './image-checks.ts';
 
 type Images = Record<string, unknown>[];
 

@@ -2,7 +2,7 @@ import { ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { ActionButton } from '../actions/index.ts';
 import { readErrorText } from '../error-text.ts';
-import { EmptyState } from './states.tsx';
+import { EmptyState } from './empty-and-loading.tsx';
 
 /** Shown instead of the content when nothing passes the filter. */
 export function NoMatchState({ title, resetFilter }: { title: string; resetFilter(): void }) {

@@ -8,9 +8,9 @@ import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, same } from './digests.ts';
 import { freezeImages, photosForImages } from './files/product-photos.ts';
 import { freezePhotos } from './plan-stage/adopt/photos.ts';
+import { viewProduct } from './product-view.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
-import { viewProduct } from './view.ts';
 import type { ActionStep, Services } from './work.ts';
 
 /** The steps of the preparation that begin with a confirmation. */

@@ -6,8 +6,8 @@ import type { IntakeCandidate } from '../../../../../contract/photo-recognition.
 import type { ProductData } from '../../../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { createOpenProduct, type OpenProduct } from '../../../open-product/index.ts';
-import { confirmSkus, enterValue, SKUS_PLACE } from './edits.ts';
-import { skuLines } from './lines.ts';
+import { confirmSkus, enterValue, SKUS_PLACE } from './edit-and-confirm-skus.ts';
+import { skuLines } from './recognized-skus.ts';
 
 /** The product as its host keeps it. */
 let stored: JobView & { form: DraftForm; revision: number };

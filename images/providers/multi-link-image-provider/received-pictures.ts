@@ -9,8 +9,8 @@ import { LARGEST, readBody } from '../bounded-body.ts';
 import { ProviderError, unusable } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import { pictureAddress } from './picture-address.ts';
-import { type RequestRecord, requestFile } from './records.ts';
 import type { GenerationResult } from './request.ts';
+import { type RequestRecord, requestFile } from './request-records.ts';
 
 export type StoredPicture = Pick<GenerationResult, 'path' | 'sha256' | 'width' | 'height'>;
 

@@ -1,6 +1,6 @@
 import { targetStores } from '../../../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
-import { inStores } from '../../../builder/store-offers.ts';
+import { inStores } from '../../../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../../../builder/stores-field.tsx';
 import { DateField } from '../../../kit/date-field.tsx';
 import { Card, RowButton } from '../../../kit/page/index.ts';

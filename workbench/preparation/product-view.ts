@@ -14,7 +14,7 @@ import {
 } from './digests.ts';
 import { presentRequest } from './files/index.ts';
 import { oneclickInput } from './oneclick/input.ts';
-import { planView } from './plan-stage/view.ts';
+import { planView } from './plan-stage/plan-view.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';

@@ -10,7 +10,7 @@ import {
   skuPlanPoint,
 } from '../../../plan/sop-product-plan/index.ts';
 import { listStores } from '../../listed-stores.ts';
-import { viewProduct } from '../../view.ts';
+import { viewProduct } from '../../product-view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { shownPlan } from '../revise.ts';
 import { type Adoption, openAdoption } from './adoption.ts';

@@ -8,8 +8,8 @@ import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import { testAttachment } from '../../images/plans/test-planned-product.ts';
 import { executionReadyPlan } from '../plan/sop-product-plan/index.ts';
 import { jobFolder } from './files/index.ts';
+import { viewProduct } from './product-view.ts';
 import { confirmationOf, readyProduct } from './test-product.ts';
-import { viewProduct } from './view.ts';
 import type { Services } from './work.ts';
 
 const view = async (root: string, { job, draft }: ReturnType<typeof readyProduct>) => {

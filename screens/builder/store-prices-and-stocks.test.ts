@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { type FormPatch, patchedForm } from './draft-editor/index.ts';
-import { inStores, withStoreOffer } from './store-offers.ts';
+import { inStores, withStoreOffer } from './store-prices-and-stocks.ts';
 
 test('a store has its own prices only as long as the seller wants them', () => {
   let form: DraftForm = { store_ids: ['s1', 's2'] };

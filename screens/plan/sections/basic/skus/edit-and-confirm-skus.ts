@@ -11,7 +11,7 @@ import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
-import { type SkuLine, showsProduct, skuLines } from './lines.ts';
+import { type SkuLine, showsProduct, skuLines } from './recognized-skus.ts';
 
 /** Where the outcome of a confirmation is shown. */
 export const SKUS_PLACE = 'basic.skus';

@@ -4,7 +4,7 @@ import type { SellingPoint } from '../../../../contract/image-suite.ts';
 import { testAttachment, testPlannedProduct } from '../../../../images/plans/test-planned-product.ts';
 import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
 import { modelPlan } from '../../../plan/sop-product-plan/test-model-plan.ts';
-import { editRecipes } from './images.ts';
+import { editRecipes } from './image-edits.ts';
 
 const POINTS: SellingPoint[] = [
   { text: '可折叠', fact_ids: ['feature'] },

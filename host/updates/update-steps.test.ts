@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { PROXY_ERROR_TEXT } from '../../contract/phrases.ts';
 import type { UpdatePhase, UpdateState } from '../../contract/updates.ts';
 import type { UpdateClient, UpdateReports } from '../../platform/update-client/index.ts';
-import { createUpdates } from './state.ts';
+import { createUpdates } from './update-steps.ts';
 
 const INFO = { version: '1.2.0', notes: [{ note: '更快' }, { note: '更稳' }] };
 const PROXY_DOWN = Object.assign(new Error('请检查网络'), { detail: 'net::ERR_PROXY_CONNECTION_FAILED' });

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type TestContext, test } from 'node:test';
-import { type Kind, openRecords } from './records.ts';
+import { type Kind, openRecords } from './database.ts';
 
 const NOTES: Kind<string> = { name: 'notes' };
 

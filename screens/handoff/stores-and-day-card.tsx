@@ -2,7 +2,7 @@ import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
-import { inStores } from '../builder/store-offers.ts';
+import { inStores } from '../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../builder/stores-field.tsx';
 import { ActionButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
