@@ -1,6 +1,6 @@
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
-import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { sellerText } from '../../../contract/phrases.ts';
 import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
@@ -11,8 +11,7 @@ import { verifySkus } from '../current-skus.ts';
 import { blockingItems, type Point, readinessOf, refusalOf } from './blocking-items.ts';
 import { imageReadiness } from './images/readiness.ts';
 import { p2Readiness } from './platform-readiness.ts';
-
-const MOST_ATTEMPTS = 3;
+import { policyPoints } from './publishing-readiness.ts';
 
 /** Whether a whole plan can be carried out. */
 export function executionReadiness(
@@ -36,52 +35,6 @@ export function executionReadiness(
     { ...platform.rule_evidence, images: images.rule_evidence, policy: policy && evidenceOf(policy) },
     [...platform.warnings, ...images.warnings],
   );
-}
-
-function policyPoints(policy: ExecutionPolicy | null): Point[] {
-  if (!policy)
-    return [
-      ['execution_policy_missing', 'execution_policy', '还没有设置采用后的执行方式', '设置并保存执行方式'],
-    ];
-  const {
-    publish_mode = '',
-    auto_task_generation,
-    retry_policy,
-    inventory_policy,
-    exception_policy,
-  } = policy;
-  const attempts = Number(retry_policy?.max_attempts ?? NaN);
-  const hasStock =
-    inventory_policy?.mode === 'frozen' ||
-    (inventory_policy?.mode === 'source' && isFilled(inventory_policy.source));
-  return [
-    [
-      'publish_mode_invalid',
-      'publish_mode',
-      !['manual_review', 'auto'].includes(publish_mode) && '发布方式未明确',
-      '选择人工核对或自动发布',
-    ],
-    [
-      'task_generation_invalid',
-      'auto_task_generation',
-      typeof auto_task_generation !== 'boolean' && '是否生成上架任务未明确',
-      '明确采用后是否继续生成上架任务',
-    ],
-    [
-      'retry_policy_invalid',
-      'retry_policy',
-      !(Number.isInteger(attempts) && attempts >= 0 && attempts <= MOST_ATTEMPTS) &&
-        '重试次数未明确或超出允许范围',
-      `把重试次数设为0至${MOST_ATTEMPTS}次`,
-    ],
-    ['inventory_policy_invalid', 'inventory_policy', !hasStock && '库存来源未明确', '选择库存从哪里来'],
-    [
-      'exception_policy_invalid',
-      'exception_policy',
-      exception_policy?.mode !== 'pause_for_review' && '出现异常时怎么处理未明确',
-      '设置异常时暂停并人工核对',
-    ],
-  ];
 }
 
 function factPoints({ selling_points: points }: ProductPlan, { preparation }: PlannedProduct): Point[] {

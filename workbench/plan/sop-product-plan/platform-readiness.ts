@@ -3,8 +3,10 @@ import { categoryNames, type DraftForm, targetStores } from '../../../contract/d
 import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
-import { type StoreRecord, storeEnabled, storeField } from '../../../contract/stores.ts';
+import type { StoreRecord } from '../../../contract/stores.ts';
+import { attributePoints, missingImportant } from './attribute-readiness.ts';
 import { blockingItems, type Point, readinessOf } from './blocking-items.ts';
+import { storePoints } from './store-readiness.ts';
 
 type Rules = Partial<FrozenCategoryRules>;
 
@@ -35,41 +37,6 @@ export function p2Readiness({
   ];
   const warnings = [...(rules?.warnings ?? []), ...missingImportant(rules, values)];
   return readinessOf(items, rules && evidenceOf(rules, form, targets), warnings);
-}
-
-function storePoints(targets: string[], stores: StoreRecord[] | undefined): Point[] {
-  const known = new Map(stores?.map(store => [store.record_id, store]));
-  return [
-    ['store_missing', 'store_id', targets.length === 0 && '未选择目标店铺', '选择并保存一个明确的目标店铺'],
-    ...(stores ? targets.flatMap(id => storeRecordPoints(id, known.get(id))) : []),
-    [
-      'multiple_stores',
-      'store_ids',
-      targets.length > 1 && '当前平台规则证据只覆盖一个店铺，不能推断其他店铺',
-      '先只保留一个目标店铺，采用方案后再为其他店铺单独上架',
-    ],
-  ];
-}
-
-function storeRecordPoints(id: string, store: StoreRecord | undefined): Point[] {
-  if (!store)
-    return [
-      ['store_not_found', 'store_id', `店铺配置里没有这个目标店铺：${id}`, '重新加载店铺，再选择目标店铺'],
-    ];
-  return [
-    [
-      'store_disabled',
-      'store_id',
-      !storeEnabled(store) && `目标店铺未启用或启用状态未知：${id}`,
-      '启用该店铺并重新加载店铺',
-    ],
-    [
-      'store_identity_missing',
-      '店铺后台名称',
-      !trimmed(storeField(store, '店铺后台名称')) && `目标店铺缺少后台身份：${id}`,
-      '补齐店铺后台名称并重新加载',
-    ],
-  ];
 }
 
 function categoryPoints(form: DraftForm): Point[] {
@@ -134,43 +101,6 @@ function isCurrent(rules: Rules): boolean {
     rules.cache_schema_version === 1 &&
     Number(rules.expires_at) * 1000 > Date.now()
   );
-}
-
-function attributePoints({ fields = [] }: Rules = {}, values: ReadonlyMap<string, string>): Point[] {
-  return fields.flatMap((field): Point[] => {
-    const name = trimmed(field.name);
-    if (!name) return [];
-    const { required, important, options = [], options_complete, free, multiple } = field;
-    const value = values.get(name);
-    const isMarked = typeof required === 'boolean' && typeof important === 'boolean';
-    const isLimited = options_complete && !free && !multiple && options.length > 0;
-    return [
-      [
-        'attribute_marks_missing',
-        name,
-        !isMarked && `平台属性缺少真实必填/重要标识：${name}`,
-        '重新读取当前平台属性规则',
-      ],
-      [
-        'attribute_required_missing',
-        name,
-        required && !value && `缺少平台必填属性：${name}`,
-        '补充该属性后重新检查',
-      ],
-      [
-        'attribute_option_invalid',
-        name,
-        value && isLimited && !options.includes(value) && `属性值不在当前平台完整候选中：${name}`,
-        '改选平台提供的选项',
-      ],
-    ];
-  });
-}
-
-function missingImportant({ fields = [] }: Rules = {}, values: ReadonlyMap<string, string>): string[] {
-  return fields
-    .filter(({ name, required, important }) => important && !required && !values.get(trimmed(name)))
-    .map(({ name }) => `建议填写重要属性：${name}`);
 }
 
 /** Which rules the answer rests on. They were digested when they were read. */
