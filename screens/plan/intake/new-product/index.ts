@@ -23,9 +23,12 @@ import {
   templatePhotos,
 } from '../photos/index.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
-import { missingParts, type NewProductState, NOTHING_ENTERED, type Place } from './state.ts';
+import { templateRefusal } from '../template-refusal.ts';
+import { missingParts } from './missing-parts.ts';
+import { type NewProductState, NOTHING_ENTERED, type Place } from './state.ts';
 
-export { missingParts, type NewProductState } from './state.ts';
+export { missingParts } from './missing-parts.ts';
+export type { NewProductState } from './state.ts';
 
 /** What the seller enters in the dialog. */
 type Entry = Partial<Pick<NewProductState, 'name' | 'materials' | 'link' | 'imageStart' | 'origin'>>;
@@ -53,8 +56,6 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   /** Waits no longer for a plan that can't be stopped, and shows the product without it. */
   leaveGeneration(navigate: Navigate): Promise<void>;
 }
-
-const LARGEST_TEMPLATE = 10 * 1024 * 1024;
 
 const IN_DOUBT = '软件没有回应，商品是否已创建还未知。请再试一次，不会重复创建。';
 
@@ -352,12 +353,6 @@ async function reasonWithoutLinks(): Promise<string> {
     const reason = failureText(failure);
     return reason.includes(NOT_OPEN_YET) ? `${userErrorText(failure)}，请直接提供产品资料` : '';
   }
-}
-
-function templateRefusal({ name, size }: File): string {
-  if (!name.toLowerCase().endsWith('.xlsx'))
-    return `“${name}”不是 .xlsx 文件。请填写下载的模板，或在Excel里另存为 .xlsx，再上传。`;
-  return size > LARGEST_TEMPLATE ? `“${name}”超过 10 MB。请删除模板里的图片，再上传。` : '';
 }
 
 /** The seller has closed the dialog and does something else. */

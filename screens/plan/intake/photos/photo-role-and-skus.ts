@@ -59,19 +59,6 @@ export function withRecognized(photos: readonly IntakePhoto[], { images }: Intak
   });
 }
 
-/** Smaller photos make poor listing images. In pixels. */
-const SMALL = 400;
-
-/** Why the seller should look at a photo, in a word or two. Empty when all is well. */
-export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): string {
-  const { ref_key, role, manual_override, handed } = photo;
-  if (!isKnown(photo, receipt)) return '请选用途';
-  if (role === 'unused') return manual_override ? '' : '请核对';
-  if (role === 'qualification') return '';
-  if (receipt?.image_metadata_candidates[ref_key]?.is_blurry) return '有些模糊';
-  return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL ? '尺寸偏小' : '';
-}
-
 /** Whether anybody has said what the photo is for. "unused" alone doesn't tell. */
 export function isKnown(
   { ref_key, role, manual_override }: IntakePhoto,

@@ -4,7 +4,8 @@ import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { PhotoTile } from '../../photos/photo-tile.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import type { IntakePhotos } from './index.ts';
-import { type IntakePhoto, isKnown, remarkOn, skusOf } from './photo-role-and-skus.ts';
+import { remarkOn } from './photo-remark.ts';
+import { type IntakePhoto, isKnown, skusOf } from './photo-role-and-skus.ts';
 import { SkuDialog } from './sku-dialog.tsx';
 
 interface Props {
