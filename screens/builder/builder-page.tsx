@@ -10,10 +10,12 @@ import { CheckCard } from './check-card.tsx';
 import { ContinueNotice } from './continue-notice.tsx';
 import { createListing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { Failures } from './failures.tsx';
 import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
+import { Introduction } from './introduction.tsx';
 import { AutoTidyTool } from './item-tools/index.ts';
-import { Failures, Introduction, LostEdits } from './notices.tsx';
+import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StartCard } from './start-card.tsx';
@@ -69,7 +71,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             navigate={navigate}
           />
         </RegionErrorBoundary>
-        <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
+        <LostEditsNotice lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {draft && (
           <>
             <ContinueNotice state={draft.state} busy={busy} listing={listing} editor={editor} />

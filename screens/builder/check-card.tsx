@@ -15,7 +15,7 @@ import {
   SAVE_FORM,
 } from './draft-editor/index.ts';
 import { focusBuilderField } from './focus-field.ts';
-import { HOW_IT_WORKS } from './notices.tsx';
+import { HOW_IT_WORKS } from './introduction.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { RecoverySteps } from './recovery-steps.tsx';
 import './check-card.css';

@@ -3,13 +3,14 @@ import { memo, useCallback, useDeferredValue, useState } from 'react';
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
-import { type StoreRecord, storeField } from '../../contract/stores.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
 import { BulkSkusSection } from './bulk-skus-section.tsx';
 import type { DraftEditor } from './draft-editor/index.ts';
+import { Freight } from './freight.tsx';
 import { BuilderTitleTool } from './item-tools/index.ts';
 import { pickImages } from './pick-images.ts';
 import { Qualifications } from './qualifications.tsx';
@@ -99,19 +100,6 @@ function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable
         />
       </RegionErrorBoundary>
     </section>
-  );
-}
-
-/** How the first target store sends its parcels. */
-function Freight({ id, stores }: Pick<Props, 'stores'> & { id?: string }) {
-  const store = stores?.find(({ record_id }) => record_id === id);
-  const setting = (key: string) => String((store && storeField(store, key)) || '未设置');
-  return (
-    <p className="hint">
-      {store
-        ? `运费模板：${setting('运费模板')} · 发货时效：${setting('发货时效')}`
-        : `${id ? '读取到店铺资料' : '选择任务店铺'}后显示运费模板与发货时效`}
-    </p>
   );
 }
 

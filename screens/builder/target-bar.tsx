@@ -1,7 +1,7 @@
 import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
-import { type MenuProps, message, Select } from 'antd';
+import { type MenuProps, message } from 'antd';
 import { memo } from 'react';
-import { type Draft, type DraftState, type DraftSummary, targetStores } from '../../contract/drafts.ts';
+import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
@@ -10,16 +10,10 @@ import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { DraftPicker } from './draft-picker.tsx';
 import { inStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
-
-const STATE_LABELS: Record<DraftState, string> = {
-  editing: '填写中',
-  syncing: '创建未完成',
-  created: '已创建',
-  ready: '待上架',
-};
 
 interface Props
   extends Pick<
@@ -45,7 +39,7 @@ export const TargetBar = memo((props: Props) => {
   return (
     <section className="panel page-bar target-bar" aria-label="填写记录与上架目标">
       <div className="controls">
-        <Records {...props} />
+        <DraftPicker {...props} />
         <ActionButton
           uiRole="add"
           icon={<PlusOutlined />}
@@ -68,47 +62,6 @@ export const TargetBar = memo((props: Props) => {
     </section>
   );
 });
-
-function Records({ records, recordsFailure, draft, opening, busy, editor }: Props) {
-  const underWay = records?.find(({ id }) => opening?.failure === '' && id === opening.id);
-  const retry = (
-    <div className="target-bar-unread" role="alert">
-      <span title={recordsFailure}>
-        {records ? '列表没有更新，可能缺少最近的记录' : `${draft ? '其他' : ''}填写记录没有读取成功`}
-      </span>
-      <ActionButton size="small" onClick={() => void editor.refreshRecords()}>
-        重新读取
-      </ActionButton>
-    </div>
-  );
-  return (
-    <Select
-      className="target-bar-records"
-      aria-label="本地填写记录"
-      placeholder="继续已有填写记录"
-      notFoundContent={nothingFound(records, recordsFailure)}
-      loading={Boolean(underWay) || (records === null && !recordsFailure)}
-      disabled={busy}
-      showSearch={{ optionFilterProp: 'title' }}
-      popupMatchSelectWidth={480}
-      popupRender={list => (
-        <>
-          {list}
-          {recordsFailure && retry}
-        </>
-      )}
-      options={recordOptions(records ?? [], draft)}
-      value={underWay?.id ?? draft?.id}
-      onChange={id => void editor.openDraft(id)}
-      onOpenChange={open => open && void editor.refreshRecords()}
-    />
-  );
-}
-
-function nothingFound(records: DraftSummary[] | null, failure: string) {
-  if (records) return records.length > 0 ? '没有找到，换个词试试' : '还没有填写记录';
-  return failure || '正在读取填写记录…';
-}
 
 function moreActions({ draft, readingStores, editor }: Props): MenuProps {
   const refreshStores = async () => {
@@ -160,20 +113,4 @@ function Target({ draft, editor, editable, ...stores }: Props & { draft: Draft }
       />
     </div>
   );
-}
-
-/** The list of drafts. It always has the open draft, with its newest title. */
-function recordOptions(records: DraftSummary[], draft: Draft | null) {
-  const open = draft && { id: draft.id, title: draft.form.title || draft.code, state: draft.state };
-  const listed = records.map(record => (record.id === open?.id ? open : record));
-  if (open && !listed.includes(open)) listed.unshift(open);
-  return listed.map(({ id, title, state }) => ({
-    value: id,
-    title: `${title} · ${STATE_LABELS[state]}`,
-    label: (
-      <span className="target-bar-record">
-        <span>{title}</span> · {STATE_LABELS[state]}
-      </span>
-    ),
-  }));
 }

@@ -2,9 +2,11 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
+import { Failures } from '../builder/failures.tsx';
 import { focusBuilderField } from '../builder/focus-field.ts';
 import { ImageMaterialsCard } from '../builder/image-materials/index.ts';
-import { Failures, LostEdits, REVIEWED_DRAFT } from '../builder/notices.tsx';
+import { REVIEWED_DRAFT } from '../builder/introduction.tsx';
+import { LostEditsNotice } from '../builder/lost-edits-notice.tsx';
 import { useDraftEditor } from '../builder/use-draft-editor.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate, PlanHandoff } from '../kit/navigate.ts';
@@ -17,7 +19,8 @@ import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
 import { obstacleOf } from './obstacles.ts';
 import { ALL_STORES, OffersCard } from './prices-and-stocks-card.tsx';
-import { hasOwnImages, isDone, listingSteps, reviewStep } from './steps.ts';
+import { reviewStep } from './review-step.ts';
+import { hasOwnImages, isDone, listingSteps } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { TargetCard } from './stores-and-day-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
@@ -94,7 +97,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           // Until the other steps are done, these lead on.
           checkAgain={checkFailure && !stored.saveFailure && steps.every(isDone) ? checkAgain : undefined}
         />
-        <LostEdits lostEdits={state.lostEdits} editable={editable} editor={editor} />
+        <LostEditsNotice lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {differences.length > 0 && (
           <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
         )}

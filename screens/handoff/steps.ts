@@ -1,4 +1,4 @@
-import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import type { PlanPage } from '../../contract/pages.ts';
@@ -6,7 +6,6 @@ import type { ReadinessIssue } from '../../contract/preparation.ts';
 import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
-import { type EditorState, everyWarning } from '../builder/draft-editor/index.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
@@ -62,11 +61,6 @@ interface Product {
   hints: CheckIssue[];
 }
 
-interface Review extends Pick<EditorState, 'check' | 'checkCurrent'> {
-  draft: Draft;
-  /** Why the last automatic check has failed. */
-  checkFailure: string;
-}
 type Found = Product & { issues: ReadinessIssue[] };
 
 export function listingSteps(product: Product): ListingStep[] {
@@ -144,11 +138,11 @@ export function isDone({ state }: ListingStep): boolean {
   return state === 'done';
 }
 
-function isFault({ kind }: CheckIssue): boolean {
+export function isFault({ kind }: CheckIssue): boolean {
   return kind === '缺失' || kind === '冲突';
 }
 
-function isAboutImages({ target, message }: CheckIssue): boolean {
+export function isAboutImages({ target, message }: CheckIssue): boolean {
   return target === 'materials' || message.endsWith(SKU_FAULTS.image);
 }
 
@@ -280,45 +274,6 @@ function orderProgress(
     return { state: 'open', text: `制图方没有完成：${progress.evidence}`, ways };
   if (progress?.status === 'manual_review') return { state: 'open', text: '图片已做好，等你逐张验收', ways };
   return { state: 'working', text: `制图方正在制作 ${count} 张图片，完成后自动放入商品`, ways };
-}
-
-/** What the automatic check has found beside the fields. Other steps name those. */
-export function reviewStep(
-  { draft, check, checkCurrent, checkFailure }: Review,
-  hints: CheckIssue[],
-): ListingStep {
-  const step = { key: 'review', name: '资料审核' } as const;
-  if (targetStores(draft.form).length === 0)
-    return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
-  if (checkFailure) return { ...step, state: 'open', text: checkFailure };
-  if (!check || !checkCurrent) return { ...step, state: 'working', text: '正在按所选店铺审核…' };
-  const faults = hints.filter(isFault);
-  const others = faults.filter(({ target }) => target === 'formal');
-  const warnings = everyWarning(check);
-  if (check.errors.length > 0 && faults.every(isAboutImages))
-    return { ...step, state: 'later', text: '图片完成后自动审核' };
-  if (others.length > 0)
-    return {
-      ...step,
-      state: 'open',
-      text: '请先处理：',
-      lines: others.map(({ message }) => withAdvice(message, check)),
-    };
-  if (check.errors.length > 0) return { ...step, state: 'later', text: '前面几步完成后自动审核' };
-  if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺审核通过` };
-  return {
-    ...step,
-    state: 'warned',
-    text: `${warnings.length} 条预警，创建前将一次性确认：`,
-    lines: warnings,
-  };
-}
-
-/** The check may know what settles an error. */
-function withAdvice(error: string, { store_reviews }: DraftCheck): string {
-  const found = store_reviews.flatMap(({ blocking_items }) => blocking_items);
-  const { suggestion } = found.find(({ reason }) => error.includes(reason)) ?? {};
-  return [error, suggestion].filter(Boolean).join('；');
 }
 
 function textOf(issues: ReadinessIssue[]): string {
