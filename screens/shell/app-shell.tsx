@@ -1,6 +1,5 @@
 import { Suspense, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AppInfo } from '../../contract/app.ts';
-import type { SharedDataConflict } from '../../contract/events.ts';
 import { setActionPage } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { LoadingState } from '../kit/page/index.ts';
@@ -9,6 +8,7 @@ import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
 import { keepMissedOpening } from '../plan/intake/openings.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
+import { useConflictDialogs } from './conflicts/use-conflict-dialogs.ts';
 import { NavigationBar } from './menu/navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
 import { PageHeader } from './page-header.tsx';
@@ -118,20 +118,6 @@ function useStatus() {
   const [status, setStatus] = useState(IDLE_STATUS);
   useEffect(() => window.listingApp.onEvent(event => setStatus(current => nextStatus(current, event))), []);
   return status;
-}
-
-function useConflictDialogs() {
-  useEffect(
-    () =>
-      window.listingApp.onEvent(async event => {
-        if (event.type !== 'shared_data.conflict') return;
-        const load = () => import('./conflicts/shared-data-conflicts.tsx');
-        // A second attempt, since nobody else would make one.
-        const { openConflictDialog } = await load().catch(load);
-        await openConflictDialog(event.conflicts as SharedDataConflict[] | undefined);
-      }),
-    [],
-  );
 }
 
 /** Opens the page of an action when the seller clicks on the link in its feedback. */
