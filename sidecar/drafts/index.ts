@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { type Draft, type DraftForm, type DraftSummary, emptySku } from '../../contract/drafts.ts';
+import type { Draft, DraftForm, DraftSummary } from '../../contract/drafts.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import { unusableField } from '../../contract/usable-form.ts';
 import { refuse } from '../refusal.ts';
@@ -10,6 +9,7 @@ import { categoryRuleCommands } from './category-rules.ts';
 import { checkDraft } from './check.ts';
 import { commitCommands } from './commits.ts';
 import { copyDraft, copyTask } from './copied-drafts.ts';
+import { emptyForm } from './empty-form.ts';
 import { folderCommands } from './folders.ts';
 import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
@@ -65,25 +65,4 @@ function saveForm(request: { id: string; revision: number; form: DraftForm }, { 
   const unusable = isRecord(form) ? unusableField(form) : 'form';
   if (unusable) throw refuse(`填写内容有误，请刷新后重试（${unusable}）`, 'invalid_payload');
   return reviseDraft(records, draft, { form });
-}
-
-/** The SKU table always has at least one row. */
-function emptyForm(): DraftForm {
-  return {
-    title: '',
-    description: '',
-    brand: '',
-    store_id: '',
-    store_ids: [],
-    publish_date: '',
-    category1: '',
-    category2: '',
-    category3: '',
-    spec1: '',
-    spec2: '',
-    attributes: [],
-    qualifications: [],
-    store_overrides: {},
-    skus: [emptySku(randomUUID())],
-  };
 }
