@@ -1,0 +1,77 @@
+import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { ProductionInput, ProductionModule } from '../../../contract/orders.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import { waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
+import { project } from '../../sources/sop-source-skus/index.ts';
+import { currentQualification } from '../digests.ts';
+import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
+import { openImages, plannedProduct } from '../planned-images.ts';
+import { currentMatrix, sourceFault } from '../readiness.ts';
+import type { ProductDraft, ProductJob } from '../record.ts';
+import { priceFaults } from '../skus/price-faults.ts';
+import { matrixProjection } from '../skus/table-prices.ts';
+import type { Services, Work } from '../work.ts';
+
+/** These make the texts of a SKU wrong, too. Other faults concern its price only. */
+const FAULTS_OF_ALL_MODULES = /绑定|计价数量/;
+
+/** Fails when SKUs can't be made from their source table as it is now. */
+export async function requirePricedSource(
+  { job, draft }: Work,
+  services: Services,
+  module: ProductionModule,
+): Promise<void> {
+  if (job.preparation.pricing.mode !== 'source_plus') return;
+  const matrix = currentMatrix(job.preparation);
+  if (!matrix) throw refuse(sourceFault(job.preparation));
+  const priced = project(await matrixProjection({ job, draft }, services, matrix), draft.form);
+  const faults = priceFaults(priced, fault => module === 'skus' || FAULTS_OF_ALL_MODULES.test(fault));
+  if (faults.length > 0) throw refuse(faults.join('；'));
+}
+
+/** When these are settled only later, images that were paid for don't fit the product any more. */
+export function requireBasics({ preparation }: ProductJob, { form }: ProductDraft): void {
+  if (!categoryNames(form).every(isFilled)) throw refuse('请先选择完整的三级类目，再制作图片');
+  const isKnown = ['required', 'not_applicable'].includes(preparation.qualification.status ?? '');
+  if (!isKnown && !currentQualification(preparation, form))
+    throw refuse('请先确认这个类目是否需要资质，再制作图片');
+}
+
+/** Images are paid for when they are made. So none is ordered from a plan that is older than the product. */
+export function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
+  const plan = job.preparation.operation_plan?.adopted;
+  const product = plannedProduct(job, draft);
+  assertCurrent(product, plan);
+  if (!plan?.images?.length) return;
+  const waiting = obstacleTo(plan.images);
+  if (waiting) {
+    const planned = openImages(product)?.images;
+    throw refuse(planned?.length ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
+  }
+  const images = plan.images.filter(({ kind }) => kind === 'sku');
+  for (const sku of draft.form.skus) {
+    if (!images.some(({ sku_ids }) => sku_ids.includes(sku.id)))
+      throw refuse(`图片计划还没有SKU“${skuLabel(sku)}”的图片，请先更新图片规划`);
+  }
+}
+
+/**
+ * Why some images would never be accepted: a SKU has no photo, or the seller has typed what can't stand there. All images of
+ * an order are accepted together, so the others would be paid for in vain.
+ */
+function obstacleTo(images: ImageSlot[]): string | undefined {
+  return waitingReason(images.filter(({ kind, manual }) => kind === 'sku' || manual));
+}
+
+/** Images are paid for, so all of their photos must be whole, and still those that the seller has added. */
+export async function requirePhotos(
+  { id, preparation }: ProductJob,
+  { source_images }: ProductionInput,
+  { root }: Services,
+): Promise<void> {
+  // One after the other, because a decoded photo needs much memory.
+  for (const photo of usedPhotos(preparation, source_images)) await readAttachedPhoto(root, id, photo);
+}
