@@ -5,7 +5,7 @@ import {
   type CopySkill,
   type CopyValues,
 } from '../../contract/copy-skills.ts';
-import type { DraftForm, TitleVerdict } from '../../contract/drafts.ts';
+import type { DraftForm } from '../../contract/drafts.ts';
 import { confirmedFacts } from '../../contract/fact-texts.ts';
 import type { RuleHit } from '../../contract/forbidden-words.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
@@ -23,7 +23,8 @@ import {
 } from '../plan/sop-product-plan/index.ts';
 import { skuFactIds } from '../sources/sku-fact-ids.ts';
 import { same } from './digests.ts';
-import type { Preparation, ProductDraft } from './record.ts';
+import type { Preparation } from './record.ts';
+import { judgeTitle } from './title-check.ts';
 import type { Services, Work } from './work.ts';
 
 const MOST_NAMED_WORDS = 5;
@@ -64,26 +65,6 @@ export function refuseForbiddenWords({ operation_plan }: Preparation, copies: Co
 export function nameWords(hits: RuleHit[]): string {
   const named = hits.slice(0, MOST_NAMED_WORDS).map(({ label, word }) => `${label}「${word}」`);
   return `${named.join('；')}${hits.length > MOST_NAMED_WORDS ? '等' : ''}`;
-}
-
-/** Fails when stores wouldn't take a title. */
-export async function checkTitle(
-  services: Services,
-  draft: ProductDraft,
-  title: string,
-): Promise<TitleVerdict> {
-  const verdict = await judgeTitle(services, draft, title);
-  if (!verdict.valid) throw refuse(`标题不符合平台规则：${verdict.reasons.join('；')}`);
-  return verdict;
-}
-
-/** Whether stores take a title, and why not. */
-export function judgeTitle(
-  { invoke }: Services,
-  { id, revision }: ProductDraft,
-  title: string,
-): Promise<TitleVerdict> {
-  return invoke('builder.sop_title_validate', { id, revision, title });
 }
 
 /**

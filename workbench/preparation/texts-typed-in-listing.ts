@@ -6,8 +6,9 @@ import { values } from '../../contract/sop-sku-limits.ts';
 import { adoptedTexts, currentPlan } from '../../images/plans/planned-product.ts';
 import { copyRecord } from '../../platform/copy-record.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { adoptSkuTexts, judgeTitle, noteAdopted } from './adopted-copy.ts';
+import { adoptSkuTexts, noteAdopted } from './adopted-copy.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
+import { judgeTitle } from './title-check.ts';
 import type { Services, Work } from './work.ts';
 
 /** Notes the texts that the draft has now. What differs from them later was typed in the listing builder. */

@@ -1,7 +1,7 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { isAdopted } from '../../../images/plans/planned-product.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { judgeTitle, syncCopySkills } from '../adopted-copy.ts';
+import { syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
 import { same } from '../digests.ts';
 import { reopenImages } from '../planned-images.ts';
@@ -9,6 +9,7 @@ import { viewProduct } from '../product-view.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
+import { judgeTitle } from '../title-check.ts';
 import type { ActionStep, Services, Work } from '../work.ts';
 import { checkedOptions } from './checked-options.ts';
 import { readData } from './data.ts';

@@ -10,8 +10,9 @@ import {
   productPlanCompletion,
   validate,
 } from '../../../plan/sop-product-plan/index.ts';
-import { judgeTitle, nameWords } from '../../adopted-copy.ts';
+import { nameWords } from '../../adopted-copy.ts';
 import { same } from '../../digests.ts';
+import { judgeTitle } from '../../title-check.ts';
 import type { Adoption } from './adoption.ts';
 import { requireNone } from './readiness.ts';
 

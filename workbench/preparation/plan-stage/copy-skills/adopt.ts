@@ -5,13 +5,14 @@ import { values } from '../../../../contract/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { copyValue } from '../../../plan/sop-product-plan/index.ts';
-import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
+import { type Copy, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged, saveForm } from '../../changes.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft } from '../../record.ts';
 import { putSkuTexts } from '../../skus/sku-copy-actions.ts';
+import { checkTitle } from '../../title-check.ts';
 import type { Services, Step, Work } from '../../work.ts';
-import { skillOf } from './proposals.ts';
+import { skillOf } from './text-request.ts';
 
 /** The seller takes one of the proposed texts. A title can be changed on the way. The other proposals stay. */
 export const adoptCandidate: Step<ProductView> = async (work, services) => {

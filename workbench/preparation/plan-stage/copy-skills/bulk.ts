@@ -3,10 +3,11 @@ import { isRecord } from '../../../../contract/payload.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { SYSTEM_SOURCE } from '../../../plan/sop-product-plan/index.ts';
-import { type Copy, checkTitle, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
+import { type Copy, noteAdopted, refuseForbiddenWords, usableCopy } from '../../adopted-copy.ts';
 import { markChanged } from '../../changes.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { Preparation } from '../../record.ts';
+import { checkTitle } from '../../title-check.ts';
 import type { ActionStep, Services, Work } from '../../work.ts';
 import { fitTexts } from '../sku-texts.ts';
 

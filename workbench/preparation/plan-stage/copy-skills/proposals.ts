@@ -1,17 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { Payload } from '../../../../contract/commands/index.ts';
-import {
-  COPY_SKILLS,
-  type CopyCandidate,
-  type CopySkill,
-  type CopyValues,
-} from '../../../../contract/copy-skills.ts';
+import type { CopyCandidate, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { PlanContext } from '../../../../contract/plan-proposal.ts';
-import type { PreparationRecord } from '../../../../contract/preparation.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
-import { adoptedSellingPoints, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
+import { sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
 import { usableCopy } from '../../adopted-copy.ts';
@@ -21,24 +14,13 @@ import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { fitTexts, requireSkus } from '../sku-texts.ts';
-
-/** Texts to choose from, as they were proposed. */
-interface Proposal {
-  options: unknown[];
-  source: string;
-  /** Only of titles: how often each place in the list was written anew. */
-  reruns?: Record<string, number>;
-}
+import { askForTitles } from './proposed-titles.ts';
+import { isRerun, type Proposal, purposeOf, skillOf } from './text-request.ts';
 
 type SkuTexts = CopyValues['sku_copy'];
 
 const MODEL_SOURCE = 'ai_plan';
-
-const TITLES = 3;
-const MOST_RERUNS = 2;
 const MOST_SKU_OPTIONS = 5;
-const MOST_KEYWORDS = 10;
-const MOST_POINTS = 20;
 
 /** Gets new texts: from a client that has them already, from the confirmed facts, or from a model. */
 export const proposeCopy: Step<Proposal> = async (work, services) => {
@@ -100,50 +82,6 @@ function skuOptions(work: Work, services: Services, planned: SkuTexts, source: s
   return [texts, ...earlier.filter(option => !same(option, texts))].slice(0, MOST_SKU_OPTIONS);
 }
 
-/** Each title of the list can be written anew a few times. The answer replaces all of them. */
-async function askForTitles({ job, draft, body }: Work, services: Services): Promise<Proposal> {
-  const { preparation, builder_id: id } = job;
-  const { revision, form } = draft;
-  const reruns = isRerun(body) ? countRerun(preparation.copy_skills?.title?.candidate, body) : {};
-  const product = plannedProduct(job, draft);
-  const question = {
-    source_title: preparation.name,
-    context: {
-      adopted_selling_points: adoptedSellingPoints(product)
-        .slice(0, MOST_POINTS)
-        .map(({ text }) => text),
-      benchmark_keywords_reference_only: benchmarkKeywords(preparation),
-    },
-  };
-  const { titles } = await paidAnswer(services, job, purposeOf('title'), { form, ...question }, async () => {
-    const answer = await services.invoke('builder.sop_titles', { id, revision, ...question });
-    if (answer.titles.length < TITLES) throw refuse('标题候选不足3条，请核对资料后重试');
-    return answer;
-  });
-  return { options: titles.slice(0, TITLES), source: 'ai_title', reruns };
-}
-
-function countRerun(
-  candidate: CopyCandidate<string> | null | undefined,
-  { option_index }: Payload,
-): Record<string, number> {
-  const { options = [], reruns = {} } = candidate ?? {};
-  const index = Number.isInteger(option_index) ? Number(option_index) : 0;
-  if (!(index in options)) throw refuse('标题候选索引无效');
-  const count = reruns[index] ?? 0;
-  if (count >= MOST_RERUNS) throw refuse('单条标题最多重新生成2次');
-  return { ...reruns, [index]: count + 1 };
-}
-
-/** What buyers search for when they look for such products. */
-function benchmarkKeywords({ benchmark_reference: benchmark }: PreparationRecord): string[] {
-  if (benchmark?.status !== 'ready') return [];
-  return benchmark.categories.title_keyword_reference.items
-    .slice(0, MOST_KEYWORDS)
-    .map(({ title, keyword }) => String(title || keyword || ''))
-    .filter(Boolean);
-}
-
 /** Three ways to describe the product with what is known about it. */
 function describe({ job, draft }: Work): string[] {
   const points = sellingPointsOf(plannedProduct(job, draft))
@@ -193,19 +131,4 @@ async function askForCopy(
     services.invoke('builder.sop_plan', { id, revision, scope, content, context }),
   );
   return { options: [plan?.[skill]], source: MODEL_SOURCE };
-}
-
-function purposeOf(skill: CopySkill): string {
-  return `copy.${skill}`;
-}
-
-/** The text that a request is about. */
-export function skillOf({ skill }: Payload): CopySkill {
-  const known = COPY_SKILLS.find(name => name === trimmed(skill));
-  if (!known) throw refuse('没有这类文案，请刷新后重试', 400);
-  return known;
-}
-
-function isRerun({ operation }: Payload): boolean {
-  return trimmed(operation) === 'rerun';
 }
