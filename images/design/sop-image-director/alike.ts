@@ -1,6 +1,6 @@
 import { factText } from '../../../contract/fact-texts.ts';
+import { TOLD_WHOLE } from './fact-topics.ts';
 import type { Message } from './messages.ts';
-import { TOLD_WHOLE } from './roles.ts';
 
 /** Whether other images say all of a message already: the same text, or one with it inside. */
 export function isShown({ keys }: Message, others: Message[]): boolean {

@@ -1,8 +1,8 @@
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
+import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './fact-topics.ts';
 import { grouped, type Message, type Messages, MOST_LINES } from './messages.ts';
 import { missingFacts } from './missing.ts';
-import { TOLD_WHOLE, TOPIC_ORDER, type Topic } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 import { detailTask } from './wording.ts';
 

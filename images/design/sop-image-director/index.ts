@@ -3,8 +3,8 @@
  * images say is decided in `messages.ts`, and how they look in `image-design.ts`.
  */
 export { resolveCountContract, validateCounts } from './count-contract.ts';
+export { belongsTo } from './fact-topics.ts';
 export { plannedLines } from './readable.ts';
-export { belongsTo } from './roles.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';
 export { withTexts } from './with-texts.ts';

@@ -1,8 +1,8 @@
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
+import type { Topic } from './fact-topics.ts';
 import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
-import type { Topic } from './roles.ts';
 import { addSlot, type Brief, type Suite } from './slot.ts';
 import { substituteTask, type Task } from './wording.ts';
 

@@ -2,8 +2,16 @@ import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { type IsRetold, keyOf, retelling } from './alike.ts';
 import { actionIn, factsBehind, isSupported } from './claims.ts';
+import {
+  FEATURE_WORDS,
+  isAbout,
+  NAME_FIELD,
+  roleOf,
+  TOPIC_ORDER,
+  type Topic,
+  topicOf,
+} from './fact-topics.ts';
 import { fitsImage, isForBuyers, isReadable, readableLines, whyUnreadable } from './readable.ts';
-import { FEATURE_WORDS, isAbout, NAME_FIELD, roleOf, TOPIC_ORDER, type Topic, topicOf } from './roles.ts';
 
 /** What an image says, and the facts that prove it. */
 export interface Message {

@@ -1,6 +1,7 @@
 import type { ImageRole, ImageSlot } from '../../../contract/image-suite.ts';
+import type { Topic } from './fact-topics.ts';
 import type { Messages } from './messages.ts';
-import { ROLE_LABELS, type Topic } from './roles.ts';
+import { ROLE_LABELS } from './roles.ts';
 
 /** What the seller can do about it. */
 const ADVICE: Record<Topic | 'benefit', string> = {

@@ -7,7 +7,7 @@ import {
   roomFor,
 } from '../../../contract/fact-pieces.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
-import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './roles.ts';
+import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */

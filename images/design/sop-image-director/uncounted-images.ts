@@ -1,7 +1,7 @@
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { isShown } from './alike.ts';
+import { TOPIC_ORDER } from './fact-topics.ts';
 import { grouped, type Message, type Messages, MOST_LINES, message } from './messages.ts';
-import { TOPIC_ORDER } from './roles.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 const MOST_POINTS = 3;

@@ -1,7 +1,7 @@
 import type { VisualDna } from '../../../contract/image-designs.ts';
 import type { ImageFact } from '../../../contract/image-suite.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { isAbout } from './roles.ts';
+import { isAbout } from './fact-topics.ts';
 
 const IDENTITY_WORDS = ['品牌', '型号', '材质', '颜色', '结构', '包装', '配件'];
 

@@ -1,9 +1,10 @@
 import type { ImageDesign } from '../../../contract/image-designs.ts';
 import type { ImageKind, ImageRole } from '../../../contract/image-suite.ts';
 import { actionIn } from './claims.ts';
+import type { Topic } from './fact-topics.ts';
 import { isName, type Message } from './messages.ts';
 import { pictureOf } from './pictures.ts';
-import { ROLE_LABELS, type Topic } from './roles.ts';
+import { ROLE_LABELS } from './roles.ts';
 
 /** How a detail image about a topic introduces it, and what the buyer learns. */
 const DETAIL_TOPICS: Record<Topic | 'benefit', { title: string; goal: string }> = {

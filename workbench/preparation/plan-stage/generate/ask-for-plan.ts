@@ -8,10 +8,10 @@ import { assertEditVersions, type Services, type Work } from '../../work.ts';
 import { draftToFill } from '../fill-draft.ts';
 import { settledRows } from '../sku-texts.ts';
 import { checkProduct } from './check-product.ts';
+import { type GenerationRequest, readRequest, requestDigest } from './generation-request.ts';
 import { designedProposal } from './images-without-model.ts';
-import { planOrder } from './model-order.ts';
+import { planOrder } from './plan-context.ts';
 import { previousPlan, replacedPart } from './replaced-parts.ts';
-import { type GenerationRequest, readRequest, requestDigest } from './request.ts';
 
 export interface Answered {
   request: GenerationRequest;

@@ -4,9 +4,9 @@ import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
 import { requireSkus, skuTextFault } from '../sku-texts.ts';
 import { isStarted } from '../start/finish-start.ts';
+import { type GenerationRequest, specRules } from './generation-request.ts';
 import { withTemplates } from './images-without-model.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './replaced-parts.ts';
-import { type GenerationRequest, specRules } from './request.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {

@@ -9,9 +9,9 @@ import { titleDecision } from '../../adopted-copy.ts';
 import { followPhotos, plannedProduct, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
+import { concernsImages, type GenerationRequest, specRules } from './generation-request.ts';
 import { withDependencies, withTemplates } from './images-without-model.ts';
 import { PARTS, previousPlan, withSkuPlan } from './replaced-parts.ts';
-import { concernsImages, type GenerationRequest, specRules } from './request.ts';
 import { settleTexts, type Texts } from './texts.ts';
 
 /** What a model can decide. Whether a listing is published by itself, for one, is up to the seller. */

@@ -11,7 +11,7 @@ import {
 } from '../../../../images/plans/planned-product.ts';
 import { planning } from '../../../plan/current-skus.ts';
 import { autoTypeUnifiedImages } from '../../../plan/sop-product-plan/index.ts';
-import type { GenerationRequest } from './request.ts';
+import type { GenerationRequest } from './generation-request.ts';
 
 /** Has the images of a whole plan drawn by templates, where the product has the data. A model only describes them. */
 export function withTemplates(

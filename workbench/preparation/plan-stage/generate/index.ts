@@ -16,8 +16,8 @@ import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
 import { type Answered, askForPlan, purposeOf } from './ask-for-plan.ts';
 import { completePlan, planTexts } from './complete.ts';
+import { concernsImages, type GenerationRequest, requestDigest } from './generation-request.ts';
 import { replacedPart } from './replaced-parts.ts';
-import { concernsImages, type GenerationRequest, requestDigest } from './request.ts';
 
 /**
  * Has a plan proposed for the product, or a part of it. The model can take minutes, so the product isn't kept from others

@@ -8,7 +8,7 @@ import { lawRuleWords } from '../../../plan/sop-product-plan/index.ts';
 import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { Services, Work } from '../../work.ts';
-import { concernsImages, type GenerationRequest, specRules } from './request.ts';
+import { concernsImages, type GenerationRequest, specRules } from './generation-request.ts';
 
 /** The photos are sent together, in one message. Base64 has four characters for three bytes. */
 const MOST_CHARACTERS = (100 * 1024 * 1024 * 4) / 3;

@@ -1,0 +1,122 @@
+import { factPieces, withoutBrackets } from '../../../contract/fact-pieces.ts';
+import { factText } from '../../../contract/fact-texts.ts';
+import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
+import { rowOf } from './rows.ts';
+
+/** The roles that are about one kind of fact, with the words by which its field is known. */
+const TOPICS = {
+  material: ['材质', '材料', '原料', '面料', '成分', '配料'],
+  detail: ['细节', '图案'],
+  usage: ['用途', '场景', '用在', '怎么吃', '吃法', '玩法'],
+  steps: ['步骤', '方法', '怎么用', '用法', '煮法', '做法', '教程', '安装', '连接'],
+  dimensions: ['尺寸', '容量', '尺码'],
+  specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
+  structure: ['结构'],
+  compatibility: ['兼容', '适配', '适用', '适合'],
+  package: ['包装', '清单', '配件', '内容', '赠', '售后', '退换', '质保'],
+  comparison: ['状态对比'],
+  notice: [
+    '注意',
+    '提示',
+    '提醒',
+    '警告',
+    '警示',
+    '安全',
+    '限制',
+    '储存',
+    '保存',
+    '贮存',
+    '存放',
+    '洗',
+    '清洁',
+    '保养',
+    '过敏',
+    '误触',
+    '误食',
+  ],
+} satisfies Partial<Record<ImageRole, string[]>>;
+export type Topic = keyof typeof TOPICS;
+/** In the order in which a buyer reads about them. */
+export const TOPIC_ORDER = Object.keys(TOPICS) as Topic[];
+
+/** Told together: a buyer who sees half of the package or half of the steps expects no more than that. */
+export const TOLD_WHOLE: ImageRole[] = [
+  'material',
+  'steps',
+  'dimensions',
+  'specification',
+  'package',
+  'compatibility',
+  'comparison',
+  'notice',
+];
+
+/** Each member of a list is a picture of its own there. */
+export const SHOWN_SINGLY: ImageRole[] = ['detail', 'usage', 'structure', 'package'];
+
+export const FEATURE_WORDS = ['特点', '卖点', '功能'];
+
+export const NAME_FIELD = '商品名称';
+
+/** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
+export function topicOf(fact: ImageFact): Topic | undefined {
+  const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
+  if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
+  const topic = TOPIC_ORDER.find(isNamed);
+  if (topic === 'steps') return topicOfWays(fact);
+  const isUnseen = isAbout(fact, TOLD_ELSEWHERE) || FOR_TRADERS.test(fact.field);
+  return topic ?? (isUnseen ? undefined : topicOfValue(fact));
+}
+
+const TOLD_ELSEWHERE = [...FEATURE_WORDS, NAME_FIELD];
+
+/** What a wholesale offer tells traders: its terms, where they may sell, and how to reach the maker. */
+const FOR_TRADERS =
+  /资料|备注|介绍|价|费|订|货|库存|上市|编号|票|是否|代发|加工|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流|厂|公司|供应|店铺|链接|联系|电话|微信/;
+
+/** Sellers name facts as they like. A warning is one under every name, and so are a promise and a measure. */
+function topicOfValue(fact: ImageFact): Topic | undefined {
+  const row = rowOf(fact);
+  if (!row) return undefined;
+  if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
+  if (isForbidden(row)) return 'notice';
+  if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
+  if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
+  // "是" and "现代" say too little.
+  return /\d\s*[\p{L}%℃°]|(?:\p{L}.*){3}/u.test(factText(fact.value)) ? 'specification' : undefined;
+}
+
+/** "泡水、煲汤、炖肉" and "杯泡：…；壶泡：…" are ways to use the product, and "免打孔" is no step. Steps follow each other. */
+function topicOfWays(fact: ImageFact): Topic | undefined {
+  if (fact.field.includes('步骤')) return 'steps';
+  const ways = factPieces(fact.value);
+  if (ways.every(way => way.includes('、')) || ways.every(way => /^[^，,]+[：:]/.test(way))) return 'usage';
+  return ways.length > 1 ? 'steps' : topicOfValue(fact);
+}
+
+/** Whether an image with this role is incomplete without the fact. */
+export function belongsTo(role: ImageRole, fact: ImageFact): boolean {
+  return TOLD_WHOLE.includes(role) && topicOf(fact) === role;
+}
+
+/** What buyers must not do. */
+const FORBIDDING =
+  '[禁慎忌勿]|(?<![特分区级性识类个辨告差派鉴])别(?![墅针致人样具])|不适[合用宜]|不宜|不[可能得要行]|不建议|不支持';
+const FORBIDDEN = new RegExp(FORBIDDING);
+const LIMIT = new RegExp(`(?:^|[：；，,]|但.*)[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
+
+export function isForbidden(text: string): boolean {
+  return FORBIDDEN.test(text);
+}
+
+/** What isn't allowed or isn't in the package is told as well, and never shown. */
+export function roleOf<Role extends Topic | 'benefit'>(topic: Role, text: string): Role | 'notice' {
+  const isMissing = topic === 'package' && text.startsWith('不含');
+  // "加热，但不要煮开" is a step.
+  const isStep = topic === 'steps' && /[，,]/.test(text);
+  return isMissing || (LIMIT.test(withoutBrackets(text)) && !isStep) ? 'notice' : topic;
+}
+
+export function isAbout({ field }: ImageFact, words: string[]): boolean {
+  return words.some(word => String(field).includes(word));
+}
