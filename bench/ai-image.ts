@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
-import { ARK } from '../contract/services.ts';
+import { ARK } from '../contract/service-addresses.ts';
 import { openChannels } from '../images/channels/index.ts';
 import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
 import { bytesDigest } from '../platform/digest.ts';

@@ -1,4 +1,4 @@
-import { ADVERTISING_REGULATOR } from './services.ts';
+import { ADVERTISING_REGULATOR } from './service-addresses.ts';
 
 const LAW = '中华人民共和国广告法（2021修正）第九条第三项';
 

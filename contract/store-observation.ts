@@ -1,4 +1,4 @@
-import { MARKETPLACE } from './services.ts';
+import { MARKETPLACE } from './service-addresses.ts';
 
 /** What a store's own page for new products shows: whether it takes a category, and what it demands for it. */
 export interface StoreObservation {

@@ -1,4 +1,4 @@
-import { MARKETPLACE } from '../contract/services.ts';
+import { MARKETPLACE } from '../contract/service-addresses.ts';
 import { refuse } from '../platform/refusal.ts';
 
 /** Chinese text that follows without a space doesn't belong to a link, unless the link's next part comes behind it. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Draft } from '../contract/drafts.ts';
-import { ARK } from '../contract/services.ts';
+import { ARK } from '../contract/service-addresses.ts';
 import { MAYBE_CHARGED, type SingleImageOrder } from '../contract/single-image.ts';
 import type { Rule } from '../sidecar/protocol/script.ts';
 import { writeScript } from '../sidecar/test-process.ts';

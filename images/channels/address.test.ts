@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { ARK, JIMENG } from '../../contract/services.ts';
+import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import { endpoint, requireOfficialHost } from './address.ts';
 
 const UNSAFE = [

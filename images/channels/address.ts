@@ -1,5 +1,5 @@
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../contract/services.ts';
+import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 
 /** The address of a channel as it is stored: without a "/" at the end. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ImageProfile, ImageProfileForm } from '../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../contract/services.ts';
+import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { openChannels } from '../channels/index.ts';
 import { channelCommands } from './channel-commands.ts';

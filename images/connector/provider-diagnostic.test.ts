@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { ARK } from '../../contract/services.ts';
+import { ARK } from '../../contract/service-addresses.ts';
 import { type ProviderFailure, recordProviderDiagnostic } from './provider-diagnostic.ts';
 import { sanitizeProviderText } from './provider-text.ts';
 import { openUsageEvents } from './usage-events.ts';

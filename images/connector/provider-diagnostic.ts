@@ -1,5 +1,5 @@
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import { ARK } from '../../contract/services.ts';
+import { ARK } from '../../contract/service-addresses.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
 import { safeProviderField, sanitizeProviderText } from './provider-text.ts';

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer, type Server } from 'node:net';
 import { test } from 'node:test';
 import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { ARK } from '../../contract/services.ts';
+import { ARK } from '../../contract/service-addresses.ts';
 import { CERTIFICATE_FILE, openImageService } from '../../tests/setup/image-service.ts';
 import { tlsProbe } from './tls-probe.ts';
 

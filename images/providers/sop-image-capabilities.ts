@@ -3,7 +3,7 @@ import type {
   ImageProtocol,
   ProtocolCapability,
 } from '../../contract/image-capabilities.ts';
-import { ARK } from '../../contract/services.ts';
+import { ARK } from '../../contract/service-addresses.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 const EARLIER_CONTRACT = 'earlier-provider-contract';

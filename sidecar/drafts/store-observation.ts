@@ -1,5 +1,5 @@
 import { requiredText } from '../../contract/payload.ts';
-import { MARKETPLACE } from '../../contract/services.ts';
+import { MARKETPLACE } from '../../contract/service-addresses.ts';
 import {
   isNewProductPage,
   type QualificationControl,

@@ -19,7 +19,7 @@ function templateReader(t: TestContext) {
 
 test('the template that is shipped asks for what is read, and is no product until it is filled in', async t => {
   const shipped = readFileSync(FILE);
-  assert.ok(shipped.equals(await emptyTemplate()), 'Run node scripts/run.mjs scripts/product-template.ts');
+  assert.ok(shipped.equals(await emptyTemplate()), 'Run node scripts/run.mjs scripts/save-empty-template.ts');
   const { valid, skus, materials, facts, issues } = await templateReader(t)(shipped);
   assert.deepEqual([valid, skus, materials, facts], [false, [], [], []]);
   assert.deepEqual(

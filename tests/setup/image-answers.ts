@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { isRecord } from '../../contract/payload.ts';
-import { ARK, JIMENG } from '../../contract/services.ts';
+import { ARK, JIMENG } from '../../contract/service-addresses.ts';
 import type { Service, TakenRequest } from './image-service.ts';
 
 export interface Reply {

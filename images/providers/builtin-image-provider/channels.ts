@@ -1,5 +1,5 @@
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../../contract/services.ts';
+import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { capability, PROTOCOL } from '../sop-seedream-flash.ts';
 
 /** It is listed with the channels of the seller. */

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
 import sharp from 'sharp';
-import { ARK, JIMENG } from '../../../contract/services.ts';
+import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';

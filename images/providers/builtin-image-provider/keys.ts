@@ -1,5 +1,5 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../../contract/services.ts';
+import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { ProviderError } from '../provider-error.ts';
 import { IMAGE_CHANNEL, JIMENG_CHANNEL, TEXT_CHANNEL } from './channels.ts';
 import type { Provisioning } from './provisioning.ts';

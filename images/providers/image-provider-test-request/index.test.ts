@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { ARK } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import { replaceFile } from '../../../platform/files.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { prepareImageSimulation } from '../../../scripts/image-simulation/index.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
 import { isRecord } from '../../../contract/payload.ts';
-import { ARK } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readIfPresent, readJson, replaceFile } from '../../../platform/files.ts';
 import { logWriter } from '../../../platform/log-file.ts';

@@ -1,6 +1,6 @@
 import { subscribe } from 'node:diagnostics_channel';
 import { isRecord } from '../../../contract/payload.ts';
-import { ARK } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
 import { ProviderError } from '../provider-error.ts';

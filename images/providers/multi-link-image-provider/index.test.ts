@@ -10,7 +10,7 @@ import { after, before, type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../../contract/image-profiles.ts';
-import { ARK } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { encryptWithoutPowerShell, noLinks } from '../../../platform/test-system.ts';

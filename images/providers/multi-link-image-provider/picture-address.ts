@@ -1,5 +1,5 @@
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
-import { ARK } from '../../../contract/services.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { unusable } from '../provider-error.ts';

@@ -1,5 +1,8 @@
 import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
 
+/** After these answers, the service has refused the request for certain, and charges nothing. */
+export const COSTS_NOTHING = [400, 401, 403, 404, 422];
+
 /** What the seller can do about a refusal: by the service's own code, or else by the status. */
 const REMEDIES: [code: RegExp, hint: string][] = [
   [/NotOpen|InvalidEndpointOrModel/, `${KEY_REFUSED}：模型还没有开通，请在火山方舟控制台的“开通管理”中开通`],

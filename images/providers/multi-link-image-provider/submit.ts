@@ -4,7 +4,7 @@ import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import { type ArkAnswer, askArk, neverSent, reasonOf } from './ark.ts';
 import type { PreparedRequest } from './prepare.ts';
-import { refusalText } from './refusals.ts';
+import { COSTS_NOTHING, refusalText } from './refusals.ts';
 import type { ImageRequest, Tell } from './request.ts';
 import type { RequestRecord, RequestRecords } from './request-records.ts';
 
@@ -14,9 +14,6 @@ export interface SubmitOptions {
   log(event: UsageEvent): void;
   tell: Tell;
 }
-
-/** The service refuses these for certain, and charges nothing. */
-const REJECTED = [400, 401, 403, 404, 422];
 
 type Ended = (status: UsageEvent['status'], error_code?: string) => void;
 
@@ -74,7 +71,7 @@ async function refused(
     await tell({ type: 'rate_limited', request_id, body_hash, accepted: false, ...details }).catch(() => {});
     return new ProviderError(error, 'PROVIDER_RATE_LIMITED', details);
   }
-  if (REJECTED.includes(http_status)) {
+  if (COSTS_NOTHING.includes(http_status)) {
     await records.keep({ ...failed, state: 'rejected' });
     ended('failure', 'PROVIDER_REJECTED');
     return new ProviderError(error, 'PROVIDER_REJECTED', { http_status });

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { JIMENG } from '../../../contract/services.ts';
+import { JIMENG } from '../../../contract/service-addresses.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { decrypt, encrypt } from '../../../platform/secrets.ts';
 import { encryptWithoutPowerShell } from '../../../platform/test-system.ts';

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { JIMENG } from '../../../contract/services.ts';
+import { JIMENG } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { call, type QueriedTask, queried, REQ_KEY, readCredential } from '../sop-jimeng/index.ts';
 import type { ImageTransport } from '../transport.ts';

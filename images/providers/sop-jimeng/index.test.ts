@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
-import { JIMENG } from '../../../contract/services.ts';
+import { JIMENG } from '../../../contract/service-addresses.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { traceOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';

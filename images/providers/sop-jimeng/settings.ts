@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { asText } from '../../../contract/payload.ts';
-import { JIMENG, OBJECT_STORAGE } from '../../../contract/services.ts';
+import { JIMENG, OBJECT_STORAGE } from '../../../contract/service-addresses.ts';
 import { refuse } from '../../../platform/refusal.ts';
 
 interface Bucket {

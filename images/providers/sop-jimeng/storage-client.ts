@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto';
 import { imageFormat } from '../../../contract/image-formats.ts';
-import { OBJECT_STORAGE } from '../../../contract/services.ts';
+import { OBJECT_STORAGE } from '../../../contract/service-addresses.ts';
 import type { ImageTransport } from '../transport.ts';
 import { encoded, type Signer, scopeOf, signRequest, timeText } from './sign-request.ts';
 

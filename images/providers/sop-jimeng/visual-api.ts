@@ -1,5 +1,5 @@
 import { asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import { JIMENG } from '../../../contract/services.ts';
+import { JIMENG } from '../../../contract/service-addresses.ts';
 import { textDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';

@@ -4,7 +4,7 @@ import {
   isSeedream,
   singleImageChannel,
 } from '../../../contract/image-profiles.ts';
-import { ARK, JIMENG } from '../../../contract/services.ts';
+import { ARK, JIMENG } from '../../../contract/service-addresses.ts';
 import { IMAGE_SERVICES, type ImageService } from '../../kit/image-profiles.ts';
 
 /** What the seller enters for a channel. */

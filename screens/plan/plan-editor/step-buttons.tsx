@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { RunButton } from '../../kit/actions/index.ts';
 import { untilLeft } from '../open-product/until-left.ts';
 import type { Editor } from './editor.ts';
-import { nextSteps, type Step, type Steps } from './steps-to-adoption.ts';
+import { nextSteps, type Step, type Steps } from './next-step.ts';
 
 /** The main button of the plan's page and of the plan editor. There, it stands beside the other step and what follows. */
 export function StepButtons({ editor, isAlone = false }: { editor: Editor; isAlone?: boolean }) {

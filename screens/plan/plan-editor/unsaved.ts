@@ -4,9 +4,9 @@ import { INPUT_NAMES } from '../open-product/leave-question.ts';
 import { unsavedTexts } from '../plan-sections.ts';
 import type { Editor, EditorPart } from './editor.ts';
 import { marketingSlots } from './images/marketing-form.ts';
+import type { Steps } from './next-step.ts';
 import { shownPlan } from './shown-plan.ts';
 import { currentSkus, specsOf } from './sku/sku-plan.ts';
-import type { Steps } from './steps-to-adoption.ts';
 
 /** Where an input is saved. */
 export function saveRowId(input: keyof UnsavedInput): string {

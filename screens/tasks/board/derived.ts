@@ -8,7 +8,7 @@ import {
 } from '../../../contract/tasks.ts';
 import { statusTone } from '../../kit/tones.tsx';
 import { missingTasks } from '../allowed-actions.ts';
-import { filterTaskRows } from '../filter-products.ts';
+import { filterTaskRows } from '../listed-products.ts';
 import { isDismissible, lackedLogin, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 

@@ -2,7 +2,7 @@ import { skuValues } from '../../../contract/fact-texts.ts';
 import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../contract/forbidden-words.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
-import { ADVERTISING_REGULATOR } from '../../../contract/services.ts';
+import { ADVERTISING_REGULATOR } from '../../../contract/service-addresses.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 const ADVERTISING_RULE_GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;

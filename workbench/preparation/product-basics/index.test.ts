@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProductReference } from '../../../contract/product-reference.ts';
-import { MARKETPLACE } from '../../../contract/services.ts';
+import { MARKETPLACE } from '../../../contract/service-addresses.ts';
 import type { StoreObservation } from '../../../contract/store-observation.ts';
 import {
   context,

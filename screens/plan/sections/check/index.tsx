@@ -4,7 +4,7 @@ import { Card } from '../../../kit/page/index.ts';
 import { planCompletion } from '../../completion.ts';
 import { PlanRows } from '../../plan-editor/check/index.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { nextSteps } from '../../plan-editor/steps-to-adoption.ts';
+import { nextSteps } from '../../plan-editor/next-step.ts';
 import { AdoptedVersion } from './adopted-version.tsx';
 
 /** What the seller looks at before a plan is adopted. The main button above adopts it. */

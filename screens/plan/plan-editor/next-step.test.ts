@@ -4,8 +4,8 @@ import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import type { PlannedJob, ProductState, UnsavedInput } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
+import { nextSteps } from './next-step.ts';
 import { planFacts } from './shown-plan.ts';
-import { nextSteps } from './steps-to-adoption.ts';
 
 const POLICY = { ai_image_generation: false, auto_task_generation: true, retry_policy: { max_attempts: 2 } };
 const sku = { id: 'a', code: 'A-1', value1: '白色', value2: '', price: 9, stock: 5, image: 'x' };
