@@ -12,11 +12,6 @@ export type PhotoRole =
   | 'qualification'
   | 'unused';
 
-export const MOST_PHOTOS = 25;
-
-/** All photos of a product together, in bytes: 100 MB. */
-export const LARGEST_PHOTOS = 100 * 1024 * 1024;
-
 /** A file that the seller has added to a product. */
 export interface Attachment {
   id: string;

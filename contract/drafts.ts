@@ -247,10 +247,6 @@ export type MaterialFolder = keyof typeof MATERIAL_FOLDERS;
 export const DRAFT_IMAGES = 'runtime/task-builder';
 
 export const MOST_SKUS = 100;
-/** The most images that can be added at once. */
-export const MOST_IMAGES = 250;
-/** In bytes: 20 MB. */
-export const LARGEST_IMAGE = 20 * 1024 * 1024;
 
 /** The stock of a SKU that has none of its own. */
 export const USUAL_STOCK = 5000;

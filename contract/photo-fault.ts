@@ -1,5 +1,5 @@
-import { LARGEST_IMAGE } from './drafts.ts';
 import { imageFormat, otherPicture } from './image-formats.ts';
+import { LARGEST_IMAGE } from './image-limits.ts';
 
 const MEGABYTE = 1024 * 1024;
 

@@ -1,7 +1,8 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { LARGEST_IMAGE, MATERIAL_FOLDERS, MOST_IMAGES } from '../../contract/drafts.ts';
+import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { LARGEST_IMAGE, MOST_IMAGES } from '../../contract/image-limits.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

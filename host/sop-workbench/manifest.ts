@@ -1,8 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
-import { LARGEST_IMAGE, type MaterialFolder, MOST_IMAGES, MOST_SKUS } from '../../contract/drafts.ts';
+import { type MaterialFolder, MOST_SKUS } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
+import { LARGEST_IMAGE, MOST_IMAGES } from '../../contract/image-limits.ts';
 import { isPrice } from '../../contract/money.ts';
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';

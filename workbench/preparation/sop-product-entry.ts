@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/attachments.ts';
 import type { Payload } from '../../contract/commands/index.ts';
 import { imageFormat } from '../../contract/image-formats.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../contract/image-limits.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { asText, isFilled, isRecord } from '../../contract/payload.ts';
 import type {

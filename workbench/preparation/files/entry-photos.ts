@@ -1,6 +1,6 @@
 import { open, readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import { LARGEST_IMAGE } from '../../../contract/image-limits.ts';
 import type { HandedPhoto, PhotoPart } from '../../../contract/product-entry.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import {

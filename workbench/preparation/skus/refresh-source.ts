@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { Sent } from '../../../contract/commands/on-products.ts';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { SkuMapping } from '../../../contract/sku-matrix.ts';
 import type { LiveTable, RefreshPreview, RefreshProposal } from '../../../contract/source-tables.ts';
@@ -34,6 +33,7 @@ interface LiveReading extends RefreshProposal {
   digest: string;
 }
 
+const LARGEST_TABLE = 20 * 1024 * 1024;
 const SHOWN_FOR_MS = 5 * 60_000;
 
 /** Finds all SKUs of a source table again in its live table. */
@@ -117,7 +117,7 @@ async function applyRefresh(
   const [original = table, ...replaced] = versions;
   const others = attachments.filter(file => !replaced.includes(file));
   const bytes = Buffer.from(JSON.stringify(snapshot));
-  if (bytes.length > LARGEST_IMAGE) throw refuse('来源表超过20MB，旧快照未更新');
+  if (bytes.length > LARGEST_TABLE) throw refuse('来源表超过20MB，旧快照未更新');
 
   const id = randomUUID();
   const from = original.id;

@@ -1,6 +1,6 @@
-import { LARGEST_PHOTOS, MOST_PHOTOS, type PhotoRole } from '../../../contract/attachments.ts';
-import { LARGEST_IMAGE } from '../../../contract/drafts.ts';
+import type { PhotoRole } from '../../../contract/attachments.ts';
 import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
+import { LARGEST_IMAGE, LARGEST_PHOTOS, MOST_PHOTOS } from '../../../contract/image-limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { IntakePhoto, IntakeRequest, IntakeSku } from '../../../contract/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';

@@ -1,5 +1,5 @@
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/attachments.ts';
 import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';

@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useRef, useState, useSyncExternalStore } from 'react';
-import { MOST_PHOTOS } from '../../../../contract/attachments.ts';
+import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';

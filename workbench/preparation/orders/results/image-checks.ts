@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
-import { MOST_IMAGES } from '../../../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
+import { MOST_IMAGES } from '../../../../contract/image-limits.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';

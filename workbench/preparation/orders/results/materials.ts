@@ -5,9 +5,9 @@ import {
   type AssetCategory,
   DRAFT_IMAGES,
   type DraftAsset,
-  LARGEST_IMAGE,
   MATERIAL_FOLDERS,
 } from '../../../../contract/drafts.ts';
+import { LARGEST_IMAGE } from '../../../../contract/image-limits.ts';
 import type { DeliveredAsset } from '../../../../contract/orders.ts';
 import { currentDigest, readUnchanged } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';

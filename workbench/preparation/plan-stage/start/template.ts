@@ -1,6 +1,6 @@
 import { extname } from 'node:path';
 import type { ReferenceBinding } from '../../../../contract/attachments.ts';
-import { type DraftSku, LARGEST_IMAGE } from '../../../../contract/drafts.ts';
+import type { DraftSku } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   type FromTemplate,
@@ -35,13 +35,15 @@ export interface UploadedTemplate {
   bytes: Buffer;
 }
 
+const LARGEST_TEMPLATE = 20 * 1024 * 1024;
+
 /** The seller's template. Its digest is that of the bytes, whatever was said about them. */
 export async function readTemplate({ invoke }: Services, file: unknown): Promise<UploadedTemplate> {
   const { name, data } = isRecord(file) ? file : {};
   const bytes = uploadedBytes(data);
   if (!isFilled(name) || extname(name).toLowerCase() !== '.xlsx' || !bytes?.length)
     throw refuse('商品资料模板只能是xlsx文件，请重新上传', 400);
-  if (bytes.length > LARGEST_IMAGE) throw refuse('商品资料模板超过20MB，请减少内容后重新上传', 400);
+  if (bytes.length > LARGEST_TEMPLATE) throw refuse('商品资料模板超过20MB，请减少内容后重新上传', 400);
   const read = await invoke('builder.product_template', { name, data: String(data) });
   if (!read.valid) throw refuse('商品资料模板有格式问题，请先修改，再重新上传', 400);
   const source = { name, sha256: bytesDigest(bytes), format: 'xlsx' as const };
