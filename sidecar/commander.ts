@@ -18,7 +18,7 @@ import type { Kind, Records } from './database.ts';
 import { notFound, refuse, revisionConflict, unknownCommand } from './refusal.ts';
 import { SAMPLE_TASK } from './sample-commander-task.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
-import { runTimetable } from './timetable.ts';
+import { startDueWork } from './start-due-work.ts';
 
 export const commanderCommands = {
   'commander.list': (_, { records }) => records.readAll(TASKS).toReversed(),
@@ -68,7 +68,7 @@ export function prepareCommander(sidecar: Sidecar): void {
       saveAs('uncertain', changeStep(task, { state: 'uncertain' }), records);
     }
   });
-  runTimetable(
+  startDueWork(
     {
       waiting: records => records.readAll(TASKS).filter(({ state }) => state === 'scheduled'),
       start: run,

@@ -4,6 +4,7 @@ import { timestamp } from '../clock.ts';
 import { changeInBackground, type Kind, type Records } from '../database.ts';
 import { refuse, requestConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { unapprovedDuplicates } from './duplicates.ts';
 import {
   ENDINGS,
   type Execution,
@@ -18,7 +19,7 @@ import {
   stepsTaken,
   takeStep,
 } from './executions.ts';
-import { selectedTasks, unapprovedDuplicates } from './selection.ts';
+import { selectedTasks } from './selection.ts';
 import { findTask, saveTask, type Task } from './task-records.ts';
 
 /** Tasks that were started together. They are published one after the other. */

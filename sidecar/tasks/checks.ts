@@ -2,8 +2,9 @@ import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } fr
 import { timestamp } from '../clock.ts';
 import type { Kind } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { duplicateText, unapprovedDuplicates } from './duplicates.ts';
 import { taskFindings } from './findings.ts';
-import { duplicateText, selectedTasks, unapprovedDuplicates } from './selection.ts';
+import { selectedTasks } from './selection.ts';
 import type { Task } from './task-records.ts';
 
 /** The latest check of each task. */

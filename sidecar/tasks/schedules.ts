@@ -11,10 +11,11 @@ import { now, timestamp } from '../clock.ts';
 import type { Kind, Records } from '../database.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { runTimetable } from '../timetable.ts';
+import { startDueWork } from '../start-due-work.ts';
 import { executionsOf, findBatch, isCancelled, isLive, runTasks, stopBatch } from './batches.ts';
+import { unapprovedDuplicates } from './duplicates.ts';
 import { readExecution } from './executions.ts';
-import { selectedTasks, unapprovedDuplicates } from './selection.ts';
+import { selectedTasks } from './selection.ts';
 import { findTask, type Task, type TaskStatus } from './task-records.ts';
 
 export const scheduleCommands = {
@@ -35,7 +36,7 @@ const SCHEDULES: Kind<Schedule> = { name: 'task_schedules' };
 const OPEN: ScheduleState[] = ['已计划', '执行中', '重复待确认'];
 
 export function prepareSchedules(sidecar: Sidecar): void {
-  runTimetable(
+  startDueWork(
     {
       waiting: plannedSchedules,
       start: startPlanned,

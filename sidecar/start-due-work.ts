@@ -3,7 +3,7 @@ import { changeInBackground, type Records } from './database.ts';
 import type { Sidecar } from './sidecar.ts';
 
 /** Scheduled work of one kind. Each piece starts by itself at its time. */
-interface Timetable<T extends { run_at: string }> {
+interface ScheduledWork<T extends { run_at: string }> {
   waiting(records: Records): T[];
   start(work: T, sidecar: Sidecar): void;
   miss(work: T, sidecar: Sidecar): void;
@@ -17,8 +17,8 @@ const CHECK_INTERVAL_MS = 1000;
 const LATE_LIMIT_MS = 10 * 60_000;
 
 /** Starts all scheduled work at its time, as long as the program runs. */
-export function runTimetable<T extends { run_at: string }>(
-  { waiting, start, miss }: Timetable<T>,
+export function startDueWork<T extends { run_at: string }>(
+  { waiting, start, miss }: ScheduledWork<T>,
   sidecar: Sidecar,
 ): void {
   const { records } = sidecar;
