@@ -4,7 +4,7 @@
  */
 export { resolveCountContract, validateCounts } from './count-contract.ts';
 export { belongsTo } from './fact-topics.ts';
-export { plannedLines } from './readable.ts';
+export { plannedLines } from './readable-lines.ts';
 export { build, type DirectorInput } from './suite.ts';
 export { validateBundle, validateSlot } from './validate.ts';
 export { withTexts } from './with-texts.ts';

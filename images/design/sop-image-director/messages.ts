@@ -11,7 +11,8 @@ import {
   type Topic,
   topicOf,
 } from './fact-topics.ts';
-import { fitsImage, isForBuyers, isReadable, readableLines, whyUnreadable } from './readable.ts';
+import { isForBuyers } from './for-buyers.ts';
+import { fitsImage, isReadable, readableLines, whyUnreadable } from './readable-lines.ts';
 
 /** What an image says, and the facts that prove it. */
 export interface Message {

@@ -2,7 +2,7 @@ import type { DraftSku } from '../../../contract/drafts.ts';
 import { skuText, skuValues } from '../../../contract/fact-texts.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { message } from './messages.ts';
-import { fitsImage } from './readable.ts';
+import { fitsImage } from './readable-lines.ts';
 import { addSlot, type Suite } from './slot.ts';
 
 /** Designs an image for each SKU, from the photo that shows it. */

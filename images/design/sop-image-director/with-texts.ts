@@ -7,7 +7,7 @@ import { contentDesign } from './content.ts';
 import { FEATURE_WORDS, isAbout, roleOf, topicOf } from './fact-topics.ts';
 import { suitsAnyText } from './main-images.ts';
 import { type Message, message } from './messages.ts';
-import { flaw } from './readable.ts';
+import { flaw } from './readable-lines.ts';
 import { withDesign } from './slot.ts';
 import { type DirectorInput, identityOf } from './suite.ts';
 import { detailTask, substituteTask, type Task } from './wording.ts';

@@ -9,8 +9,8 @@ import { type DraftRequest, isFinished, operate, type Planning } from '../sop-im
 import { changeProduction, freeze, frozenDraft, noteProduction, producedPlan } from './ordered-versions.ts';
 import { rebuild } from './rebuild.ts';
 import { compactDraft } from './stored-version.ts';
-import { operationId, planDescription, planName, systemVersion } from './version-names.ts';
-import { activate, activePlan, addPlan, contentOf, nextName } from './versions.ts';
+import { nextName, operationId, planDescription, planName, systemVersion } from './version-names.ts';
+import { activate, activePlan, addPlan, contentOf } from './versions.ts';
 
 /**
  * The versions of a product's image plan that the seller has saved. One of them is active: the draft that the seller works

@@ -1,14 +1,28 @@
+import type { NamedImagePlan } from '../../../contract/image-plans.ts';
 import { isFilled } from '../../../contract/payload.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 
 /** What the seller or a local client says about a version. */
 
 export const PLAN_NAME_MAX = 80;
 const DESCRIPTION_MAX = 1000;
+const FIRST_NAME = '当前图片规划';
 
 export function planName(value: unknown): string {
   if (!isFilled(value)) throw new Refusal('请填写规划名称', { code: 'image_plan_name_required' });
   return within(value, PLAN_NAME_MAX).trim();
+}
+
+/** The name of a version that the seller hasn't named: that of the one before, with the next free number. */
+export function nextName({ image_plans = [] }: PreparationRecord, before?: NamedImagePlan): string {
+  if (!before) return FIRST_NAME;
+  const names = new Set(image_plans.map(({ plan_name }) => plan_name));
+  const [, name = before.plan_name, number = '1'] = /^(.+) (\d{1,3})$/.exec(before.plan_name) ?? [];
+  for (let next = Number(number) + 1; ; next++) {
+    const numbered = `${name.slice(0, PLAN_NAME_MAX - 5)} ${next}`;
+    if (!names.has(numbered)) return numbered;
+  }
 }
 
 export function planDescription(value: unknown = ''): string {

@@ -8,7 +8,6 @@ import { only } from '../fields.ts';
 import type { PlannedProduct } from '../planned-product.ts';
 import { draftDigest } from '../sop-image-workbench/index.ts';
 import { compactDraft } from './stored-version.ts';
-import { PLAN_NAME_MAX } from './version-names.ts';
 
 /** The part of a version that follows its draft. */
 type Content = Pick<NamedImagePlan, 'source_refs' | 'prompt_digest' | 'config_digest' | 'config'>;
@@ -30,8 +29,6 @@ export const identityKeys = [
   'plan_readonly',
   'current_revision',
 ] as const satisfies (keyof ImageDraft)[];
-
-const FIRST_NAME = '当前图片规划';
 
 export function activePlan({
   image_plans = [],
@@ -91,17 +88,6 @@ export function contentOf(draft: ImageDraft): Content {
     config_digest: canonicalDigest(config),
     config,
   };
-}
-
-/** The name of a version that the seller hasn't named: that of the one before, with the next free number. */
-export function nextName({ image_plans = [] }: PreparationRecord, before?: NamedImagePlan): string {
-  if (!before) return FIRST_NAME;
-  const names = new Set(image_plans.map(({ plan_name }) => plan_name));
-  const [, name = before.plan_name, number = '1'] = /^(.+) (\d{1,3})$/.exec(before.plan_name) ?? [];
-  for (let next = Number(number) + 1; ; next++) {
-    const numbered = `${name.slice(0, PLAN_NAME_MAX - 5)} ${next}`;
-    if (!names.has(numbered)) return numbered;
-  }
 }
 
 /** What the images depend on, each once. */

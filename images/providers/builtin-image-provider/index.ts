@@ -7,7 +7,7 @@ import { ProviderError } from '../provider-error.ts';
 import { IMAGE_CHANNEL, JIMENG_CHANNEL, TEXT_CHANNEL } from './channels.ts';
 import { keyIn } from './keys.ts';
 import { type Provisioning, readProvisioning } from './provisioning.ts';
-import { type Reservation, reserveImages } from './quota.ts';
+import { DEFAULT_DAILY_LIMIT, type Reservation, reserveImages } from './quota.ts';
 
 export interface BuiltinOptions extends ImagePlace {
   channels: ImageChannels;
@@ -29,8 +29,6 @@ export interface BuiltinRuntime {
   /** The key text of a built-in channel. Fails for a seller's own channel. */
   credential(channel: Pick<ImageProfile, 'id' | 'base_url'>): Promise<string>;
 }
-
-const DEFAULT_DAILY_LIMIT = 300;
 
 export function createRuntime(options: BuiltinOptions): BuiltinRuntime {
   const { state, channels, provisioning = readProvisioning } = options;

@@ -22,6 +22,9 @@ interface QuotaRecord {
   reserved: number;
 }
 
+/** When the operator doesn't say how many images a day may have. */
+export const DEFAULT_DAILY_LIMIT = 300;
+
 const LARGEST = 64 * 1024;
 
 /** Several runtimes may share one file. */

@@ -8,6 +8,7 @@ import {
 } from '../../../contract/fact-pieces.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
+import { isForBuyers } from './for-buyers.ts';
 import { LONGEST_ROW, labelled, rowOf } from './rows.ts';
 
 /** In characters, like the longest line. */
@@ -35,14 +36,6 @@ export function readableLines(role: ImageRole, fact: ImageFact): { lines: string
 export function plannedLines(fact: ImageFact): string[] {
   const lines = factLines(topicOf(fact) ?? 'benefit', fact);
   return fact.structured ? [...lines, ...factLines('detail', fact)] : lines;
-}
-
-/** Prices change, and buyers have no use for the terms of a wholesale offer. */
-const TERMS =
-  /[¥￥]|\d\s*(?:元(?![素硬纸])|块钱)|涨\d|(?:代发|批发|拿货|出厂|成本|活动|[特进底原涨降])价|拿货|代发|起[批订]|混批|库存|外箱|便宜|优惠|打[\d.]+折/;
-
-export function isForBuyers(line: string): boolean {
-  return !TERMS.test(line);
 }
 
 function factLines(role: ImageRole, fact: ImageFact): string[] {
