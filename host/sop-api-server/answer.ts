@@ -4,12 +4,12 @@ import { finished } from 'node:stream/promises';
 import { setImmediate as letOthersRun } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
 import { maskSecrets } from '../../contract/mask.ts';
-import { isRecord, isTooDeep } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
 import { imagePlanCommand } from './image-plans.ts';
+import { readBody } from './request-body.ts';
 
 export interface Answering {
   token: string;
@@ -31,7 +31,6 @@ interface Failure extends Error {
   blocking_items?: unknown;
 }
 
-const LARGEST_BODY = 1024 * 1024;
 const REST_LIMIT_MS = 2_000;
 
 /** Browsers add these to every request of a web page. Web pages must not use this server. */
@@ -96,27 +95,6 @@ function checkSender({ token, authorized }: Answering, { headers, socket }: Inco
 function serve({ route, invoke }: Answering, method: string, path: string, body: Payload): Promise<unknown> {
   const command = imagePlanCommand(method, path, body);
   return command ? invoke(command.type, command.payload) : route(method, path, body);
-}
-
-async function readBody(request: IncomingMessage): Promise<Payload> {
-  const pieces: Buffer[] = [];
-  let size = 0;
-  // The connection must stay open, because a refusal is sent on it.
-  for await (const piece of request.iterator({ destroyOnReturn: false })) {
-    size += piece.length;
-    if (size > LARGEST_BODY) throw refuse('请求超过1MB', 413);
-    pieces.push(piece);
-  }
-  return size === 0 ? {} : parse(Buffer.concat(pieces));
-}
-
-function parse(bytes: Buffer): Payload {
-  let body: unknown;
-  try {
-    body = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes));
-  } catch {}
-  if (!isRecord(body) || isTooDeep(body)) throw refuse('JSON无效', 400);
-  return body;
 }
 
 /** Receives the rest of a request. A client whose connection is closed while it sends would never get the answer. */

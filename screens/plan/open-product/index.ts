@@ -24,6 +24,7 @@ import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken, mayLeaveTyping, settleTyping } from '../../kit/unsaved-texts.ts';
 import { type Content, changesOf, contentOf, saysTheSame, withEdits } from './content.ts';
 import { leaveQuestion } from './leave-question.ts';
+import { failureOutcome, STOPPED } from './outcomes.ts';
 import { productPlanRecordOk } from './record-shape.ts';
 import {
   createFactStore,
@@ -306,16 +307,10 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   }
 
   async function outcomeOf(failure: unknown, work?: string): Promise<Outcome> {
-    if (facts().work?.stop === 'asked') return { kind: 'success', text: '已停止，商品资料都保留着。' };
+    if (facts().work?.stop === 'asked') return STOPPED;
     const reason = failureText(failure);
-    const isConflict = reason.includes(REVISION_CONFLICT);
-    const inDoubt = leavesDoubt(reason);
-    if (isConflict || inDoubt) await read();
-    if (isConflict) return { kind: 'error', text: '资料在别处有改动，已读取最新内容，请再试一次' };
-    const text = userErrorText(failure);
-    if (inDoubt) return { kind: 'warning', text };
-    // Long work is shown apart from its button.
-    return { kind: 'error', text: work ? `${work.replace('正在', '')}没有成功：${text}` : text };
+    if (reason.includes(REVISION_CONFLICT) || leavesDoubt(reason)) await read();
+    return failureOutcome(failure, work);
   }
 
   function isView(answer: unknown): answer is JobView {

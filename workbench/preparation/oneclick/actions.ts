@@ -25,7 +25,8 @@ import {
   type Work,
 } from '../work.ts';
 import type { OneclickProduct, OneclickRecord, SetIdentity, StoredSet } from './engine.ts';
-import { oneclickInput, oneclickMissingInputs } from './input.ts';
+import { oneclickInput } from './input.ts';
+import { oneclickMissingInputs } from './missing-inputs.ts';
 
 interface SetAnswer {
   ok: true;

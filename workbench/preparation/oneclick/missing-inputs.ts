@@ -1,0 +1,23 @@
+import type { MissingInput } from '../../../contract/oneclick-set.ts';
+import type { OneclickProduct } from './engine.ts';
+
+/** What the seller has to settle before these images can be made. */
+export function oneclickMissingInputs({ preparation, form, source_images }: OneclickProduct): MissingInput[] {
+  const { facts, options, copy_info } = preparation;
+  const { appearance, relations, purposes_confirmed, sku_candidates = [] } = options.image_intake ?? {};
+  const { skus = [] } = form;
+  const { title, selling_points } = copy_info?.skills ?? {};
+  const confirmed = new Set(sku_candidates.flatMap(({ id, confirmed }) => (confirmed ? id : [])));
+
+  const inputs: [isSettled: unknown, label: string, target: MissingInput['target']][] = [
+    [source_images.some(({ role }) => role === 'product_primary'), '实物主照片', 'plan-basic'],
+    [facts.length > 0 && facts.every(({ status }) => status === 'confirmed'), '商品事实确认', 'plan-basic'],
+    [skus.length > 0 && skus.every(({ id }) => confirmed.has(id)), 'SKU资料确认', 'plan-basic'],
+    [purposes_confirmed, '图片用途确认', 'plan-basic'],
+    [appearance?.confirmed && appearance.value, '外观描述确认', 'plan-basic'],
+    // A single photo has none. Then the seller confirms an empty list.
+    [relations?.confirmed && relations.value, '照片大小关系确认', 'plan-basic'],
+    [title?.completed && selling_points?.completed, '已采用标题和卖点', 'plan-copy'],
+  ];
+  return inputs.flatMap(([isSettled, label, target]) => (isSettled ? [] : { label, target }));
+}
