@@ -26,15 +26,13 @@ export interface ActionRecord {
   rawError: string;
   target?: ActionTarget;
   dismissed: boolean;
-  /** Until when the outcome may be shown; milliseconds since the epoch. */
-  expiresAt: number;
+  /** When the outcome became known, in milliseconds since the epoch; 0 before that. */
+  endedAt: number;
   timer?: ReturnType<typeof setTimeout>;
   readonly settled: PromiseWithResolvers<unknown>;
 }
 
-export const FEEDBACK_DISPLAY_MS = 8000;
 const MOST_RECORDS = 150;
-const MOST_RECENT = 5;
 
 /** In the order in which they started. A control may run again while an earlier run is still open. */
 const records = new Set<ActionRecord>();
@@ -83,7 +81,7 @@ function startRecord(key: string, label: string): ActionRecord {
     text: '',
     rawError: '',
     dismissed: false,
-    expiresAt: 0,
+    endedAt: 0,
     settled: Promise.withResolvers(),
   };
   records.add(record);
@@ -125,7 +123,7 @@ export function finishActionRecord(record: ActionRecord): void {
     record.running = false;
     if (record.async) {
       Object.assign(record, actionOutcome(record));
-      record.expiresAt = Date.now() + FEEDBACK_DISPLAY_MS;
+      record.endedAt = Date.now();
       prune();
       notifyActionStore();
     } else records.delete(record);
@@ -166,16 +164,9 @@ export function setActionPage(next: string): void {
   notifyActionStore();
 }
 
-export function recentFeedbackRecords(): ActionRecord[] {
-  return [...records].filter(record => record.async && !record.assistant).slice(-MOST_RECENT);
-}
-
-/** The outcome that the current page shows now. A neutral one tells the seller nothing new. */
-export function latestFeedbackRecord(now = Date.now()): ActionRecord | undefined {
-  return recentFeedbackRecords().findLast(
-    record =>
-      !record.dismissed && record.page === page && record.expiresAt > now && record.status !== 'neutral',
-  );
+/** All runs that are still known, in the order in which they started. */
+export function actionRecords(): ActionRecord[] {
+  return [...records];
 }
 
 export function subscribeActionStore(listener: () => void): () => void {

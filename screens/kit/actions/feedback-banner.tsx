@@ -4,13 +4,11 @@ import { useEffect } from 'react';
 import type { ActionStatus } from '../action-result.ts';
 import { groupedErrorText } from '../error-text.ts';
 import { fireWindowEvent } from '../window-events.ts';
-import {
-  type ActionRecord,
-  dismissActionRecord,
-  latestFeedbackRecord,
-  useActionStore,
-} from './action-records.ts';
+import { type ActionRecord, actionRecords, dismissActionRecord, useActionStore } from './action-records.ts';
 import { ActionButton } from './button.tsx';
+
+const FEEDBACK_DISPLAY_MS = 8000;
+const MOST_RECENT = 5;
 
 const ALERT_TYPES: Partial<Record<ActionStatus, AlertProps['type']>> = {
   failed: 'error',
@@ -25,7 +23,7 @@ export function ActionFeedbackBanner() {
 
   useEffect(() => {
     if (!record) return;
-    const timer = setTimeout(() => dismissActionRecord(record), record.expiresAt - Date.now());
+    const timer = setTimeout(() => dismissActionRecord(record), expiresAt(record) - Date.now());
     return () => clearTimeout(timer);
   }, [record]);
 
@@ -34,6 +32,20 @@ export function ActionFeedbackBanner() {
       {record && <Feedback record={record} />}
     </div>
   );
+}
+
+/** A neutral outcome tells the seller nothing new. Those of other pages were dismissed when this one opened. */
+function latestFeedbackRecord(): ActionRecord | undefined {
+  const recent = actionRecords()
+    .filter(record => record.async && !record.assistant)
+    .slice(-MOST_RECENT);
+  return recent.findLast(
+    record => !record.dismissed && expiresAt(record) > Date.now() && record.status !== 'neutral',
+  );
+}
+
+function expiresAt({ endedAt }: ActionRecord): number {
+  return endedAt + FEEDBACK_DISPLAY_MS;
 }
 
 function Feedback({ record }: { record: ActionRecord }) {

@@ -23,7 +23,7 @@ import {
   validMark,
 } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
-import './status-dialog.css';
+import './manual-mark-dialog.css';
 
 const MARK_LIMIT = { unanswered: '软件没有回应，状态是否已修改还未知。请再标记一次。' };
 
@@ -101,7 +101,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
         </div>
       }
     >
-      <div className="task-status-dialog">
+      <div className="manual-mark-dialog">
         <p>已选 {rows.length} 项任务。请选择本次修改的具体店铺；修改不会启动上架。</p>
         <Radio.Group
           value={scope}
@@ -163,7 +163,7 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
           value={note}
           onChange={({ target }) => setNote(target.value)}
         />
-        <ul className="task-status-hint">
+        <ul className="manual-mark-hint">
           <li>已取消：以后再启动时，会先询问是否重新发布。</li>
           <li>已完成：视为店铺已有该商品，以后启动时不再包含。要重新上架，请先标记为已取消。</li>
         </ul>

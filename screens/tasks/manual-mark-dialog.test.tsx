@@ -5,9 +5,9 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
 import { createTaskBoard, type TaskBoard } from './board/index.ts';
+import { TaskStatusDialog } from './manual-mark-dialog.tsx';
 import type { ProductTaskRow } from './phases.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
-import { TaskStatusDialog } from './status-dialog.tsx';
 import { BoardContext } from './use-board.ts';
 
 let root: Root;
