@@ -1,13 +1,13 @@
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import { requireSame } from './bound-channel.ts';
+import { awaitTask, findTask } from './jimeng-tasks.ts';
 import { type PrepareOptions, prepare } from './prepare.ts';
 import type { Pictures, StoredPicture } from './received-pictures.ts';
 import type { GenerationResult, ImageRequest } from './request.ts';
 import type { RequestRecord } from './request-records.ts';
 import { selectReferences } from './sent-photos.ts';
 import { type SubmitOptions, submit } from './submit.ts';
-import { awaitTask, findTask } from './tasks.ts';
 
 export interface Engine extends PrepareOptions, SubmitOptions {
   pictures: Pictures;

@@ -4,12 +4,12 @@ import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageTransport } from '../transport.ts';
 import { usageLog } from '../usage-log.ts';
 import { type Engine, generate } from './generate.ts';
-import { outcome } from './outcome.ts';
+import { query } from './jimeng-tasks.ts';
 import type { PrepareOptions } from './prepare.ts';
 import { openPictures } from './received-pictures.ts';
+import { outcome } from './recorded-outcome.ts';
 import type { ImageProduction, ProductionEvent } from './request.ts';
 import { type Credential, openRecords } from './request-records.ts';
-import { query } from './tasks.ts';
 
 export { create, managedPath } from './managed-requests.ts';
 export { manifest } from './sent-photos.ts';

@@ -2,11 +2,11 @@ import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { type ProviderCode, ProviderError } from '../provider-error.ts';
-import type { ArkRequest } from './ark.ts';
-import { requestBody } from './body.ts';
+import type { ArkRequest } from './ask-service.ts';
 import { bodyHash, boundTo } from './bound-channel.ts';
 import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
 import type { ImageRequest, ReserveQuota } from './request.ts';
+import { requestBody } from './request-body.ts';
 import type { RequestRecord } from './request-records.ts';
 import { readPhotos, selectReferences } from './sent-photos.ts';
 

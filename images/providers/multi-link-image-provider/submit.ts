@@ -2,7 +2,7 @@ import { asText } from '../../../contract/payload.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
-import { type ArkAnswer, askArk, neverSent, reasonOf } from './ark.ts';
+import { type ArkAnswer, askArk, neverSent, reasonOf } from './ask-service.ts';
 import type { PreparedRequest } from './prepare.ts';
 import { COSTS_NOTHING, refusalText } from './refusals.ts';
 import type { ImageRequest, Tell } from './request.ts';
