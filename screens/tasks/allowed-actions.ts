@@ -25,6 +25,22 @@ export function missingTasks({
   return startTaskKeys.length === 0 ? '所选商品在目标店铺没有待上架的任务' : '';
 }
 
+/** Why the selected tasks can't be started now. Empty when they can. */
+export function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
+  if (state.setupRequired) return '请先在设置中连接飞书';
+  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在“详情”中继续已暂停的任务，或“停止全部”';
+  if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
+  const missing = missingTasks(state);
+  if (missing) return missing;
+  return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
+}
+
+/** Paused tasks don't end by themselves. So nobody is told to wait for them. */
+function onlyPausedLeft({ liveStatus }: Pick<BoardState, 'liveStatus'>): boolean {
+  const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
+  return open.length > 0 && open.every(({ paused }) => paused);
+}
+
 /** The seller can't change filters and selection while the tasks are being read or published. */
 export function isIdle({ taskListBusy, anyExecutionLive }: BoardState): boolean {
   return !taskListBusy && !anyExecutionLive;

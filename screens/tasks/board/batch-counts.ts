@@ -32,3 +32,8 @@ function placeOf(execution: TaskExecutionStatus): keyof BatchCounts | null {
   if (state === '等待') return 'queued';
   return state === '运行中' ? 'running' : null;
 }
+
+/** Whether an execution belongs to a batch that may have run for this day. */
+export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskDate: string): boolean {
+  return batch_id !== '' && (!publish_date || publish_date === taskDate);
+}

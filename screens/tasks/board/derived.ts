@@ -1,15 +1,10 @@
-import { localDay } from '../../../contract/days.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
-import {
-  type ListingTaskRow,
-  type PrecheckResult,
-  type TaskExecutionStatus,
-  taskKey,
-} from '../../../contract/tasks.ts';
-import { statusTone } from '../../kit/tones.tsx';
-import { missingTasks } from '../allowed-actions.ts';
-import { filterTaskRows } from '../listed-products.ts';
-import { isDismissible, lackedLogin, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
+import { type ListingTaskRow, type PrecheckResult, taskKey } from '../../../contract/tasks.ts';
+import { startBlockedReason } from '../allowed-actions.ts';
+import { filterTaskRows } from '../filter-products.ts';
+import { isDismissible, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
+import { isOfBatch } from './batch-counts.ts';
+import { tasksWithoutLogin } from './missing-logins.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that is computed from the facts. */
@@ -64,35 +59,6 @@ function startable(
   };
 }
 
-/** Whether an execution belongs to a batch that may have run for this day. */
-export function isOfBatch({ batch_id, publish_date }: TaskExecutionStatus, taskDate: string): boolean {
-  return batch_id !== '' && (!publish_date || publish_date === taskDate);
-}
-
-/** The day's tasks that failed because the store was not logged in. */
-export function failedForLogin({
-  liveStatus,
-  taskDate,
-}: Pick<BoardFacts, 'liveStatus' | 'taskDate'>): TaskExecutionStatus[] {
-  return Object.values(liveStatus).filter(entry => lackedLogin(entry) && isOfBatch(entry, taskDate));
-}
-
-function tasksWithoutLogin(facts: BoardFacts): string[] {
-  const { storeLogins } = facts;
-  const isLoggedIn = ({ task_key, finished_at }: TaskExecutionStatus) =>
-    storeLogins?.some(
-      ({ record_id, login_status, last_checked = 0 }) =>
-        task_key.endsWith(`:${record_id}`) &&
-        statusTone(login_status) === 'success' &&
-        last_checked * 1000 > Date.parse(finished_at),
-    );
-  const failed = storeLogins ? failedForLogin(facts) : [];
-  // Once the seller has settled a task, it needs no login any more.
-  return failed.flatMap(execution =>
-    execution.manual_state || isLoggedIn(execution) ? [] : execution.task_key,
-  );
-}
-
 function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {
   const products = Map.groupBy(taskRows, row => row.record_id);
   return [...products.values()].map(items => ({ ...(items[0] as ListingTaskRow), items }));
@@ -123,19 +89,4 @@ function storesOf(taskRows: readonly ListingTaskRow[]): StoreRecord[] {
   for (const { store_record_id: record_id, 店铺编号, 店铺后台名称 } of taskRows)
     stores.set(record_id, { record_id, name: 店铺后台名称, 店铺编号, 店铺后台名称 });
   return [...stores.values()];
-}
-
-function startBlockedReason(state: Omit<BoardState, 'startBlockedReason'>): string {
-  if (state.setupRequired) return '请先在设置中连接飞书';
-  if (!state.taskListBusy && onlyPausedLeft(state)) return '请先在“详情”中继续已暂停的任务，或“停止全部”';
-  if (state.taskListBusy || state.anyExecutionLive) return '有任务正在处理，请稍候';
-  const missing = missingTasks(state);
-  if (missing) return missing;
-  return state.taskDate > localDay(new Date()) ? '发布日期还没到，现在不能启动，可以定时启动' : '';
-}
-
-/** Paused tasks don't end by themselves. So nobody is told to wait for them. */
-function onlyPausedLeft({ liveStatus }: Pick<BoardFacts, 'liveStatus'>): boolean {
-  const open = Object.values(liveStatus).filter(entry => entry.execution_live && !entry.finished_at);
-  return open.length > 0 && open.every(({ paused }) => paused);
 }

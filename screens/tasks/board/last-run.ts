@@ -1,7 +1,6 @@
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { parseStored, readStored, writeStored } from '../../kit/storage.ts';
-import { batchCounts } from './batch-counts.ts';
-import { isOfBatch } from './derived.ts';
+import { batchCounts, isOfBatch } from './batch-counts.ts';
 import type { FactStore } from './facts.ts';
 import type { LastRunRecord } from './state.ts';
 

@@ -7,8 +7,8 @@ import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { byTask } from '../phases.ts';
-import { failedForLogin } from './derived.ts';
 import type { FactStore } from './facts.ts';
+import { failedForLogin } from './missing-logins.ts';
 import type { BoardFacts } from './state.ts';
 
 /** Reads tasks, executions, checks and schedules from the sidecar, and puts them on the board. */
