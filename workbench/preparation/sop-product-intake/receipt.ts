@@ -1,18 +1,9 @@
-import type { PhotoRole } from '../../../contract/attachments.ts';
-import { isFilled } from '../../../contract/payload.ts';
-import type {
-  Finding,
-  IntakeBilling,
-  IntakeReceipt,
-  IntakeSku,
-  ReceiptPhoto,
-} from '../../../contract/photo-recognition.ts';
+import type { Finding, IntakeReceipt } from '../../../contract/photo-recognition.ts';
+import { billingOf } from './billing.ts';
 import type { CheckedRequest } from './request.ts';
-import { type Answered, costsOf, type SeenPhoto } from './seen-photos.ts';
-import { shows, skuCandidates } from './sku-candidates.ts';
-
-/** Smaller photos make poor listing images. In pixels. */
-const SMALL = 400;
+import type { Answered, SeenPhoto } from './seen-photos.ts';
+import { skuCandidates } from './sku-candidates.ts';
+import { warningsAbout } from './warnings.ts';
 
 export function createReceipt(
   request: CheckedRequest,
@@ -66,41 +57,4 @@ export function createReceipt(
 /** Why a value is missing. */
 function firstReason(findings: Finding<string | string[]>[]): string {
   return findings.find(({ value }) => value.length === 0)?.reason ?? '';
-}
-
-function warningsAbout(
-  photos: SeenPhoto[],
-  skus: IntakeSku[],
-  failed: boolean,
-  textError: string | null,
-): string[] {
-  const images = photos.map(({ image }) => image);
-  const has = (role: PhotoRole) => images.some(image => image.role_candidate === role);
-  const isSmall = ({ dimensions: { width, height } }: ReceiptPhoto) => Math.min(width, height) < SMALL;
-  const unseen = skus.filter(sku => !images.some(image => shows(image, sku)));
-  const warnings = [
-    photos.some(({ metadata }) => metadata.is_blurry) && '存在模糊图片，请人工核对',
-    !has('product_primary') && '没有识别出商品主图，请指定一张',
-    images.some(isSmall) && '存在分辨率偏小的图片，请人工核对',
-    ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有对应的图片，请人工核对`),
-    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '存在重复的图片，请人工核对',
-    has('unused') && '存在不使用的图片，请核对用途',
-    failed && '部分内容识别失败，请重新识别',
-    textError,
-  ];
-  return [...new Set(warnings.filter(isFilled))];
-}
-
-function billingOf(photos: SeenPhoto[], answers: Answered[], aboutSkus: Answered): IntakeBilling {
-  const counted = answers.filter(({ outcome }) => outcome !== 'free').map(({ answer }) => costsOf(answer));
-  const known = counted.map(({ known_cost, cost }) => Number(known_cost ?? cost)).filter(Number.isFinite);
-  return {
-    images: photos.flatMap(({ image }) =>
-      image.usage_counted ? { ref_key: image.ref_key, ...costsOf(image) } : [],
-    ),
-    text: { ...costsOf(aboutSkus.answer), counted: aboutSkus.outcome !== 'free' },
-    request_records: counted.flatMap(({ request_records }) => request_records),
-    cost_cny_known: known.reduce((sum, cost) => sum + cost, 0),
-    cost_cny_unknown: counted.some(({ cost }) => cost === null),
-  };
 }

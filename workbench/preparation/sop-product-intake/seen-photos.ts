@@ -1,15 +1,14 @@
 import type { PhotoRole } from '../../../contract/attachments.ts';
-import { asList, asText, isRecord } from '../../../contract/payload.ts';
+import { asList, asText } from '../../../contract/payload.ts';
 import type {
   IntakeSku,
-  ModelCosts,
   PhotoMetadata,
   ReceiptPhoto,
   RecognizedPhoto,
   RecognizedSkus,
-  ReportedCosts,
 } from '../../../contract/photo-recognition.ts';
 import { isPhotoRole } from '../../sources/photo-role-ranks.ts';
+import { costsOf } from './billing.ts';
 import { cleanMetadata } from './photo-metadata.ts';
 import type { CheckedPhoto } from './request.ts';
 
@@ -58,12 +57,6 @@ export function seenPhotos(answered: AnsweredPhoto[], skus: IntakeSku[]): SeenPh
     };
     return { image, metadata: cleanMetadata(answer.metadata, ref_key) };
   });
-}
-
-export function costsOf(costs: ModelCosts): ReportedCosts {
-  const { usage = null, cost = null, known_cost = null, usage_complete = null, request_records } = costs;
-  const records = asList(request_records).filter(isRecord) as ReportedCosts['request_records'];
-  return { usage, cost, known_cost, usage_complete, request_records: records };
 }
 
 /** The seller's choice, else the best that the model proposes. The seller may have marked a photo as something else. */

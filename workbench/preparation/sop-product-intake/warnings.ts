@@ -1,0 +1,32 @@
+import type { PhotoRole } from '../../../contract/attachments.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import type { IntakeSku, ReceiptPhoto } from '../../../contract/photo-recognition.ts';
+import type { SeenPhoto } from './seen-photos.ts';
+import { shows } from './sku-candidates.ts';
+
+/** Smaller photos make poor listing images. In pixels. */
+const SMALL = 400;
+
+/** What the seller should look at before the product begins with these photos. */
+export function warningsAbout(
+  photos: SeenPhoto[],
+  skus: IntakeSku[],
+  failed: boolean,
+  textError: string | null,
+): string[] {
+  const images = photos.map(({ image }) => image);
+  const has = (role: PhotoRole) => images.some(image => image.role_candidate === role);
+  const isSmall = ({ dimensions: { width, height } }: ReceiptPhoto) => Math.min(width, height) < SMALL;
+  const unseen = skus.filter(sku => !images.some(image => shows(image, sku)));
+  const warnings = [
+    photos.some(({ metadata }) => metadata.is_blurry) && '存在模糊图片，请人工核对',
+    !has('product_primary') && '没有识别出商品主图，请指定一张',
+    images.some(isSmall) && '存在分辨率偏小的图片，请人工核对',
+    ...unseen.map(sku => `SKU“${sku.source_specification || sku.ref_key}”没有对应的图片，请人工核对`),
+    new Set(images.map(({ sha256 }) => sha256)).size < images.length && '存在重复的图片，请人工核对',
+    has('unused') && '存在不使用的图片，请核对用途',
+    failed && '部分内容识别失败，请重新识别',
+    textError,
+  ];
+  return [...new Set(warnings.filter(isFilled))];
+}
