@@ -12,9 +12,9 @@ import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../sk
 import { judgeTitle } from '../title-check.ts';
 import type { ActionStep, Services, Work } from '../work.ts';
 import { checkedOptions } from './checked-options.ts';
-import { readData } from './data.ts';
 import { readForm } from './form.ts';
 import { priceSkus, pricingRule } from './prices.ts';
+import { readData } from './product-data.ts';
 import { formWithRestored } from './restore.ts';
 
 type ProductForm = ProductDraft['form'];

@@ -14,7 +14,7 @@ import { viewProduct } from '../../product-view.ts';
 import type { Services, Step, Work } from '../../work.ts';
 import { shownPlan } from '../revise.ts';
 import { type Adoption, openAdoption } from './adoption.ts';
-import { areSkusCurrent } from './checks.ts';
+import { areSkusCurrent } from './adoption-obstacles.ts';
 
 /** The seller's stores, for a plan that can still be checked. */
 export const readStores: Step<StoreRecord[]> = async (work, services) => {

@@ -21,7 +21,7 @@ import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { titleDecision } from '../../adopted-copy.ts';
 import { followPhotos, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
-import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/data.ts';
+import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/product-data.ts';
 import { planVersionId } from '../revise.ts';
 import type { Adoption } from './adoption.ts';
 

@@ -7,7 +7,6 @@ import { type ActionStep, nextStep, type Services, type Work } from '../../work.
 import { prepareModules } from '../after-adoption/index.ts';
 import { fillDraft } from '../fill-draft.ts';
 import { type Adoption, openAdoption, type Request, readRequest, shownRecord } from './adoption.ts';
-import { reviewedAgain } from './again.ts';
 import {
   areImagesCurrent,
   areImagesFinished,
@@ -17,7 +16,8 @@ import {
   areWordsConfirmed,
   isEnoughForListing,
   isStyleCurrent,
-} from './checks.ts';
+} from './adoption-obstacles.ts';
+import { reviewedAgain } from './changed-since-adoption.ts';
 import { freezePlan, type VersionKind } from './freeze.ts';
 import { takeOverPhotos } from './photos.ts';
 import {

@@ -15,7 +15,7 @@ import { ask, assertEditVersions, type Services, type Work } from '../../work.ts
 import { draftToFill, fillDraft } from '../fill-draft.ts';
 import { revisePlan } from '../revise.ts';
 import { type Answered, askForPlan, purposeOf } from './ask-for-plan.ts';
-import { completePlan, planTexts } from './complete.ts';
+import { completePlan, planTexts } from './complete-plan.ts';
 import { concernsImages, type GenerationRequest, requestDigest } from './generation-request.ts';
 import { replacedPart } from './replaced-parts.ts';
 
