@@ -1,9 +1,13 @@
-/** In bytes: 20 MB. */
-export const LARGEST_IMAGE = 20 * 1024 * 1024;
+const MEGABYTE = 1024 * 1024;
+
+/** In megabytes, as the seller reads it, and in bytes. */
+export const LARGEST_IMAGE_MB = 20;
+export const LARGEST_IMAGE = LARGEST_IMAGE_MB * MEGABYTE;
 /** The most images that can be added to a listing at once. */
 export const MOST_IMAGES = 250;
 
 /** The most photos that a new product can begin with. */
 export const MOST_PHOTOS = 25;
-/** All of them together, in bytes: 100 MB. */
-export const LARGEST_PHOTOS = 100 * 1024 * 1024;
+/** All of them together, likewise. */
+export const LARGEST_PHOTOS_MB = 100;
+export const LARGEST_PHOTOS = LARGEST_PHOTOS_MB * MEGABYTE;

@@ -1,7 +1,5 @@
 import { imageFormat, otherPicture } from './image-formats.ts';
-import { LARGEST_IMAGE } from './image-limits.ts';
-
-const MEGABYTE = 1024 * 1024;
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from './image-limits.ts';
 
 /** The fault of a file that was moved or removed before it was read. */
 export const UNREADABLE = '无法读取，请确认文件仍在原处';
@@ -20,7 +18,7 @@ export function photoFault(size: number, start: Uint8Array): string {
 /** The same for the size alone, in bytes. */
 export function sizeFault(size: number): string {
   if (size === 0) return '是空文件或文件夹，请选择有内容的文件';
-  return size > LARGEST_IMAGE ? `超过 ${LARGEST_IMAGE / MEGABYTE} MB，请压缩后再添加` : '';
+  return size > LARGEST_IMAGE ? `超过 ${LARGEST_IMAGE_MB} MB，请压缩后再添加` : '';
 }
 
 /** A file of the seller that can't be used. */

@@ -3,7 +3,7 @@ import { rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { IMAGE_FORMATS, type ImageFormat, imageFormat } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE } from '../../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { readLimited, replaceFile } from '../../platform/files.ts';
@@ -30,7 +30,7 @@ export async function replaceMainImage(
   if (!chosen?.[0]) return null;
 
   const { size } = await stat(chosen[0]);
-  if (size === 0 || size > LARGEST_IMAGE) throw refuse('图片为空或超过20MB', 400);
+  if (size === 0 || size > LARGEST_IMAGE) throw refuse(`图片为空或超过${LARGEST_IMAGE_MB}MB`, 400);
   const image = await readLimited(chosen[0], LARGEST_IMAGE);
   const { mime, extensions } = acceptedFormat(image);
   await readPhoto(image);

@@ -2,7 +2,7 @@ import { lstat, readdir, realpath } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { MATERIAL_FOLDERS } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE, MOST_IMAGES } from '../../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/image-limits.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { currentDigest, type KnownDigests, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -49,7 +49,7 @@ export async function readMaterials(
   }
 
   const paths = await listImages(folder);
-  if (paths.length === 0) throw refuse('资料目录需包含1至250张图片', 400);
+  if (paths.length === 0) throw refuse(`资料目录需包含1至${MOST_IMAGES}张图片`, 400);
   const materials = await Promise.all(
     paths.map(async path => {
       const sha256 = await currentDigest(join(folder, path), known);
@@ -75,9 +75,9 @@ async function listImages(folder: string): Promise<string[]> {
       if (!entry.isFile() || !IMAGE_PLACE.test(path))
         throw refuse(`资料目录中有不支持的文件：“${path}”`, 400);
       const { size } = await lstat(join(folder, path));
-      if (size > LARGEST_IMAGE) throw refuse('单张图片超过20MB', 400);
+      if (size > LARGEST_IMAGE) throw refuse(`单张图片超过${LARGEST_IMAGE_MB}MB`, 400);
       found.push(path);
-      if (found.length > MOST_IMAGES) throw refuse('资料目录需包含1至250张图片', 400);
+      if (found.length > MOST_IMAGES) throw refuse(`资料目录需包含1至${MOST_IMAGES}张图片`, 400);
     }
   }
   return found;

@@ -3,7 +3,7 @@ import { basename, dirname, isAbsolute } from 'node:path';
 import type { Payload } from '../../contract/commands/index.ts';
 import { type MaterialFolder, MOST_SKUS } from '../../contract/drafts.ts';
 import { IMAGE_EXTENSIONS } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE, MOST_IMAGES } from '../../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB, MOST_IMAGES } from '../../contract/image-limits.ts';
 import { isPrice } from '../../contract/money.ts';
 import { isFilled, isRecord } from '../../contract/payload.ts';
 import { bytesDigest, textDigest } from '../../platform/digest.ts';
@@ -59,8 +59,8 @@ const FOLDERS = new Map<unknown, MaterialFolder>([
 export async function readManifest(path: string): Promise<ReadManifest> {
   const { text, data } = parse(await readLimited(path, LARGEST_MANIFEST));
   if (!isFilled(data.title)) throw refuse('清单缺少商品标题', 400);
-  const skus = list(data.skuDraft, MOST_SKUS, '清单需包含1至100个SKU');
-  const images = list(data.assets, MOST_IMAGES, '清单需包含1至250张图片');
+  const skus = list(data.skuDraft, MOST_SKUS, `清单需包含1至${MOST_SKUS}个SKU`);
+  const images = list(data.assets, MOST_IMAGES, `清单需包含1至${MOST_IMAGES}张图片`);
 
   const assets = images.map(locateImage);
   refuseSharedNames(assets);
@@ -77,7 +77,7 @@ export async function readManifest(path: string): Promise<ReadManifest> {
 export async function readImage({ path, sha256 }: ManifestImage): Promise<Buffer> {
   const name = basename(path);
   const found = await lstat(path).catch(() => null);
-  if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过20MB：“${name}”`, 400);
+  if (found && found.size > LARGEST_IMAGE) throw refuse(`单张图片超过${LARGEST_IMAGE_MB}MB：“${name}”`, 400);
   const bytes = found?.isFile() && (await readLimited(path, LARGEST_IMAGE).catch(() => null));
   if (!bytes) throw refuse(`图片不存在或无法读取：“${name}”`, 400);
   await readPhoto(bytes, `“${name}”`);

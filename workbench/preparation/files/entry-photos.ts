@@ -1,6 +1,6 @@
 import { open, readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import { LARGEST_IMAGE } from '../../../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/image-limits.ts';
 import type { HandedPhoto, PhotoPart } from '../../../contract/product-entry.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import {
@@ -29,7 +29,7 @@ export async function takePhotoPart(root: string, part: PhotoPart): Promise<Hand
   const folder = entryFolder(root, request_id);
   const bytes = uploadedBytes(part.data);
   if (!isKey(ref_key) || !bytes || !(offset >= 0)) throw refuse('图片没有传完整，请重新添加', 400);
-  if (offset + bytes.length > LARGEST_IMAGE) throw refuse('图片超过20MB，请换一张', 400);
+  if (offset + bytes.length > LARGEST_IMAGE) throw refuse(`图片超过${LARGEST_IMAGE_MB}MB，请换一张`, 400);
   if (!cleared.has(root)) {
     cleared.add(root);
     await removeOld(join(root, ENTRIES), KEPT_MS);

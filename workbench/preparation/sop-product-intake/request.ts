@@ -1,6 +1,12 @@
 import type { PhotoRole } from '../../../contract/attachments.ts';
 import { type ImageFormat, imageFormat } from '../../../contract/image-formats.ts';
-import { LARGEST_IMAGE, LARGEST_PHOTOS, MOST_PHOTOS } from '../../../contract/image-limits.ts';
+import {
+  LARGEST_IMAGE,
+  LARGEST_IMAGE_MB,
+  LARGEST_PHOTOS,
+  LARGEST_PHOTOS_MB,
+  MOST_PHOTOS,
+} from '../../../contract/image-limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
 import type { IntakePhoto, IntakeRequest, IntakeSku } from '../../../contract/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
@@ -75,7 +81,7 @@ function requireFewPhotos(sizes: number[], remedy: string): void {
   if (sizes.length === 0 || sizes.length > MOST_PHOTOS)
     throw refuse(`请添加 1 至 ${MOST_PHOTOS} 张图片${remedy}`, 400);
   if (sizes.reduce((sum, size) => sum + size, 0) > LARGEST_PHOTOS)
-    throw refuse(`全部图片合计不能超过100MB，请减少图片${remedy}`, 400);
+    throw refuse(`全部图片合计不能超过${LARGEST_PHOTOS_MB}MB，请减少图片${remedy}`, 400);
 }
 
 async function normalizeImage(image: unknown, index: number, remedy: string): Promise<CheckedPhoto> {
@@ -89,7 +95,7 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
   const read = async () => (isStored ? data() : data);
   const bytes = uploadedBytes(await read());
   if (!bytes) throw refusal('编码无效');
-  if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal('超过20MB');
+  if (bytes.length === 0 || bytes.length > LARGEST_IMAGE) throw refusal(`超过${LARGEST_IMAGE_MB}MB`);
   const format = imageFormat(bytes);
   if (!format || (!isStored && !fits(name, format))) throw refusal('内容与扩展名不匹配');
   const sha256 = bytesDigest(bytes);

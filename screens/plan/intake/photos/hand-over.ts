@@ -1,5 +1,5 @@
 import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
+import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
@@ -19,7 +19,6 @@ const PART = 3 * 150_000;
 
 /** For the file picker. */
 export const ACCEPTED = PICTURE_EXTENSIONS.map(name => `.${name}`).join();
-const MEGABYTE = 1024 * 1024;
 const NOT_ADDED = '刚才选的没有添加。请少选几张，其余的可以在创建后添加';
 
 export function fromFile(file: File): ChosenImage {
@@ -49,7 +48,7 @@ export async function faultOf({ size, read }: ChosenImage): Promise<string> {
 export function refusalOfAll(photos: readonly { size: number }[]): string {
   if (photos.length > MOST_PHOTOS) return `本次最多${MOST_PHOTOS}张参考图片，${NOT_ADDED}`;
   const size = photos.reduce((sum, photo) => sum + photo.size, 0);
-  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS / MEGABYTE} MB，${NOT_ADDED}` : '';
+  return size > LARGEST_PHOTOS ? `全部图片合计不能超过 ${LARGEST_PHOTOS_MB} MB，${NOT_ADDED}` : '';
 }
 
 /** Gives an image to the host, part by part. Null when it isn't wanted any more. */

@@ -7,7 +7,7 @@ import {
   type DraftAsset,
   MATERIAL_FOLDERS,
 } from '../../../../contract/drafts.ts';
-import { LARGEST_IMAGE } from '../../../../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
 import type { DeliveredAsset } from '../../../../contract/orders.ts';
 import { currentDigest, readUnchanged } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
@@ -117,7 +117,7 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer> {
   const { source, material_relative, sha256, width, height } = image;
   for (const file of [source, join(folder, material_relative)]) {
     const entry = lstatSync(file, { throwIfNoEntry: false });
-    if (entry && entry.size > LARGEST_IMAGE) throw refuse('图片超过20MB');
+    if (entry && entry.size > LARGEST_IMAGE) throw refuse(`图片超过${LARGEST_IMAGE_MB}MB`);
     const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
     if (!bytes) continue;
     // The import would refuse all images because of a damaged one. Those of the draft were imported before.
