@@ -1,7 +1,7 @@
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { type ListingTaskRow, type PrecheckResult, taskKey } from '../../../contract/tasks.ts';
 import { startBlockedReason } from '../allowed-actions.ts';
-import { filterTaskRows } from '../filter-products.ts';
+import { filterTaskRows } from '../listed-products.ts';
 import { isDismissible, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
 import { isOfBatch } from './batch-counts.ts';
 import { tasksWithoutLogin } from './missing-logins.ts';
