@@ -166,3 +166,31 @@ test('a start removes the parts that no product has any more, and nothing else',
   assert.ok(readdirSync(parts).includes('我的备份.json.br'));
   assert.deepEqual((await openJobs(t, folder)).get(id), renamed);
 });
+
+test('with an earlier file of jobs in place, a start removes no parts: the seller may bring the newest one back', async t => {
+  const [product, other] = [plannedProduct(), { ...plannedProduct(), id: 'b'.repeat(64) }];
+  Object.assign(other.preparation?.operation_plan?.adopted ?? {}, { title: '衣物收纳箱' });
+  const { folder, save, all } = await openJobs(t);
+  await save(product.id, product);
+  await save(other.id, other);
+  const earlier = all();
+  const renamed = structuredClone(product);
+  Object.assign(renamed.preparation?.operation_plan?.adopted ?? {}, { title: '新标题' });
+  await save(product.id, renamed);
+  await removeUnnamedParts(folder, all());
+
+  await removeUnnamedParts(folder, earlier);
+  assert.deepEqual((await openJobs(t, folder)).get(product.id), renamed);
+});
+
+test('parts that are removed while the program runs are written again with the next change', async t => {
+  const product = plannedProduct();
+  const { id } = product;
+  const { folder, parts, get, save } = await openJobs(t);
+  await save(id, product);
+  rmSync(parts, { recursive: true });
+  const renamed = structuredClone(get(id));
+  Object.assign(renamed.preparation ?? {}, { name: '新名称' });
+  await save(id, renamed);
+  assert.deepEqual((await openJobs(t, folder)).get(id), renamed);
+});

@@ -8,7 +8,7 @@ import { frozen } from '../../platform/frozen.ts';
 import { unpack } from '../../platform/packed.ts';
 import { createRecent } from '../../platform/recent.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { readParts, writeParts } from './part-files.ts';
+import { hasParts, readParts, writeParts } from './part-files.ts';
 import { DAMAGED } from './record.ts';
 import type { SaveJob, Surroundings } from './work.ts';
 
@@ -67,7 +67,8 @@ export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job:
     if (json.length < SMALL) return { ...changes, packed_parts: undefined };
     const digest = textDigest(json);
     const stored = jobs.find(id)?.packed_parts;
-    if (stored?.digest === digest && !stored.content)
+    // Somebody may have removed the file, while the parts are still in memory.
+    if (stored?.digest === digest && !stored.content && hasParts(root, digest))
       return { ...changes, preparation, packed_parts: stored };
     await writeParts(root, digest, json);
     unpacked.set(id, { digest, parts: frozen(JSON.parse(json)) });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
@@ -14,6 +15,11 @@ import { DAMAGED } from './record.ts';
 export const PARTS_FOLDER = 'runtime/sop-api/parts';
 /** Also what is left of a file that was being written when the program ended. */
 const OWN_FILE = /^[0-9a-f]{64}\.json\.br(?:\.[0-9a-f-]{36}\.tmp)?$/;
+
+/** Whether the file is there. Its content is checked when it is read. */
+export function hasParts(root: string, digest: string): boolean {
+  return existsSync(pathOf(root, digest));
+}
 
 /** Settles when the file is safely on disk. Only then may a job name it. */
 export async function writeParts(root: string, digest: string, json: string): Promise<void> {
@@ -41,11 +47,14 @@ export function readParts(root: string, digest: string): string {
 export async function removeUnnamedParts(root: string, jobs: readonly ListingJob[]): Promise<void> {
   const folder = join(root, PARTS_FOLDER);
   const files = (await readdir(folder).catch(() => [])).filter(file => OWN_FILE.test(file));
-  const named = new Set(jobs.map(({ packed_parts }) => packed_parts && fileName(packed_parts.digest)));
+  const named = new Set(
+    jobs.flatMap(({ packed_parts: parts }) => (parts && !parts.content ? fileName(parts.digest) : [])),
+  );
   const unnamed = files.filter(file => !named.has(file));
-  // When all are, they belong to other jobs: the seller has moved the file with the jobs away, or has put an earlier one in
-  // its place, and may bring it back.
-  if (unnamed.length === files.length) return;
+  const hasAll = named.size > 0 && files.length - unnamed.length === named.size;
+  // Otherwise, they belong to other jobs: the seller has moved the file with the jobs away, or has put an earlier one in its
+  // place, and may bring it back.
+  if (!hasAll) return;
   await Promise.all(unnamed.map(file => rm(join(folder, file)).catch(() => {})));
 }
 
