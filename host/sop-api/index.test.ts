@@ -384,6 +384,21 @@ test('a job keeps its state in the list when it cannot be read or its draft was 
   assert.deepEqual(await list(), [[published.id, 'finished', true, undefined, undefined], gone, last]);
 });
 
+test('a product that cannot be read for a moment is listed with all that is stored of it', async t => {
+  const { service, route, script } = await openService(t);
+  const product = { name: '收纳箱', source: '手工录入', external_request_id: 'product-1' };
+  const { id } = await route('POST', 'preparation-jobs', product);
+  const { preparation } = service.get(id);
+  const attachments = Array.from({ length: 1000 }, (_, index) => {
+    return { id: `file-${index}`, name: `${index}.png`, sha256: `${index}`.padStart(64, '0') };
+  });
+  await service.inTurn(id, save => save({ preparation: { ...preparation, attachments } }));
+  script({ rules: [{ type: 'builder.get', do: 'error', message: '连接超时' }] });
+  const [row] = await service.list();
+  assert.equal(row?.record_read_error, true);
+  assert.equal(row.preparation?.attachments?.length, attachments.length);
+});
+
 test('unknown and wrong requests are refused with the right status', async t => {
   const { route, imported } = await openService(t);
   const { id } = await imported('known');

@@ -27,7 +27,7 @@ export async function* readJobs(service: Service): AsyncGenerator<JobView> {
     yield await view.catch(error => {
       // Each of the other jobs would wait as long for its answer.
       if (error instanceof Unanswered) silence = error;
-      return unreadRow(jobs.get(id), error);
+      return unreadRow(storedJob(service, id), error);
     });
   }
 }
@@ -106,6 +106,15 @@ function withoutDraft(job: ListingJob, error: unknown): null {
 
 function draftOf(draft: Draft | null | undefined): Pick<JobView, 'form' | 'revision' | 'assets'> {
   return { form: draft?.form, revision: draft?.revision, assets: draft?.assets };
+}
+
+/** All that is stored of a job, unless just the large parts of its product are what can't be read. */
+function storedJob({ jobs, preparation }: Service, id: string): ListingJob {
+  try {
+    return preparation.jobs.get(id);
+  } catch {
+    return jobs.get(id);
+  }
 }
 
 /**
