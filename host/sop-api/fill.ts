@@ -41,7 +41,7 @@ export async function fillJob(
       const source_digest = materialsDigest(await readMaterials(root, job));
       await save({ source_digest, prepared: true, state: 'editing', error: null });
     } catch (error) {
-      const editing = { state: 'editing', prepared: false } as const;
+      const editing: Partial<ListingJob> = { state: 'editing', prepared: false };
       await failWith(save, error, error instanceof Unanswered ? editing : { state: 'needs_reconcile' });
     }
   });

@@ -3,6 +3,7 @@ import {
   type AdoptedText,
   adoptedCopy,
   type CopySkill,
+  type CopySkillEntry,
   type CopyValues,
 } from '../../contract/copy-skills.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
@@ -124,7 +125,8 @@ export function noteAdopted(
       ...(skill === 'title' && { title_rule }),
       ...(source === SYSTEM_SOURCE && { facts_digest: factsDigest(preparation.facts) }),
     };
-    preparation.copy_skills = { ...preparation.copy_skills, [skill]: { ...entry, adopted } };
+    const noted: CopySkillEntry<typeof adopted, unknown> = { ...entry, adopted };
+    preparation.copy_skills = { ...preparation.copy_skills, [skill]: noted };
   }
   const plan = preparation.operation_plan;
   if (!plan?.proposed || isAdopted(plan)) return;

@@ -1,6 +1,6 @@
 import type { NamedImagePlan } from '../../contract/image-plans.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
-import type { ProductionInput } from '../../contract/orders.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
 import { textDigest } from '../../platform/digest.ts';
@@ -91,19 +91,17 @@ export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job:
 }
 
 function split(whole: PreparationRecord): { preparation: PreparationRecord; parts: Parts } {
-  const { attachments, matrix, matrix_preview, receipts, ...small } = whole;
+  const { attachments, matrix, matrix_preview, receipts, ...preparation } = whole;
   const { image_draft, proposed, adopted, filled_draft, ...others } = whole.operation_plan ?? {};
   const { image_draft_archive, operation_archive, ...plan } = others;
   const orders = Object.entries(whole.requests ?? {});
   const requests = orders.map(([id, { input: _, ...request }]) => [id, request]);
   const versions = whole.image_plans?.map(splitVersion);
+  if (whole.operation_plan) preparation.operation_plan = plan;
+  if (whole.requests) preparation.requests = Object.fromEntries(requests);
+  if (versions) preparation.image_plans = versions.map(({ version }) => version as NamedImagePlan);
   return {
-    preparation: {
-      ...small,
-      ...(whole.operation_plan && { operation_plan: plan }),
-      ...(whole.requests && { requests: Object.fromEntries(requests) }),
-      ...(versions && { image_plans: versions.map(({ version }) => version as NamedImagePlan) }),
-    },
+    preparation,
     parts: {
       fields: { attachments, matrix, matrix_preview, receipts },
       plan: { image_draft, proposed, adopted, filled_draft, image_draft_archive, operation_archive },
@@ -123,20 +121,17 @@ function splitVersion(whole: NamedImagePlan) {
 /** What the stored preparation has itself is newer. */
 function join(stored: PreparationRecord, { fields, plan, inputs, versions }: Parts): PreparationRecord {
   const { operation_plan, requests, image_plans } = stored;
-  const orders = Object.entries(requests ?? {});
-  return {
-    ...fields,
-    ...stored,
-    ...(operation_plan && { operation_plan: { ...plan, ...operation_plan } }),
-    ...(requests && {
-      requests: Object.fromEntries(
-        orders.map(([id, order]) => [id, { ...order, input: order.input ?? inputs[id] ?? {} }]),
-      ),
-    }),
-    ...(image_plans && {
-      image_plans: image_plans.map(version => ({ ...versions?.[version.image_plan_id], ...version })),
-    }),
-  };
+  const whole: PreparationRecord = { ...fields, ...stored };
+  if (operation_plan) whole.operation_plan = { ...plan, ...operation_plan };
+  if (requests) {
+    const orders = Object.entries(requests).map(([id, order]): [string, ProductionRequest] => {
+      return [id, { ...order, input: order.input ?? inputs[id] ?? {} }];
+    });
+    whole.requests = Object.fromEntries(orders);
+  }
+  if (image_plans)
+    whole.image_plans = image_plans.map(version => ({ ...versions?.[version.image_plan_id], ...version }));
+  return whole;
 }
 
 /** Products that were stored earlier have their parts in the job. */

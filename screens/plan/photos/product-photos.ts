@@ -125,7 +125,7 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
     photos.length === 0 ||
     (await state(product, job => {
       const hasMain = photosOf(job).some(isMain);
-      return photos.map((photo, index) => {
+      return photos.map((photo, index): Attachment => {
         return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
       });
     }));

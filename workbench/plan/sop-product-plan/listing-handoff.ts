@@ -1,4 +1,9 @@
-import type { ListingHandoff, PlanCompletion, ProductPlan } from '../../../contract/product-plan.ts';
+import type {
+  ListingHandoff,
+  PlanCompletion,
+  ProductPlan,
+  ProductPlanRecord,
+} from '../../../contract/product-plan.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { assertCurrent } from '../p6-product-plan-dependencies.ts';
@@ -65,6 +70,6 @@ export function hasPlannedTexts(
 function checkImages(product: PlannedProduct, adopted: ProductPlan): void {
   const plan = { ...adopted };
   const { image_draft } = product.preparation.operation_plan ?? {};
-  const operation_plan = { state: '已采用方案' as const, adopted: plan, image_draft };
+  const operation_plan: ProductPlanRecord = { state: '已采用方案', adopted: plan, image_draft };
   assertCurrent({ ...product, preparation: { ...product.preparation, operation_plan } }, plan);
 }

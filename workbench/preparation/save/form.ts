@@ -15,7 +15,10 @@ export function readForm(sent: unknown, draft: ProductDraft): ProductDraft['form
   if (new Set(ids).size < ids.length) throw refuse('SKU身份重复，请刷新后重试', 400);
 
   const stored = new Map<unknown, DraftSku>(draft.form.skus.map(sku => [sku.id, sku]));
-  const form = { ...(sent as DraftForm), skus: skus.map(sku => withStock(sku, stored.get(sku.id))) };
+  const form: DraftForm = {
+    ...(sent as DraftForm),
+    skus: skus.map(sku => withStock(sku, stored.get(sku.id))),
+  };
   const unusable = unusableField(form);
   if (unusable) throw refuse(`form.${unusable}的内容格式不正确`, 400);
   return normalizedDraft({ ...draft, form }).form;

@@ -44,7 +44,7 @@ export async function priceSkus(
 
   // Until the seller has applied the source that was chosen since, the earlier prices stay.
   const priced = new Map(matrix && draft.form.skus.map(sku => [sku.id, sku]));
-  const skus = form.skus.map(sku => {
+  const skus = form.skus.map((sku): DraftSku => {
     const { price, pricing_errors } = priced.get(sku.id) ?? UNPRICED;
     return { ...sku, price, pricing_errors };
   });

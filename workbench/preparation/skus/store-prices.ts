@@ -10,7 +10,8 @@ export function withPricedSkus<Form extends DraftForm>(
   form: Form,
   skus: DraftSku[],
 ): Form {
-  if (!form.store_overrides) return { ...form, skus };
+  const priced = { ...form, ...({ skus } satisfies DraftForm) };
+  if (!form.store_overrides) return priced;
   const { deleted_skus = [] } = job.preparation;
   const before = [...deleted_skus.map(({ row }) => row), ...draft.form.skus];
   const earlier = new Map(before.map(({ id, price }) => [id, price]));
@@ -23,7 +24,7 @@ export function withPricedSkus<Form extends DraftForm>(
     });
     return [store, withoutEmpty(kept)] as const;
   });
-  return { ...form, skus, store_overrides: withoutEmpty(stores) };
+  return { ...priced, ...({ store_overrides: withoutEmpty(stores) } satisfies DraftForm) };
 }
 
 function withoutEmpty<T extends object>(entries: (readonly [string, T])[]): Record<string, T> {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { DraftForm } from '../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { skuValues } from '../../../contract/original-sku-texts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type {
@@ -10,6 +10,7 @@ import type {
   SkuDimension,
   SkuValues,
 } from '../../../contract/sku-copy.ts';
+import type { SourcePricing } from '../../../contract/sku-matrix.ts';
 import { DIMENSIONS, report, values } from '../../../contract/sop-sku-limits.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { acceptedClaims } from './claims.ts';
@@ -102,7 +103,7 @@ function record(
     originals: { ...earlier.originals, ...copy.originals },
     applied: [...copy.applied, ...away],
     at: new Date().toISOString(),
-    ...(Object.keys(replaced).length > 0 && { replaced }),
+    ...(Object.keys(replaced).length > 0 && ({ replaced } satisfies Partial<AppliedSkuCopy>)),
   };
   delete preparation.sku_copy_preview;
   delete preparation.sku_copy_sent;
@@ -140,11 +141,13 @@ function acceptedBefore({ sku_copy }: PreparationRecord, originals: OriginalValu
 
 function withTexts(form: DraftForm, rows: readonly SkuValues[], accepted: readonly SkuValues[]): DraftForm {
   const texts = new Map(rows.map(row => [row.id, row]));
-  const pricedTexts = new Map(accepted.map(row => [row.id, [row.value1, row.value2]]));
+  const pricedTexts = new Map(
+    accepted.map((row): [string, SourcePricing['values']] => [row.id, [row.value1, row.value2]]),
+  );
   const skus = (form.skus ?? []).map(sku => {
     const { value1, value2 } = texts.get(sku.id) ?? sku;
     const { source_pricing } = sku;
-    const priced = source_pricing && {
+    const priced: Pick<DraftSku, 'source_pricing'> | undefined = source_pricing && {
       source_pricing: { ...source_pricing, values: pricedTexts.get(sku.id) ?? source_pricing.values },
     };
     return { ...sku, value1, value2, ...priced };

@@ -68,7 +68,7 @@ export function rulesAfter(
 ): SkuCopyRule[] {
   return rules.flatMap(rule => {
     const worded = idsWith(rule, before);
-    const changed = { ...rule, prefix: replaced(rule.prefix), suffix: replaced(rule.suffix) };
+    const changed: SkuCopyRule = { ...rule, prefix: replaced(rule.prefix), suffix: replaced(rule.suffix) };
     const next = [rule, changed].find(rule => {
       const still = idsWith(rule, now);
       return worded.every(id => still.includes(id));

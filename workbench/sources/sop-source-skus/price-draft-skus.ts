@@ -14,7 +14,7 @@ type Texts = Pick<SkuValues, 'value1' | 'value2'>;
 export function project(matrix: SkuMatrix, form: DraftForm): PricedSku[] {
   const rows = new Map(matrix.rows.map(row => [row.source_sku_code, row]));
   const bound = new Set<string>();
-  return (form.skus ?? []).map(sku => {
+  return (form.skus ?? []).map((sku): PricedSku => {
     const { source_sku_code: code } = sku;
     if (!code) return { ...sku, price: null, pricing_errors: [UNBOUND] };
     const row = rows.get(code);

@@ -1,6 +1,6 @@
 import { Input, Select } from 'antd';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
-import type { Qualification } from '../../../../contract/preparation.ts';
+import type { ProductData, Qualification } from '../../../../contract/preparation.ts';
 import { RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';
@@ -87,9 +87,11 @@ export function QualificationRow({ product, job, editable }: RowProps) {
   const { qualification, platform_qualification: found } = job.preparation;
   const { status = 'unknown', source = '' } = qualification ?? {};
   const answer = (next: Partial<Qualification>) =>
-    product.editData(({ qualification: earlier }) => ({
-      qualification: { status: 'unknown', source: '', ...earlier, ...next },
-    }));
+    product.editData(
+      ({ qualification: earlier }): ProductData => ({
+        qualification: { status: 'unknown', source: '', ...earlier, ...next },
+      }),
+    );
   const reason = useTypedText({ value: source, send: text => answer({ source: text }) });
   if (found?.status === 'clear' || found?.status === 'blocked')
     return (

@@ -2,7 +2,7 @@ import { Input } from 'antd';
 import { type KeyboardEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAttribute } from '../../../../contract/drafts.ts';
-import type { ProductFact } from '../../../../contract/preparation.ts';
+import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -43,7 +43,7 @@ export function FactsCard({ product, job, editable }: Props) {
   const [openAtFirst] = useState(() => open.map(({ id }) => id));
   const rank = ({ id }: ProductFact) => Number(!openAtFirst.includes(id));
   const change = (edit: (facts: ProductFact[]) => ProductFact[]) =>
-    product.editData(({ facts = [] }) => ({ facts: edit(facts) }));
+    product.editData(({ facts = [] }): ProductData => ({ facts: edit(facts) }));
   return (
     <Card
       title="商品事实"

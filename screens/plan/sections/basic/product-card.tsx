@@ -1,5 +1,6 @@
 import { Input } from 'antd';
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
+import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
 import { CategoryPathSelects } from '../../../builder/attributes/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
@@ -54,12 +55,15 @@ function NameField({ product, name, editable }: { product: OpenProduct; name: st
 /** The name is also a fact, on which texts can rely. */
 function rename(product: OpenProduct, name: string): void {
   if (!name) throw new Error('请填写商品名称');
-  product.editData(({ name: before, facts }) => ({
-    name,
-    facts: facts?.map(fact =>
-      fact.id === PRODUCT_NAME && fact.value === before ? { ...fact, value: name } : fact,
-    ),
-  }));
+  product.editData(
+    ({ name: before, facts }): ProductData => ({
+      name,
+      facts: facts?.map(
+        (fact): ProductFact =>
+          fact.id === PRODUCT_NAME && fact.value === before ? { ...fact, value: name } : fact,
+      ),
+    }),
+  );
 }
 
 /** What the seller doesn't change here. */

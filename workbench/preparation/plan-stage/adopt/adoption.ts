@@ -112,7 +112,7 @@ function listingPlan(
 ): ProductPlan {
   const texts = { ...shown, ...adoptedTexts(product.preparation) };
   // Images that were ordered already show these selling points.
-  const whole = isAdopted(record)
+  const whole: ProductPlan = isAdopted(record)
     ? { ...texts, selling_points: shown.selling_points }
     : withImageDraft(texts, images);
   const title_decision = titleDecision(whole.title ?? '', whole.title_decision);

@@ -40,7 +40,7 @@ export async function askForPlan(work: Work, services: Services): Promise<Answer
   const previous = previousPlan(job.preparation);
   if (request.is_designed) {
     checkProduct(current, services, request);
-    const texts = { ...previous, sku_copy: settledRows(current, previous ?? {}) };
+    const texts: ProductPlan = { ...previous, sku_copy: settledRows(current, previous ?? {}) };
     return { ...answered, answer: designedProposal(plannedProduct(job, current.draft), texts, request) };
   }
   const asked = paidAnswer(services, job, purposeOf(request), digest, async () => {

@@ -27,7 +27,7 @@ export function readImageStart({ jobs }: Services, body: Payload): ImageStart | 
   if (image_plan_start === undefined) return undefined;
   const mode = MODES.find(known => known === image_plan_start);
   if (!mode) throw refuse('图片方案的开始方式无效，请重新选择', 400);
-  const designed = body.image_system_version === 2 && { image_system_version: 2 as const };
+  const designed: Partial<ImageStart> = body.image_system_version === 2 ? { image_system_version: 2 } : {};
   if (mode !== 'from_existing') return { mode, ...designed };
 
   const [origin_product_id, origin_plan_id] = [asText(body.origin_product_id), asText(body.origin_plan_id)];

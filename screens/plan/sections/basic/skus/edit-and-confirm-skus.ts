@@ -6,6 +6,7 @@ import {
   type IntakeValue,
   type SourcedValue,
 } from '../../../../../contract/photo-recognition.ts';
+import type { ProductData } from '../../../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
@@ -111,7 +112,7 @@ function editCandidates(
   change: (line: SkuLine) => Partial<IntakeCandidate>,
 ): void {
   const changes = new Map(lines.map(line => [line.candidate, change(line)]));
-  product.editData(({ options }) => {
+  product.editData(({ options }): ProductData => {
     const intake = options?.image_intake;
     if (!intake) return {};
     const sku_candidates = intake.sku_candidates.map(candidate => ({

@@ -1,5 +1,6 @@
 import { Input, Select } from 'antd';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
+import type { ProductData } from '../../../../../contract/preparation.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
@@ -47,7 +48,9 @@ function modeOf({ preparation }: PlannedJob): Mode {
 function setPricing(product: OpenProduct, change: PricingRule): void {
   // Without a fee, no price could be calculated from the costs.
   const fee = change.mode === 'cost_plus' && { fee: '0' };
-  product.editData(({ pricing }) => ({ pricing: { ...fee, ...pricing, confirmed: true, ...change } }));
+  product.editData(
+    ({ pricing }): ProductData => ({ pricing: { ...fee, ...pricing, confirmed: true, ...change } }),
+  );
 }
 
 /** How the prices of the SKUs are made. */
