@@ -1,6 +1,8 @@
 import type { Draft } from '../../contract/drafts.ts';
+import type { ListedImagePlan } from '../../contract/image-plans.ts';
 import { type JobView, type ListingJob, mayHaveRecord } from '../../contract/listing-jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refreshPublication } from './confirm-published.ts';
@@ -45,30 +47,31 @@ export async function listRows({ jobs, invoke }: Service): Promise<readonly JobV
   const titles = new Map(drafts.map(({ id, title }) => [id, title]));
   return jobs.all().map(({ id, external_request_id, code, state, error, builder_id = '', preparation }) => {
     const title = titles.get(builder_id);
-    const { name, revision, status, operation_plan: plan, image_plans } = preparation ?? {};
-    return {
-      id,
-      external_request_id,
-      code,
-      state,
-      error,
-      form: title === undefined ? null : { title },
-      ...(preparation && {
-        preparation: {
-          ...{ name, revision, status },
-          ...(plan && { operation_plan: { state: plan.state } }),
-          ...(image_plans && {
-            image_plans: image_plans.map(
-              ({ image_plan_id, product_id, plan_name, created_at, updated_at }) => ({
-                ...{ image_plan_id, product_id, plan_name, created_at, updated_at },
-                product_name: name,
-              }),
-            ),
-          }),
-        },
-      }),
-    };
+    const form = title === undefined ? null : { title };
+    const row: JobView = { id, external_request_id, code, state, error, form };
+    if (preparation) row.preparation = listedParts(preparation);
+    return row;
   });
+}
+
+type ListedProduct = PreparationRecord<ListedImagePlan>;
+
+function listedParts({
+  name,
+  revision,
+  status,
+  operation_plan: plan,
+  image_plans,
+}: PreparationRecord): ListedProduct {
+  const listed: ListedProduct = { name, revision, status };
+  if (plan) listed.operation_plan = { state: plan.state };
+  if (image_plans)
+    listed.image_plans = image_plans.map(
+      ({ image_plan_id, product_id, plan_name, created_at, updated_at }): ListedImagePlan => {
+        return { image_plan_id, product_id, plan_name, created_at, updated_at, product_name: name };
+      },
+    );
+  return listed;
 }
 
 /** Called only for jobs that have tasks. */
