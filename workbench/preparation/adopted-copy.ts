@@ -122,8 +122,9 @@ export function noteAdopted(
     const entry = preparation.copy_skills?.[skill];
     const adopted = {
       ...adoptedCopy(skill, value, source),
-      ...(skill === 'title' && { title_rule }),
-      ...(source === SYSTEM_SOURCE && { facts_digest: factsDigest(preparation.facts) }),
+      ...(skill === 'title' && ({ title_rule } satisfies Partial<AdoptedText>)),
+      ...(source === SYSTEM_SOURCE &&
+        ({ facts_digest: factsDigest(preparation.facts) } satisfies Partial<AdoptedText>)),
     };
     const noted: CopySkillEntry<typeof adopted, unknown> = { ...entry, adopted };
     preparation.copy_skills = { ...preparation.copy_skills, [skill]: noted };

@@ -1,3 +1,4 @@
+import type { SkuMapping } from '../../contract/sku-matrix.ts';
 import {
   type KnownSku,
   type LiveTable,
@@ -66,8 +67,10 @@ export function prepare(snapshot: SourceSnapshot, fresh: LiveTable): RefreshProp
     ),
     source,
     proposed_mapping: {
-      ...(columns.includes(COST) && { cost_field: SOURCE_FIELD_PREFIX + COST }),
-      ...(columns.includes(FREIGHT) && { freight_field: SOURCE_FIELD_PREFIX + FREIGHT }),
+      ...(columns.includes(COST) &&
+        ({ cost_field: SOURCE_FIELD_PREFIX + COST } satisfies Partial<SkuMapping>)),
+      ...(columns.includes(FREIGHT) &&
+        ({ freight_field: SOURCE_FIELD_PREFIX + FREIGHT } satisfies Partial<SkuMapping>)),
     },
   };
 }

@@ -109,18 +109,21 @@ function hitsIn({ value, ...place }: Scanned, forbidden: Word[]): RuleHit[] {
   const searched = comparable(full);
   return forbidden
     .filter(word => searched.includes(word.comparable))
-    .map(({ word, kind }) => ({
-      id: canonicalDigest([place.field, place.ref, kind, word, full]).slice(0, HIT_ID_LENGTH),
-      ...place,
-      word,
-      kind,
-      severity: kind === 'advertising_law' ? 'blocking' : 'warning',
-      ...(kind === 'advertising_law' && {
-        ...ADVERTISING_LAW_RULES.get(word),
-        rule_guidance: ADVERTISING_RULE_GUIDANCE,
+    .map(
+      ({ word, kind }): RuleHit => ({
+        id: canonicalDigest([place.field, place.ref, kind, word, full]).slice(0, HIT_ID_LENGTH),
+        ...place,
+        word,
+        kind,
+        severity: kind === 'advertising_law' ? 'blocking' : 'warning',
+        ...(kind === 'advertising_law' &&
+          ({
+            ...ADVERTISING_LAW_RULES.get(word),
+            rule_guidance: ADVERTISING_RULE_GUIDANCE,
+          } satisfies Partial<RuleHit>)),
+        text,
       }),
-      text,
-    }));
+    );
 }
 
 /** Full-width and capital letters don't make another word. */

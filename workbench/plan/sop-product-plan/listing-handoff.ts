@@ -38,7 +38,7 @@ export function listingHandoffStatus(
     publish_ready,
     readiness: publish_ready ? 'publish_ready' : 'listing_ready',
     frozen_version_id: version.id,
-    ...(reason && { reason }),
+    ...(reason && ({ reason } satisfies Partial<ListingHandoff>)),
   };
 }
 

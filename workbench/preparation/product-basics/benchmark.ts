@@ -52,7 +52,7 @@ export function saveBenchmark(
       error: String(error),
       permissions: { read: false, store: true, derive_product_category: false, copy_hard_facts: false },
       categories: unavailable(),
-      ...(lastRead && { last_successful_profile: lastRead }),
+      ...(lastRead && ({ last_successful_profile: lastRead } satisfies Partial<BenchmarkReference>)),
     };
   }
   if (source.url !== address) throw refuse('Benchmark来源未通过同次读取校验');

@@ -80,7 +80,7 @@ export function normalizeClassification(
     alternative_categories: alternatives.filter(({ id }) => id !== first?.id).slice(0, MOST_ALTERNATIVES),
     current_adopted_category: current_adopted,
     current_adopted,
-    ...(adopted_at && { adopted_at }),
+    ...(adopted_at && ({ adopted_at } satisfies Partial<ProductClassification>)),
     candidates,
     evidence_summary: asText(answer.evidence_summary),
     source_refs: texts(answer.source_refs),

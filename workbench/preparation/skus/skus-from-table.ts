@@ -123,10 +123,11 @@ export const produceSkus: ActionStep<'sku_produce'> = async (work, services) => 
         : await singleSpuRows(work, services, matrix);
     const priced = new Map(rows.map(row => [row.id, row]));
     return {
-      skus: work.draft.form.skus.map(({ id, code, value1, value2, price, stock }) => {
+      skus: work.draft.form.skus.map(({ id, code, value1, value2, price, stock }): DraftSku => {
         const row = priced.get(id);
         if (!row) throw refuse('SKU矩阵已人工变化，需重新核对来源映射');
-        return { ...row, code, value1, value2, ...(pricing.mode === 'direct' && { price, stock }) };
+        const delivered: DraftSku = { ...row, code, value1, value2 };
+        return pricing.mode === 'direct' ? { ...delivered, price, stock } : delivered;
       }),
       evidence: `来源快照 ${source_hash}；计价规则 ${pricing.source}`,
     };

@@ -45,7 +45,7 @@ export function previewTexts(
   );
   const preview: SkuCopyPreview = {
     rules,
-    ...(replaces && { operation: REPLACE }),
+    ...(replaces && ({ operation: REPLACE } satisfies Partial<SkuCopyPreview>)),
     manual_display: false,
     length_check: report(form, rows),
     token: randomUUID(),

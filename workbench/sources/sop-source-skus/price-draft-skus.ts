@@ -51,7 +51,7 @@ function pricedSku(sku: DraftSku, row: SkuMatrixRow, { accepted_values = [] }: S
     source_pricing:
       pricing_errors.length > 0 ? source_pricing : { ...source_pricing, values: [value1, value2] },
     pricing_errors,
-    ...(sku.draft_added === true && { draft_added: true }),
+    ...(sku.draft_added === true && ({ draft_added: true } satisfies Partial<DraftSku>)),
   };
 }
 

@@ -57,11 +57,12 @@ export function matrixRow(
     cost_source: `${row.source_url}；${sku.source_record_id || sku.code}`,
     source_image: sku.image || sku.image_url || sku.images || null,
     source_pricing: {
-      ...(pricing.mode === 'direct' && {
-        mode: 'direct',
-        approved_price: price,
-        price_source: pricing.source,
-      }),
+      ...(pricing.mode === 'direct' &&
+        ({
+          mode: 'direct',
+          approved_price: price,
+          price_source: pricing.source,
+        } satisfies Partial<SourcePricing>)),
       ...basis,
       source_sha256: row.source_sha256,
       values,

@@ -47,7 +47,9 @@ export async function withPrices(work: Work, services: Services): Promise<DraftF
     if (price === 0 || !isCount(stock, 0)) throw refuse('SKU售价库存无效');
     checkPrice(price, row, sku, pricing);
     // What was missing for a price that the source had to give doesn't matter any more.
-    offers.set(sku.id, { price, stock, ...(sku.pricing_errors !== undefined && { pricing_errors: [] }) });
+    const offer: Partial<DraftSku> = { price, stock };
+    if (sku.pricing_errors !== undefined) offer.pricing_errors = [];
+    offers.set(sku.id, offer);
   }
   const priced = skus.map(sku => ({ ...sku, ...offers.get(sku.id) }));
   return withPricedSkus(work, draft.form, priced);

@@ -51,8 +51,10 @@ export const copyBulk: ActionStep<'plan_copy_bulk'> = async (work, services) => 
   const title_rule = title === undefined ? undefined : await checkTitle(services, draft, title);
   noteAdopted(preparation, copies, title_rule);
   if (operation === 'adopt')
-    for (const { skill } of copies)
-      Object.assign(preparation.copy_skills?.[skill] ?? {}, { candidate: null });
+    for (const { skill } of copies) {
+      const entry = preparation.copy_skills?.[skill];
+      if (entry) entry.candidate = null;
+    }
   markChanged(job, draft);
   await persist();
   return { ...(await viewProduct(services, job, draft)), bulk };

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type { CopyCandidate, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import type {
+  CopyCandidate,
+  CopySkill,
+  CopySkillEntry,
+  CopyValues,
+} from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { PlanContext } from '../../../../contract/plan-proposal.ts';
@@ -53,12 +58,11 @@ export async function keepCandidates(
   const [value] = options;
   const candidate = {
     ...newCandidate(skill, options, source),
-    ...(skill === 'title' && { reruns: reruns ?? entry?.candidate?.reruns }),
+    ...(skill === 'title' &&
+      ({ reruns: reruns ?? entry?.candidate?.reruns } satisfies Partial<CopyCandidate>)),
   };
-  preparation.copy_skills = {
-    ...preparation.copy_skills,
-    [skill]: { ...entry, candidate, recommended: { value } },
-  };
+  const proposals: CopySkillEntry = { ...entry, candidate, recommended: { value } };
+  preparation.copy_skills = { ...preparation.copy_skills, [skill]: proposals };
   forgetAnswer(job, purposeOf(skill));
   // Who still sees the earlier list can't choose from this one.
   preparation.revision += 1;
