@@ -11,7 +11,7 @@ import type { Service } from './service.ts';
 const STEPS = {
   'builder.commit': { commit_started: true },
   'builder.authorize': { authorize_started: true },
-} as const;
+} satisfies Record<string, Partial<ListingJob>>;
 
 export type PublishStep = keyof typeof STEPS;
 

@@ -114,7 +114,13 @@ function split(whole: PreparationRecord): { preparation: PreparationRecord; part
 function splitVersion(whole: NamedImagePlan) {
   const { config, source_refs, prompt_digest, readonly_snapshot, production_link, ...others } = whole;
   const { dependency_refs: _, ...version } = others;
-  const content = { config, source_refs, prompt_digest, readonly_snapshot, production_link };
+  const content: VersionContent = {
+    config,
+    source_refs,
+    prompt_digest,
+    readonly_snapshot,
+    production_link,
+  };
   return { id: version.image_plan_id, version, content };
 }
 

@@ -1,4 +1,4 @@
-import type { SkuMatrix } from '../../../contract/sku-matrix.ts';
+import type { AcceptedValues, SkuMatrix } from '../../../contract/sku-matrix.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { matrix as sourceMatrix } from '../../sources/sop-source-skus/index.ts';
 import type { SourcedProduct } from '../../sources/source-rows.ts';
@@ -31,10 +31,12 @@ export async function matrixProjection(
 function acceptedValues({ sku_copy, matrix }: Preparation, { form }: ProductDraft) {
   const originals = new Map(Object.entries(sku_copy?.originals ?? {}));
   const codes = new Map(form.skus.map(sku => [sku.id, sku.source_sku_code]));
-  const copied = sku_copy?.applied.map(row => ({
-    ...row,
-    source_sku_code: codes.get(row.id),
-    source_values: originals.get(row.id),
-  }));
+  const copied = sku_copy?.applied.map(
+    (row): AcceptedValues => ({
+      ...row,
+      source_sku_code: codes.get(row.id),
+      source_values: originals.get(row.id),
+    }),
+  );
   return [...(copied ?? []), ...(matrix?.applied_rows ?? [])];
 }
