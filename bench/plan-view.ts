@@ -13,7 +13,6 @@ import { takeSnapshot } from '../workbench/plan/adopted-draft.ts';
 import { capture } from '../workbench/plan/p6-product-plan-dependencies.ts';
 import { planHash } from '../workbench/plan/plan-hashes.ts';
 import { executionReadyPlan } from '../workbench/plan/sop-product-plan/index.ts';
-
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { normalizedDraft } from '../workbench/preparation/record.ts';
 import { confirmationOf, READY_FORM, readyPreparation } from '../workbench/preparation/test-product.ts';
