@@ -226,6 +226,8 @@ export interface SlotRecipe extends Partial<Pick<T1Recipe, 'title' | 'subtitle' 
   fact_ids?: string[];
   evidence?: Evidence[];
   selling_point_binding_id?: string;
+  /** The same as that of the image itself. */
+  description_ref?: boolean;
   text?: { title: string; body: string };
   detail_asset_id?: string;
   detail_asset_sha256?: string;

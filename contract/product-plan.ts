@@ -1,7 +1,7 @@
 import type { DraftForm } from './drafts.ts';
 import type { RuleHit, RuleWords } from './forbidden-words.ts';
 import type { ImageDraft, PlannedImages, ProductionHistory } from './image-plans.ts';
-import type { Audience, SellingPoint } from './image-suite.ts';
+import type { Audience, SellingPoint, StyleReferences } from './image-suite.ts';
 import type { Packed } from './packed.ts';
 import type { ExecutionReadyPlan, ReadinessPreview } from './plan-readiness.ts';
 import type { SkuValues } from './sku-copy.ts';
@@ -129,6 +129,8 @@ export interface ProductPlanRecord extends Partial<ProposalNotes> {
 
   /** The images that the seller works on. */
   image_draft?: ImageDraft;
+  /** The styles that its first images begin with. Other versions have them here, and not in the proposal. */
+  style_references?: StyleReferences;
   /** What had been planned, ordered and delivered before that draft became the plan. */
   image_draft_archive?: ProductionHistory;
   /** This record before that, without its draft and without the archives that it had. */

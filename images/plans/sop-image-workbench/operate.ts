@@ -122,7 +122,7 @@ function create(product: PlannedProduct, request: DraftRequest, stored: ImageDra
   if (stored && isFinished(stored) && isKept) return reopened(product, stored);
 
   const { operation_plan = {} } = product.preparation;
-  const earlier = operation_plan.proposed?.style_references ?? noStyles();
+  const earlier = operation_plan.style_references ?? operation_plan.proposed?.style_references ?? noStyles();
   const style_references = syncStyleDomains(earlier, product.sources);
   const hasStyles = STYLE_DOMAINS.some(domain => style_references[domain].asset_ids.length > 0);
   const settings: Pick<ImageDraft, 'material_selection' | 'style_references' | 'reference_mode'> = {

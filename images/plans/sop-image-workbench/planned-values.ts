@@ -126,13 +126,14 @@ export function contentReferences(
   return slot => {
     const { recipe = {}, reference_ids, fact_ids, audience_ids = [] } = slot;
     const point = slot.selling_point_binding_id ?? recipe.selling_point_binding_id;
+    const isDescribed = slot.description_ref || recipe.description_ref;
     const wanted: Record<ReferenceKind, (string | undefined)[]> = {
       asset: reference_ids,
       fact: fact_ids,
       sku: [...slot.sku_ids, ...comparedSkus(slot)],
       selling_point: [point],
       audience: audience_ids.filter(id => audiences.has(id)),
-      description: [slot.description_ref ? description : undefined],
+      description: [isDescribed ? description : undefined],
     };
     return (Object.keys(wanted) as ReferenceKind[]).flatMap(kind =>
       [...new Set(wanted[kind])].flatMap(id => {
