@@ -24,8 +24,8 @@ import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts
  *
  * The folder was filled with the same commands that the pages and other programs send, with the local sidecar, and without its
  * logs. The clock was set to March 2026: what the marketplace says about a category holds for a day, and has expired whenever
- * this runs. Besides the products named here, there are 高硼硅玻璃保鲜盒 (in preparation, from a source table), 桌面收纳盒
- * (adopted, and then the words around its SKU texts were replaced) and 布艺脏衣篮 (published).
+ * this runs. Besides the products named here, there are 高硼硅玻璃保鲜盒 (in preparation, from a source table) and 布艺脏衣篮
+ * (published).
  */
 const STORED = fileURLToPath(new URL('stored-products/', import.meta.url));
 
@@ -33,6 +33,8 @@ const STORED = fileURLToPath(new URL('stored-products/', import.meta.url));
 const UNDER_REVIEW = '折叠收纳箱';
 /** Its images were delivered, and nothing of it has reached a store. */
 const ADOPTED = '玻璃饭盒';
+/** It was adopted, and then the words around its SKU texts were replaced. */
+const CHANGED = '桌面收纳盒';
 /** A draft without a product. The seller has filled it in, and replaced words in its SKU texts. */
 const FILLED_BY_HAND = 'b0006';
 
@@ -142,6 +144,22 @@ test('the seller goes to another saved version of the image plan and back, and e
   const [first, second] = job.preparation?.image_plans ?? [];
   assert.equal((await switchTo(first?.image_plan_id))?.length, 31);
   assert.deepEqual(await switchTo(second?.image_plan_id), imagesOf(job));
+});
+
+test('from the plan, the seller finds what was changed since its adoption, and takes it back', async () => {
+  const { id } = await find(CHANGED);
+  await page.waitForSelector('main[data-action-page=home]');
+  await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
+  await page.locator('.nav-menu button[data-page=new-product]').click();
+  await page.locator('::-p-xpath(//button[normalize-space(.)="核对与采用"])').click();
+  for (const step of ['查看改动', '改回方案内容']) await (await button(step).waitHandle()).press('Enter');
+  await says('现在要处理：标题与SKU');
+  const { form } = await find(CHANGED);
+  assert.deepEqual(
+    form?.skus?.map(({ value1 }) => value1),
+    ['三层抽屉', '五层抽屉'],
+  );
+  await page.locator('.nav-menu button[data-page=home]').click();
 });
 
 test('the adopted product is published once, on the day that the seller chooses', async () => {

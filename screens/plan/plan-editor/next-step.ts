@@ -1,5 +1,6 @@
 import { targetStores } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
+import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { planSections } from '../plan-sections.ts';
@@ -97,13 +98,18 @@ async function adoptForListing(opened: Editor): Promise<void> {
   if (view) await openListing(editor, view);
 }
 
-async function openListing({ product, navigate }: Editor, { id, preparation }: JobView): Promise<void> {
-  const { operation_plan: plan, listing_handoff: handoff } = preparation ?? {};
-  const frozen_version_id = plan?.adopted_version?.id;
-  if (!frozen_version_id || !handoff?.ready) {
+async function openListing({ product, navigate }: Editor, job: JobView): Promise<void> {
+  const { operation_plan: plan, listing_handoff: handoff } = job.preparation ?? {};
+  if (!plan?.adopted_version?.id || !handoff?.ready) {
     const text = handoff?.reason ?? '任务资料已变化，请重新核对';
     product.tell(PLAN_PLACE, { kind: 'error', text });
     return;
   }
-  await navigate('builder', { product_plan_id: id, frozen_version_id, target_platform: '拼多多' });
+  await navigate('builder', toListing(job));
+}
+
+/** The way to the listing of the adopted plan. */
+export function toListing({ id, preparation }: JobView): PlanHandoff {
+  const frozen_version_id = preparation?.operation_plan?.adopted_version?.id ?? '';
+  return { product_plan_id: id, frozen_version_id, target_platform: '拼多多' };
 }

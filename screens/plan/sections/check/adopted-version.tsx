@@ -1,13 +1,17 @@
 import { Alert } from 'antd';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { shortTime } from '../../../kit/short-time.ts';
 import { planCompletion } from '../../completion.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
+import { textDifferences } from '../../plan-editor/differences.ts';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { toListing } from '../../plan-editor/next-step.ts';
 
 /** The version of the plan that listings are made of, and whether the product still matches it. */
-export function AdoptedVersion({ job }: { job: PlannedJob }) {
+export function AdoptedVersion({ editor: { job, facts, navigate } }: { editor: Editor }) {
   const { operation_plan: plan, listing_handoff: handoff } = job.preparation;
   const { adopted_version: version } = plan ?? {};
   if (!version) return null;
+  const isChanged = facts.isAdopted && textDifferences(job, job.form).length > 0;
   // With its stores, it needs no hand-off: it goes on to its publish tasks by itself. What the seller settles in the plan's
   // sections is said there.
   if (version.product_plan_only && handoff && !handoff.ready && planCompletion(job).canCreateTask)
@@ -18,6 +22,14 @@ export function AdoptedVersion({ job }: { job: PlannedJob }) {
         showIcon
         title="已采用的方案不能直接上架"
         description={handoff.reason}
+        action={
+          // The page of the listing can take them back.
+          isChanged && (
+            <ActionButton size="small" onClick={() => void navigate('builder', toListing(job))}>
+              查看改动
+            </ActionButton>
+          )
+        }
       />
     );
   return (

@@ -25,7 +25,7 @@ export function CheckSection({ editor }: { editor: Editor }) {
     >
       <p className="hint">{whatFollows(editor)}</p>
       <PlanRows editor={editor} />
-      <AdoptedVersion job={editor.job} />
+      <AdoptedVersion editor={editor} />
     </Card>
   );
 }
