@@ -17,7 +17,7 @@ export interface PlanOrder {
 }
 
 /** What a model is told about a product. */
-export interface PlanContext {
+export interface PlanContext extends Partial<PlanFacts>, Partial<TextFacts> {
   scope: PlanScope;
   name: string;
   source: unknown;
@@ -27,27 +27,31 @@ export interface PlanContext {
   skus: Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'>[];
   /** What there is already. */
   previous: unknown;
+}
 
-  /** The next ones are only there for a plan. */
-  reference_strategy?: ReferenceStrategy;
-  competitor_reference?: object | null;
-  reference_bindings?: object[];
+/** What it is told only for a plan. */
+export interface PlanFacts {
+  reference_strategy: ReferenceStrategy;
+  competitor_reference: object | null;
+  reference_bindings: object[];
   /** The photos, as data URLs. */
-  image_references?: { id: string; data_url: string }[];
-  originals?: object | null;
-  platform?: unknown;
-  category_rules?: FrozenCategoryRules | null;
-  spec_type_options?: Partial<SpecOptions>;
-  attributes?: DraftAttribute[];
-  allowed_selling_points?: Pick<ProductFact, 'id' | 'field' | 'value'>[];
-  prohibited_claims?: object;
+  image_references: { id: string; data_url: string }[];
+  originals: object | null;
+  platform: unknown;
+  category_rules: FrozenCategoryRules | null;
+  spec_type_options: Partial<SpecOptions>;
+  attributes: DraftAttribute[];
+  allowed_selling_points: Pick<ProductFact, 'id' | 'field' | 'value'>[];
+  prohibited_claims: object;
+}
 
-  /** The next ones are only there for a single text. */
-  original_title?: string;
-  original_description?: string;
-  direction?: string;
-  image_analysis?: ImageAnalysis | null;
-  benchmark_reference?: object | null;
+/** What it is told only for a single text. */
+export interface TextFacts {
+  original_title: string;
+  original_description: string | undefined;
+  direction: string;
+  image_analysis: ImageAnalysis | null;
+  benchmark_reference: object | null;
 }
 
 /** Nothing in it is trusted: it comes from a model. */

@@ -1,3 +1,5 @@
+import type { ExecutionPolicy, OrderedImageType } from './product-plan.ts';
+
 /** Whether everything that a plan relies on is settled. */
 export interface ReadinessResult {
   execution_ready: boolean;
@@ -5,7 +7,42 @@ export interface ReadinessResult {
   blocking_items: BlockingItem[];
   warnings: string[];
   /** What the result rests on. */
-  rule_evidence: Record<string, unknown>;
+  rule_evidence: RuleEvidence;
+}
+
+export interface RuleEvidence extends Partial<PlatformEvidence>, ImageEvidence {
+  images?: ImageEvidence;
+  policy?: Pick<
+    ExecutionPolicy,
+    'publish_mode' | 'retry_policy' | 'inventory_policy' | 'exception_policy'
+  > | null;
+}
+
+/** The marketplace's rules as they were read. They were digested then. */
+export interface PlatformEvidence {
+  source: string[];
+  source_kind: string;
+  platform: boolean;
+  store_id: string;
+  category: string[];
+  category_name: string;
+  /** The same value as `category`. */
+  category_path: string[];
+  category_id: string | null;
+  rule_version: string | null;
+  captured_at: number | '';
+  fetched_at: number | null;
+  page_url: string;
+  goods_id: string;
+  fields_hash: string | undefined;
+  rule_hash: string | undefined;
+}
+
+export interface ImageEvidence {
+  image_generation?: boolean;
+  image_types?: OrderedImageType[];
+  source_image_count?: number;
+  planned_image_count?: number;
 }
 
 export interface BlockingItem {

@@ -68,12 +68,7 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   workflow?: Workflow;
   matrix_preview?: MatrixPreview;
   /** What the seller has filled into a template, and what it says about the photos that came with it. */
-  material_template?: Partial<ProductTemplate> & {
-    attachment_id?: string;
-    reference_names?: string[];
-    reference_bindings?: ReferenceBinding[];
-    reference_warnings?: string[];
-  };
+  material_template?: Partial<ProductTemplate> & Partial<TemplatePhotos>;
   /** What the product was started from. */
   plan_source?: PlanSource;
   /** The same for a source table whose SKUs the seller has to make by hand. */
@@ -146,18 +141,27 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   image_layers?: ImageLayers;
 }
 
+/** The file of a template, and the photos that came with it. */
+export interface TemplatePhotos {
+  attachment_id: string | undefined;
+  reference_names: string[];
+  reference_bindings: ReferenceBinding[];
+  reference_warnings: string[];
+}
+
 /** What a product was started from, and what was missing then. */
-export interface PlanSource {
-  kind: 'materials' | 'snapshot';
-  /** "template", or "source_table" when the seller has to make the SKUs. */
-  origin?: 'template' | 'source_table';
-  /** The seller's template. */
-  source?: ProductTemplate['source'];
-  url?: string;
-  captured_at?: string;
-  attachment_id?: string;
-  source_hash?: string;
-  pending: string[];
+export type PlanSource = { pending: string[] } & (
+  | { kind: 'materials'; origin?: undefined; source?: undefined; url?: undefined }
+  | { kind: 'materials'; origin: 'template'; source: ProductTemplate['source'] }
+  /** The seller has to make the SKUs. */
+  | ({ kind: 'materials'; origin: 'source_table' } & TableFile)
+  | ({ kind: 'snapshot'; captured_at: string | undefined; source_hash: string } & TableFile)
+);
+
+/** A source table among the product's files. */
+interface TableFile {
+  url: string;
+  attachment_id: string;
 }
 
 export const DIRECTION_SECTIONS = ['features', 'specs', 'other'] as const;

@@ -8,11 +8,11 @@ import type { ImageDimensions } from './source-images.ts';
 /** What the seller looks at before a product is created. Its token brings it into the product. */
 export interface SourcePreview {
   token: string;
-  name?: string;
-  sku_count?: number;
-  source_url?: string;
-  product_keys?: string[];
-  warnings?: string[];
+  name: string | undefined;
+  sku_count: number | undefined;
+  source_url: string | undefined;
+  product_keys: string[] | undefined;
+  warnings: string[] | undefined;
   /** The photos of the source, in Base64. */
   images: { name: string; kind: 'image'; source: true; data: string }[];
 }

@@ -201,16 +201,9 @@ export interface BuilderSnapshot {
 }
 
 /** What became of the listing's product record. It is noted before anything is sent, and nothing is sent twice. */
-export interface BuilderHandoff {
-  status:
-    | 'snapshot_drift'
-    | 'check_blocked'
-    | 'manual_confirmation_required'
-    | 'commit_requested'
-    | 'commit_uncertain'
-    | 'committed';
-  adopted_version_id: string;
-  builder_id: string;
+export type BuilderHandoff = RecordOutcome & { adopted_version_id: string; builder_id: string };
+
+export type RecordOutcome = {
   /** For the seller. */
   reason?: string;
   errors?: string[];
@@ -218,19 +211,17 @@ export interface BuilderHandoff {
   checked_at?: string;
   product_record_id?: string;
   phase?: string;
-}
+} & (
+  | { status: 'snapshot_drift' | 'commit_uncertain'; reason: string }
+  | { status: 'check_blocked' | 'manual_confirmation_required'; errors: string[]; warnings: string[] }
+  | { status: 'commit_requested'; checked_at: string }
+  | { status: 'committed'; product_record_id: string | undefined }
+);
 
 /** The same for the publish tasks. */
-export interface TaskHandoff {
-  status:
-    | 'authorize_requested'
-    | 'authorize_failed'
-    | 'authorize_uncertain'
-    | 'sync_requested'
-    | 'sync_blocked'
-    | 'synced';
-  adopted_version_id: string;
-  product_record_id: string;
+export type TaskHandoff = TasksOutcome & { adopted_version_id: string; product_record_id: string };
+
+export type TasksOutcome = {
   reason?: string;
   store_ids?: string[];
   publish_date?: string;
@@ -238,7 +229,21 @@ export interface TaskHandoff {
   task_keys?: string[];
   sku_count?: number;
   image_plan_hash?: string;
-}
+} & (
+  | { status: 'authorize_requested' }
+  | { status: 'authorize_failed' | 'authorize_uncertain'; reason: string }
+  | ({ store_ids: string[]; publish_date: string } & (
+      | { status: 'sync_requested' }
+      | { status: 'sync_blocked'; task_keys: string[]; reason: string }
+      | {
+          status: 'synced';
+          task_id: string | undefined;
+          task_keys: string[];
+          sku_count: number;
+          image_plan_hash: string;
+        }
+    ))
+);
 
 export type PlanStage = '未开始' | '处理中' | '已完成' | '需要处理';
 

@@ -134,6 +134,9 @@ export interface PricingRule {
   fee?: string | number;
 }
 
+/** The same once somebody has decided on it. */
+export type DecidedPricing = PricingRule & Required<Pick<PricingRule, 'mode' | 'confirmed' | 'source'>>;
+
 /** Whether the seller's own prices count. Without a source table, no others can be made. */
 export function hasOwnPrices({ matrix, pricing }: { matrix?: object; pricing?: PricingRule }): boolean {
   return matrix === undefined || pricing?.mode === 'direct';

@@ -73,8 +73,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   rows(): Promise<readonly JobView[]>;
   /** Reads a job. If a delivery of its images was interrupted, it is finished first. */
   open(id: string): Promise<JobView>;
-  check(id: string, body: Payload): Promise<CheckAnswer>;
-  execute(id: string, body: Payload): Promise<ExecutionAnswer | JobView>;
+  check(id: string, body: { revision?: unknown }): Promise<CheckAnswer>;
+  execute(id: string, body: { revision?: unknown }): Promise<ExecutionAnswer | JobView>;
   /** Whether a draft may be published from its page. */
   checkPublish(body: Payload): Promise<{ linked: false } | { linked: true; publish_ready: true }>;
   /** Publishes a draft from its page, if it may be. */

@@ -9,7 +9,7 @@ import {
   MATERIAL_FOLDERS,
   type MaterialFolder,
 } from '../../contract/drafts.ts';
-import type { JobView } from '../../contract/listing-jobs.ts';
+import type { JobView, ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
@@ -63,7 +63,7 @@ export async function importMaterials(service: Service, id: string, body: Payloa
       await save({ source_digest, checked_digest: undefined, state: 'editing', error: null });
     } catch (error) {
       // Nothing was sent to a store, and the next import replaces everything. Until then, the job can't be checked.
-      const undone = { source_digest: undefined, checked_digest: undefined };
+      const undone: Partial<ListingJob> = { source_digest: undefined, checked_digest: undefined };
       await failWith(save, error, { state: 'editing', ...undone });
     }
   });

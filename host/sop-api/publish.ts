@@ -1,5 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ExecutionAnswer, JobView } from '../../contract/listing-jobs.ts';
+import type { TaskSelection } from '../../contract/tasks.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { type Approved, approveListing } from './approval.ts';
@@ -15,14 +16,14 @@ export async function executeJob(
   body: Payload,
 ): Promise<ExecutionAnswer | JobView> {
   const { jobs } = service;
-  const begun = await jobs.inTurn(id, async save => {
+  const begun = await jobs.inTurn(id, async (save): Promise<ExecutionAnswer | null> => {
     const job = jobs.get(id);
     if (job.state === 'executing' || job.state === 'finished' || job.run_started) return null;
     const approval = await approveListing(service, job, body.revision, 'execute');
     const stage = '正在创建商品记录';
     await save({ state: 'executing', commit_started: true, stage, error: null });
     void jobs.outsideTurns(id, () => publish(service, id, approval));
-    return { id, state: 'executing', stage } as const;
+    return { id, state: 'executing', stage };
   });
   return begun ?? viewJob(service, id);
 }
@@ -53,7 +54,12 @@ async function runTasks(service: Service, id: string, approval: Approved): Promi
   const listed = new Set(tasks.map(task => task.task_key));
   if (!task_keys.every(key => listed.has(key))) throw refuse('上架任务尚未出现在任务表中，请核对飞书记录');
 
-  const selection = { product_code, publish_date, task_keys, store_ids: [store] };
+  const selection: Required<Omit<TaskSelection, 'start_request_id'>> = {
+    product_code,
+    publish_date,
+    task_keys,
+    store_ids: [store],
+  };
   const validation = await invoke('tasks.validate', {
     ...selection,
     approve_low_prices: true,

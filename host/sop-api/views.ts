@@ -125,7 +125,7 @@ function storedJob({ jobs, preparation }: Service, id: string): ListingJob {
  * would publish it again.
  */
 function unreadRow({ packed_parts: _, ...job }: ListingJob, error: unknown): JobView {
-  const row = { ...job, form: null, assets: [] };
+  const row: JobView = { ...job, form: null, assets: [] };
   if (messageOf(error) !== DRAFT_GONE)
     return { ...row, error: '任务资料暂时无法读取，请稍后重试', record_read_error: true };
   return {

@@ -78,15 +78,17 @@ export function rebuild(plan: SkuPlan, parts: SkuPlanParts): SkuPlan {
   const texts = new Map(combinations.filter(isEdited).map(sku => [sku.sku_id, sku.sale_content]));
   return {
     ...current,
-    dimensions: current.dimensions.map((dimension, index) => {
+    dimensions: current.dimensions.map((dimension, index): PlannedDimension => {
       const before = dimensions[index];
       if (!before || ![before.spec_type, before.spec_name].includes(dimension.spec_type)) return dimension;
       return { ...dimension, spec_name: before.spec_name, decision: before.decision };
     }),
-    combinations: current.combinations.map(sku => ({
-      ...sku,
-      sale_content: texts.get(sku.sku_id) ?? sku.sale_content,
-    })),
+    combinations: current.combinations.map(
+      (sku): SkuCombination => ({
+        ...sku,
+        sale_content: texts.get(sku.sku_id) ?? sku.sale_content,
+      }),
+    ),
   };
 }
 
@@ -104,10 +106,10 @@ export function setNames(plan: SkuPlan, names: unknown, source: NameSource): Sku
     throw refuse('Specification type is not in current platform options');
   return {
     ...plan,
-    dimensions: dimensions.map((dimension, index) => {
+    dimensions: dimensions.map((dimension, index): PlannedDimension => {
       const name = texts[index] ?? '';
-      const suggested = source === 'ai' && { ai_suggested_name: name };
-      const decision = { ...dimension.decision, ...suggested, final_name: name, source };
+      const decision: typeof dimension.decision = { ...dimension.decision, final_name: name, source };
+      if (source === 'ai') decision.ai_suggested_name = name;
       return { ...dimension, spec_name: name, decision };
     }),
   };

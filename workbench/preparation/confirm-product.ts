@@ -85,12 +85,16 @@ function requireSettled(job: ProductJob, draft: ProductDraft, counts: (field: st
   if (open.length > 0) throw refuse(open.map(({ message }) => message).join('；'));
 }
 
+type ConfirmedOptions = ProductOptions &
+  OptionsCheck &
+  Required<Pick<ProductOptions, 'selection' | 'preparation_revision' | 'builder_revision'>>;
+
 /** The seller answers for store, category and specifications. Undefined when they are verified already. */
 function confirmedOptions(
   { preparation }: ProductJob,
   { form, revision }: ProductDraft,
   confirmation: unknown,
-): (ProductOptions & OptionsCheck) | undefined {
+): ConfirmedOptions | undefined {
   const { selection } = isRecord(confirmation) ? confirmation : {};
   if (!same({ selection }, { selection: storeOptions(form) }))
     throw refuse('确认内容已变化，请重新打开确认弹窗');

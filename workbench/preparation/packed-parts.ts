@@ -49,7 +49,10 @@ export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job:
   function whole(job: ListingJob): ListingJob {
     const { packed_parts, ...rest } = job;
     if (!packed_parts || !rest.preparation) return job;
-    return frozen({ ...rest, preparation: join(rest.preparation, partsOf(job.id, packed_parts)) });
+    return frozen<ListingJob>({
+      ...rest,
+      preparation: join(rest.preparation, partsOf(job.id, packed_parts)),
+    });
   }
 
   function partsOf(id: string, stored: StoredParts): Parts {

@@ -2,7 +2,7 @@ import type { ImageDraft } from '../../contract/image-plans.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
-import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
+import { type NewPlanRequest, saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
   type DraftRequest,
   isFinished,
@@ -98,7 +98,7 @@ export function startNextVersion(
   const product = plannedProduct(job, draft);
   const { plan_name = '图片规划', version_id, image_plan_id = '' } = images;
   const version = (version_id ?? image_plan_id).replace(/[^\w-]/g, '').slice(0, 36);
-  const request = {
+  const request: NewPlanRequest = {
     plan_name: plan_name.slice(0, LONGEST_NAME - NEW_PHOTOS.length) + NEW_PHOTOS,
     description: '图示数量或单位变化后自动建立可编辑规划',
     operation_id: `source-reclassify-${version}-${canonicalDigest(photos).slice(0, 24)}`,

@@ -37,8 +37,9 @@ export async function viewProduct(
     ([id, request]) => [id, presentRequest(services.root, asOfNow(request, digestOf))] as const,
   );
   const requests = Object.fromEntries(entries);
-  const operation_plan = plan?.adopted && { ...plan, image_request_id: images?.id ?? plan.image_request_id };
-  const shown = { ...preparation, requests, ...(operation_plan && { operation_plan }) };
+  const shown: Preparation = { ...preparation, requests };
+  if (plan?.adopted)
+    shown.operation_plan = { ...plan, image_request_id: images?.id ?? plan.image_request_id };
   const image_layers =
     (await oneclickLayers(services, job, current)) ??
     (usesOwnImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));

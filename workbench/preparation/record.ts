@@ -1,7 +1,8 @@
 import { type Draft, emptySku } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { PreparationRecord } from '../../contract/preparation.ts';
+import type { OptionsCheck, PreparationRecord } from '../../contract/preparation.ts';
+import type { DecidedPricing } from '../../contract/sku-matrix.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** The record of a product that has a job. It always has these parts. */
@@ -37,7 +38,7 @@ type NewPreparation = Preparation &
       | 'status'
       | 'confirmed'
     >
-  >;
+  > & { pricing: DecidedPricing; options: Pick<OptionsCheck, 'verified' | 'source' | 'checked_at'> };
 
 /** The listing job of a product that is being prepared. */
 export interface ProductJob extends ListingJob {
@@ -109,8 +110,11 @@ export function normalizedDraft(draft: Draft): ProductDraft {
   return { ...draft, form: { ...form, ...Object.fromEntries(parts) } } as ProductDraft;
 }
 
+type BlankForm = ProductDraft['form'] &
+  Required<Pick<Draft['form'], 'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'>>;
+
 /** The form of a new product. Fields that this program doesn't know stay. */
-export function blankForm(form: Draft['form'], skuId: string): Draft['form'] {
+export function blankForm(form: Draft['form'], skuId: string): BlankForm {
   return {
     ...form,
     title: '',

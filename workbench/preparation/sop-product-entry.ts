@@ -26,6 +26,7 @@ import { isPhotoRole } from '../sources/photo-role-ranks.ts';
 import { depictedOf } from '../sources/sop-source-images.ts';
 import { entryFolder, handedPhotoPath, takePhotoPart } from './files/entry-photos.ts';
 import { uploadedBytes } from './files/uploaded-photos.ts';
+import type { StartRequest } from './plan-stage/start/index.ts';
 import { verifyEntryReceipt } from './sop-product-intake/index.ts';
 
 interface Surroundings {
@@ -36,7 +37,7 @@ interface Surroundings {
     (type: 'builder.product_template', file: UploadedFile): Promise<ProductTemplate>;
   };
   /** Creates the product and its plan. */
-  startPlan(body: Payload): Promise<ProductView>;
+  startPlan(body: StartRequest): Promise<ProductView>;
   /** The references that the seller has looked at. */
   references: { get(token: string): ProductReference };
 }
@@ -74,7 +75,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       images.push({ name: basename(path), kind: 'image', source: true, data: bytes.toString('base64') });
     }
     const { name, sku_count, source_url, product_keys, warnings } = found;
-    return {
+    const preview: SourcePreview = {
       token: keepPreview(previews, { source: found }),
       name,
       sku_count,
@@ -83,6 +84,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       warnings,
       images,
     };
+    return preview;
   }
 
   async function templatePreview(file: UploadedFile): Promise<TemplatePreview> {
@@ -112,7 +114,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
     const digests = photos.map(({ sha256 }) => sha256);
     const intake_receipt = verifyEntryReceipt(request.intake_receipt, digests);
     const { content, confirmed_params } = request;
-    const shared = {
+    const shared: StartRequest = {
       reference_names: notes.map(note => note.name),
       // The receipt knows the SKUs better: the seller has confirmed them there.
       reference_images: intake_receipt ? notes.map(note => ({ ...note, sku_ids: [] })) : notes,
@@ -122,7 +124,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       confirmed_params,
     };
     const { materials = '', reference_strategy, directions } = request;
-    const body = source
+    const body: StartRequest = source
       ? { ...source, name: isFilled(name) ? name : source.name, ...shared }
       : {
           name,
@@ -142,7 +144,8 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
 }
 
 /** How the product's first image plan begins. */
-function modeOf({ image_plan_start, image_system_version, origin_product_id, origin_plan_id }: PlanStart) {
+function modeOf(request: PlanStart): StartRequest {
+  const { image_plan_start, image_system_version, origin_product_id, origin_plan_id } = request;
   const start = image_plan_start || 'system_default';
   if (!START_MODES.includes(start)) throw refuse('图片方案的开始方式无效，请重新选择', 400);
   const isCopied = start === 'from_existing';
@@ -151,11 +154,9 @@ function modeOf({ image_plan_start, image_system_version, origin_product_id, ori
     !(/^[0-9a-f]{64}$/.test(asText(origin_product_id)) && /^[\w-]{1,120}$/.test(asText(origin_plan_id)))
   )
     throw refuse('请重新选择要沿用的商品和图片方案', 400);
-  return {
-    image_plan_start: start,
-    ...(image_system_version === 2 && { image_system_version }),
-    ...(isCopied && { origin_product_id, origin_plan_id }),
-  };
+  const mode: StartRequest = { image_plan_start: start };
+  if (image_system_version === 2) mode.image_system_version = image_system_version;
+  return isCopied ? { ...mode, origin_product_id, origin_plan_id } : mode;
 }
 
 /** What the seller says about a photo. */
@@ -164,15 +165,16 @@ function imageMeta(photo: unknown): EntryPhotoNotes {
   const known = role || 'style_reference';
   if (!isPhotoRole(known)) throw refuse('图片用途无效，请重新标记真实产品或风格参考', 400);
   if (!Array.isArray(sku_ids) || !sku_ids.every(isFilled)) throw refuse('图片关联的SKU无效，请重新选择', 400);
-  return {
+  const notes: EntryPhotoNotes = {
     name: asText(name),
-    ...(asText(ref_key) && { ref_key: asText(ref_key) }),
     role: known,
     sku_ids: [...new Set(sku_ids)],
-    ...(marks.manual_override === true && { manual_override: true }),
-    ...(marks.sku_manual_override === true && { sku_manual_override: true }),
     ...depictedOf(marks),
   };
+  if (asText(ref_key)) notes.ref_key = asText(ref_key);
+  if (marks.manual_override === true) notes.manual_override = true;
+  if (marks.sku_manual_override === true) notes.sku_manual_override = true;
+  return notes;
 }
 
 /** `find` tells where a photo is that was handed over before. */

@@ -65,14 +65,14 @@ export function addPlan(
 /** Makes a version the one that the seller works on. */
 export function activate({ preparation }: PlannedProduct, plan: NamedImagePlan, draft: ImageDraft): void {
   const { image_plan_id, plan_name, plan_status, readonly: plan_readonly, current_revision } = plan;
-  const image_draft: ImageDraft = {
-    ...draft,
+  const identity: Required<Pick<ImageDraft, (typeof identityKeys)[number]>> = {
     image_plan_id,
     plan_name,
     plan_status,
     plan_readonly,
     current_revision,
   };
+  const image_draft: ImageDraft = { ...draft, ...identity };
   preparation.active_image_plan_id = image_plan_id;
   preparation.operation_plan = {
     ...preparation.operation_plan,

@@ -148,9 +148,12 @@ export function draftDigest({ digest: _, ...draft }: ImageDraft): string {
   return canonicalDigest(draft);
 }
 
+type BoundSlot = ImageSlot &
+  Required<Pick<ImageSlot, 'material_binding_version' | 'source_refs' | 'copy_entries'>>;
+
 /** The image's texts keep their binding when they change. */
-function bindSlot(slot: ImageSlot, source_refs: ContentReference[], before?: ImageSlot): ImageSlot {
-  const entry: Omit<CopyEntry, 'binding_id'> = {
+function bindSlot(slot: ImageSlot, source_refs: ContentReference[], before?: ImageSlot): BoundSlot {
+  const entry: Required<Omit<CopyEntry, 'binding_id'>> = {
     text: slot.copy,
     fact_ids: slot.fact_ids,
     source_refs: source_refs.filter(({ kind }) => kind === 'asset'),

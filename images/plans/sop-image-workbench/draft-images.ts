@@ -34,6 +34,10 @@ export function withoutImages(plan: ProductPlan): ProductPlan {
   return rest;
 }
 
+type HandedOver = Required<
+  Pick<PlannedImages, 'image_draft_version_id' | 'image_draft_revision' | 'image_draft_sources'>
+>;
+
 function plannedImages(draft: ImageDraft): PlannedImages {
   const { images, style_references, version_id, revision, source_bindings } = draft;
   const count_contract = deliveredContract(draft);
@@ -57,6 +61,6 @@ function plannedImages(draft: ImageDraft): PlannedImages {
         image_draft_version_id: version_id,
         image_draft_revision: revision,
         image_draft_sources: source_bindings,
-      } satisfies PlannedImages)),
+      } satisfies HandedOver)),
   };
 }

@@ -4,7 +4,7 @@ import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isSameCopy } from '../../../contract/image-texts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
-import { contentType, validateSlot } from '../../design/sop-image-content-v2/index.ts';
+import { contentType, type EvidenceData, validateSlot } from '../../design/sop-image-content-v2/index.ts';
 import { belongsTo } from '../../design/sop-image-director/index.ts';
 import { styleDomainOf } from '../../design/style-domain.ts';
 import { imageData, type PlannedProduct, sellingPointsOf } from '../planned-product.ts';
@@ -109,18 +109,18 @@ function followsSettings(slot: ImageSlot, draft: ImageDraft): boolean {
 /** The texts of an image that a template draws come from all of the data, so they can change without any of its own. */
 function templateCheck(product: PlannedProduct, draft: ImageDraft): (slot: ImageSlot) => boolean {
   if (draft.image_system_version === 2) return () => true;
-  const context = {
+  const context: Required<EvidenceData> = {
     ...imageData(product),
     sources: usablePhotos(product, draft),
     selling_points: sellingPointsOf(product),
-    style_references: draft.style_references,
   };
+  const { style_references } = draft;
   return slot => {
     if (!contentType(slot.recipe ?? {})) return true;
     // What the seller has typed and chosen since doesn't make the plan of the image outdated.
     const planned: ImageSlot = { ...slot, copy: plannedText(slot), reference_ids: boundPhotos(slot) };
     try {
-      return validateSlot(planned, context);
+      return validateSlot(planned, { ...context, style_references });
     } catch (error) {
       if (error instanceof Refusal) return false;
       throw error;

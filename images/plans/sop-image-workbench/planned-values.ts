@@ -58,7 +58,8 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
 };
 
 /** What a reference says to people, and why an image has it. */
-type Said = Partial<ContentReference>;
+type Said = Required<Pick<ContentReference, 'excerpt' | 'reason'>> &
+  Pick<ContentReference, 'field' | 'fact_ids'>;
 
 const DESCRIPTIONS: {
   [Kind in Exclude<ReferenceKind, 'asset'>]: (content: Contents[Kind]) => Said;
@@ -174,7 +175,7 @@ function comparedSkus({ recipe }: ImageSlot): string[] {
   return recipe?.detail_type === 'D5' ? rows.map(({ sku_id }) => sku_id) : [];
 }
 
-function photoReference(source: SourceBinding): ContentReference {
+function photoReference(source: SourceBinding): Required<Omit<ContentReference, 'field' | 'fact_ids'>> {
   const { asset_id, source_revision, sha256, binding_id, role, name } = source;
   return {
     kind: 'asset',

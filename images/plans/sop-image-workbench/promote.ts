@@ -15,16 +15,27 @@ export interface Planning {
   withCurrentSkus?(plan: ProductPlan, product: PlannedProduct): ProductPlan;
 }
 
+type PromotedDraft = ImageDraft & Required<Pick<ImageDraft, 'version_id' | 'state' | 'promoted_at'>>;
+
+/** The plan with such a draft, and what it takes the place of. */
+type PromotedPlan = ProductPlanRecord &
+  Required<
+    Pick<
+      ProductPlanRecord,
+      'revision' | 'state' | 'proposed' | 'image_draft' | 'image_draft_archive' | 'operation_archive'
+    >
+  >;
+
 /** Makes a finished draft the images of the product's proposed plan. The draft can't be changed any more. */
 export function promote(
   product: PlannedProduct,
   draft: ImageDraft,
   { capture, withCurrentSkus = unchanged => unchanged }: Planning,
-): ProductPlanRecord {
+): PromotedPlan {
   const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
   const version_id = `image-draft-${draft.digest.slice(0, 24)}`;
-  const handedOver: ImageDraft = {
+  const handedOver: PromotedDraft = {
     ...draft,
     version_id,
     state: 'promoted',

@@ -1,7 +1,10 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { validateBundle as validateContents } from '../../design/sop-image-content-v2/index.ts';
+import {
+  type EvidenceData,
+  validateBundle as validateContents,
+} from '../../design/sop-image-content-v2/index.ts';
 import { validateBundle as validateDesigns } from '../../design/sop-image-director/index.ts';
 import { imageData, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './image-counts.ts';
@@ -42,7 +45,7 @@ export function checkComplete(product: PlannedProduct, draft: ImageDraft): void 
   if (lacking) throw refuse(lacking === true ? '请先补充该图片所需的真实素材' : lacking);
   if (due.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
 
-  const context = {
+  const context: Required<EvidenceData> = {
     ...imageData(product),
     sources: projectSources(product.sources, { ...material_selection, images, style_references }),
     selling_points: sellingPointsOf(product),

@@ -59,10 +59,11 @@ export function imagePrompts(
   return slot => buildPrompt(buildContext({ input, slot, references: photosFor(slot), capability }));
 }
 
+/** Only what was ordered earlier may lack some of it. */
 function promptInput(
   { image_system_version, style_references }: DraftSources,
   product: PlannedProduct,
-): PromptInput {
+): Required<Omit<PromptInput, 'image_system_version' | 'direction' | 'copy_content_pool'>> & PromptInput {
   return {
     image_system_version,
     style_references,

@@ -109,8 +109,11 @@ function wishOf({ manual }: ImageSlot, update?: Update): Wish {
   return update === 'fill' ? 'ready' : 'stay';
 }
 
+type ReportedDraft = ImageDraft &
+  Required<Pick<ImageDraft, 'stale_slot_ids' | 'refresh_failures' | 'refresh_summary'>>;
+
 /** Marks the images that couldn't be updated, and tells why. */
-function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ImageDraft {
+function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ReportedDraft {
   const stale_slot_ids = failures.map(({ slot_id }) => slot_id);
   const isKnown = changed.length === 0 && isDeepStrictEqual(failures, draft.refresh_failures ?? []);
   return {

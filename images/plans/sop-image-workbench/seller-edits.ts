@@ -85,7 +85,7 @@ function complete(selection: Partial<MaterialSelection>): MaterialSelection {
 }
 
 function isDraftEdit(value: unknown): value is DraftEdit {
-  return hasValid(value, {
+  return hasValid<DraftEdit>(value, {
     material_selection: isSelection,
     style_references: isStyles,
     style_primary_edits: isRecord,
@@ -96,7 +96,7 @@ function isDraftEdit(value: unknown): value is DraftEdit {
 }
 
 function isSelection(value: unknown): boolean {
-  return hasValid(value, {
+  return hasValid<MaterialSelection>(value, {
     primary_asset_id: isTextOrNull,
     auxiliary_asset_ids: isListOf(isText),
     detail_asset_ids: isListOf(isText),
@@ -114,15 +114,21 @@ function isImageEdit(value: unknown): boolean {
   return (
     isRecord(value) &&
     isText(value.id) &&
-    hasValid(value, { copy: isText, manual_theme: isText, reference_ids: isListOf(isText) })
+    hasValid<Pick<ImageSlot, 'copy' | 'manual_theme' | 'reference_ids'>>(value, {
+      copy: isText,
+      manual_theme: isText,
+      reference_ids: isListOf(isText),
+    })
   );
 }
 
+type Check = (value: unknown) => boolean;
+
 /** Whether a record is valid in these fields. Each of them may be missing. */
-function hasValid(record: unknown, fields: Record<string, (value: unknown) => boolean>): boolean {
+function hasValid<Fields>(record: unknown, fields: Record<keyof Fields, Check>): boolean {
   return (
     isRecord(record) &&
-    Object.entries(fields).every(([key, isValid]) => record[key] === undefined || isValid(record[key]))
+    Object.entries<Check>(fields).every(([key, isValid]) => record[key] === undefined || isValid(record[key]))
   );
 }
 

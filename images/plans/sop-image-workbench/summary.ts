@@ -55,7 +55,7 @@ function designedSupport(images: ImageSlot[]): Omit<ImageSupport, 'missing_reaso
 function missingReason(slot: ImageSlot): MissingReason {
   const { id, kind, sku_ids, needs_input, needs_processing } = slot;
   const code = lacksSkuPhoto(slot) ? 'sku_source_missing' : 'sku_specification_missing';
-  const missing: MissingReason = {
+  const missing: Required<Pick<MissingReason, 'slot_id' | 'kind' | 'reason'>> = {
     slot_id: id,
     kind,
     reason: needs_processing || '对应图片资料待补充',

@@ -89,7 +89,7 @@ function merged(earlier: AnchorEntry, entry: AnchorEntry): AnchorEntry {
     ...earlier,
     role,
     manual_override: manual,
-    ...(isChosen && { sku_manual_override: true }),
+    ...(isChosen && ({ sku_manual_override: true } satisfies Partial<AnchorEntry>)),
     sku_ids: [...new Set([...earlier.sku_ids, ...entry.sku_ids])],
   };
 }

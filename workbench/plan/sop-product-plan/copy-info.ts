@@ -3,6 +3,7 @@ import {
   type CopyConflict,
   type CopyInfo,
   type CopySkill,
+  type CopySkillInfo,
   type CopySkills,
   type CopyWarning,
 } from '../../../contract/copy-skills.ts';
@@ -144,7 +145,8 @@ function skillInfos(preparation: PreparationRecord, form: DraftForm): CopyInfo['
     const completed = reason === '';
     const status = completed ? 'completed' : 'needs_attention';
     const source = adopted?.source || candidate?.source || '';
-    return [[skill, { status, completed, candidate, adopted, source, reason }]];
+    const info: CopySkillInfo = { status, completed, candidate, adopted, source, reason };
+    return [[skill, info]];
   });
   return Object.fromEntries(infos);
 }

@@ -2,7 +2,7 @@ import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { sellerText } from '../../../contract/phrases.ts';
-import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
+import type { ReadinessResult, RuleEvidence } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../../contract/product-plan.ts';
 import type { SkuCombination } from '../../../contract/sku-plan.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
@@ -122,6 +122,7 @@ function missingIn(sku: SkuCombination, needed: Needed): string[] {
   return parts.filter(([, isThere]) => !isThere).map(([name]) => name);
 }
 
-function evidenceOf({ publish_mode, retry_policy, inventory_policy, exception_policy }: ExecutionPolicy) {
+function evidenceOf(policy: ExecutionPolicy): RuleEvidence['policy'] {
+  const { publish_mode, retry_policy, inventory_policy, exception_policy } = policy;
   return { publish_mode, retry_policy, inventory_policy, exception_policy };
 }

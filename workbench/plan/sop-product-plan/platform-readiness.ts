@@ -1,6 +1,6 @@
 import { canonicalJson } from '../../../contract/canonical-json.ts';
 import { categoryNames, type DraftForm, targetStores } from '../../../contract/drafts.ts';
-import type { ReadinessResult } from '../../../contract/plan-readiness.ts';
+import type { PlatformEvidence, ReadinessResult } from '../../../contract/plan-readiness.ts';
 import type { FrozenCategoryRules } from '../../../contract/preparation.ts';
 import { rowsOf, trimmed } from '../../../contract/readiness/draft-parts.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
@@ -104,7 +104,7 @@ function isCurrent(rules: Rules): boolean {
 }
 
 /** Which rules the answer rests on. They were digested when they were read. */
-function evidenceOf(rules: Rules, form: DraftForm, [store = '']: string[]): Record<string, unknown> {
+function evidenceOf(rules: Rules, form: DraftForm, [store = '']: string[]): PlatformEvidence {
   const category = rules.category ?? categoryNames(form);
   return {
     source: rules.sources ?? [],

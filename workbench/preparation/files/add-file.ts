@@ -78,7 +78,10 @@ export async function keepFile(
     if (!isIntact) known.at = at;
     return { attachment, outcome: isIntact ? 'known' : 'restored' };
   }
-  const kept: Partial<Attachment> = { name, source_path, at, error: '', ...learned };
+  const kept: Partial<Attachment> & Required<Pick<Attachment, 'name' | 'at' | 'error'>> = {
+    ...{ name, source_path, at, error: '' },
+    ...learned,
+  };
   Object.assign(attachment, kept);
   if (!known) attachments.push(attachment);
   facts.push(...found);

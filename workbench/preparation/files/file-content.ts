@@ -65,7 +65,7 @@ function summary(content: unknown): SnapshotSummary {
   const { spus, spu_source_url, sku_source_url, captured_date } = table;
   return {
     columns: columns(table),
-    spus: spus.map(({ code, name, linked_sku_codes }) => ({
+    spus: spus.map(({ code, name, linked_sku_codes }): SnapshotSummary['spus'][number] => ({
       code,
       name,
       sku_count: linked_sku_codes.length,

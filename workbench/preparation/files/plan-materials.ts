@@ -15,7 +15,7 @@ export function materialsOf(
   { id, preparation }: ProductJob,
 ): Promise<PlanMaterial[]> {
   const folder = jobFolder(root, id);
-  const materials = photosOf(preparation).map(async photo => {
+  const materials = photosOf(preparation).map(async (photo): Promise<PlanMaterial> => {
     const { id, asset_id, name, role, sku_ids = [], sha256, dimensions } = photo;
     const path = attachmentPath(folder, photo);
     // A thumbnail that was made before tells nothing about the file as it is now.

@@ -1,4 +1,4 @@
-import type { AnswerTo } from '../../../contract/commands/on-products.ts';
+import type { AnswerTo, ContentOf } from '../../../contract/commands/on-products.ts';
 import { asText } from '../../../contract/payload.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { materialsOf } from '../files/plan-materials.ts';
@@ -10,7 +10,7 @@ import { startProduction } from './start.ts';
 import { saveVersion, switchVersion } from './versions.ts';
 
 /** What the seller can do with the images that are planned for a product. */
-const OPERATIONS: Record<string, Action<Outcome>> = {
+const OPERATIONS: Record<ContentOf<'image_workbench'>['operation'], Action<Outcome>> = {
   get: readImages,
   create: change(editImages('create')),
   save: change(editImages('save')),
@@ -24,7 +24,8 @@ const OPERATIONS: Record<string, Action<Outcome>> = {
 /** Each answer has the product as it is then, its photos, and what the operation says beside that. */
 export const workOnImages: Action<AnswerTo<'image_workbench'>> = async (services, id, body) => {
   const name = asText(body.operation);
-  const operation = Object.hasOwn(OPERATIONS, name) && OPERATIONS[name];
+  const operations: Record<string, Action<Outcome>> = OPERATIONS;
+  const operation = Object.hasOwn(operations, name) && operations[name];
   if (!operation) throw refuse('不支持的图片规划操作', 400);
   const result = await operation(services, id, body);
   const job = services.jobs.get(id);

@@ -1,3 +1,4 @@
+import type { ContentOf } from '../../../contract/commands/on-products.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ExecutionPolicy, OrderedImageType } from '../../../contract/product-plan.ts';
@@ -23,7 +24,7 @@ export const startProduction: Step<{ image_request_id: string }> = async (work, 
     throw refuse('V2图片规划尚未生成，请先生成新的V2图片规划');
 
   // Nothing is stored before the order stands. Whatever is refused until then, the seller can go on with the draft.
-  const unsaved = { ...work, persist: async () => {} };
+  const unsaved: Work = { ...work, persist: async () => {} };
   if (images && isFinished(images)) {
     if (work.body.profile_id !== plan?.adopted_version?.image_profile?.id)
       throw refuse('这一版图片已选定其他图片渠道，更换渠道前请创建新的图片规划版本');
@@ -47,14 +48,15 @@ async function adoptImages(work: Work, services: Services): Promise<void> {
     image_profile_id: profile.id,
     image_types: typesOf(images),
   };
-  const choices = {
-    plan_revision: revision,
+  const choices: Required<
+    Pick<ContentOf<'plan_adopt'>, 'product_plan_only' | 'defer_production' | 'execution_policy'>
+  > = {
     product_plan_only: true,
     defer_production: true,
     execution_policy,
   };
   const adoptOnlyImages: Step = (adoption, services) => adoptPlan(adoption, services, { image_only: true });
-  await nextStep(work, services, adoptOnlyImages, { ...body, ...choices });
+  await nextStep(work, services, adoptOnlyImages, { ...body, plan_revision: revision, ...choices });
 }
 
 function typesOf({ images }: ImageDraft): OrderedImageType[] {

@@ -12,7 +12,7 @@ import { saveAsDigest } from './digests.ts';
 import { type Outcome, requestedEdit } from './draft.ts';
 
 /** Saves the images as a version with a new name. The same request again leads to the same version. */
-export const saveVersion: Step<Outcome> = async work => {
+export const saveVersion: Step<Outcome> = async (work): Promise<Outcome> => {
   const { job, draft, body, persist } = work;
   const { preparation } = job;
   const earlier = lookupOperation(preparation, body.operation_id);

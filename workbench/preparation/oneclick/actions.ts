@@ -151,7 +151,7 @@ async function compareWithProduct(
   services: Services,
   id: string,
   { input_digest }: StoredSet,
-): Promise<Pick<OneclickSet, 'missing' | 'input_changed'>> {
+): Promise<Required<Pick<OneclickSet, 'missing' | 'input_changed'>>> {
   const { oneclick } = services;
   const product = await readProduct(services, id);
   const input_changed = oneclick.sha(oneclick.input(product)) !== input_digest;
@@ -164,7 +164,9 @@ async function readProduct(services: Services, id: string): Promise<OneclickProd
   return oneclickInput(services.root, job, await readDraft(services, job));
 }
 
-async function withPreview<Image extends OneclickImage>(image: Image): Promise<Image> {
+async function withPreview<Image extends OneclickImage>(
+  image: Image,
+): Promise<Image & Required<Pick<OneclickImage, 'preview'>>> {
   const { image_path, sha256 } = image;
   return { ...image, preview: image_path && sha256 ? await cachedThumbnail(image_path, sha256) : '' };
 }

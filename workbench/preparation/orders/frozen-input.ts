@@ -29,6 +29,14 @@ const REQUIREMENTS: ProductionRequirements = {
   publication_authorized: false,
 };
 
+type ImageInput = ProductionInput &
+  Required<
+    Pick<
+      ProductionInput,
+      'source_images' | 'product_anchor_images' | 'style_reference_images' | 'lineage_requirement'
+    >
+  >;
+
 /** The parts of an adopted plan that the images of each content version are made from. */
 const PLANNED_CONTENT: Record<number, (keyof ProductPlan)[]> = {
   2: ['style_references', 'image_support', 'detail_plan', 'selling_points'],
@@ -77,7 +85,7 @@ export function frozenInput(
   const source_images = photosForImages(root, job).map((photo): SourceImage => {
     return { ...photo, path: places.get(photo.asset_id) ?? photo.path };
   });
-  const input: ProductionInput = {
+  const input: ImageInput = {
     ...product,
     ...(plan && plannedInput(preparation, plan)),
     ...(plan && adoptedStyles(root, form, plan)),
@@ -104,7 +112,7 @@ export function requirementsFor(
   module: ProductionModule,
 ): ProductionRequirements {
   const isPlanned = module === 'images' && operation_plan?.adopted;
-  return { ...REQUIREMENTS, ...(isPlanned && { detail: '按已采用计划逐张校验详情图尺寸' }) };
+  return { ...REQUIREMENTS, detail: isPlanned ? '按已采用计划逐张校验详情图尺寸' : REQUIREMENTS.detail };
 }
 
 function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): OrderedPlan {

@@ -9,7 +9,7 @@ import { viewProduct } from '../product-view.ts';
 import { requireProduct } from '../record.ts';
 import { type Action, type ActionStep, nextStep, type Services, type Step, takeTurn } from '../work.ts';
 import { claim, openRequest } from './requests.ts';
-import { answerTo } from './results/answered-order.ts';
+import { answerTo, type Receipt } from './results/answered-order.ts';
 import { acceptReceipt } from './results/index.ts';
 
 const PRODUCER = 'configured-model';
@@ -50,7 +50,7 @@ export const selectTitle: ActionStep<'title_select'> = async (work, services) =>
     order.state = 'claimed';
     delete work.job.preparation.receipts[receipt_id];
   }
-  const receipt = {
+  const receipt: Receipt = {
     ...answerTo(claimed),
     receipt_id,
     title,

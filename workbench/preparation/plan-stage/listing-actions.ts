@@ -1,3 +1,4 @@
+import type { ContentOf } from '../../../contract/commands/on-products.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { planHash } from '../../plan/plan-hashes.ts';
 import { markConfirmed } from '../confirm-product.ts';
@@ -12,8 +13,11 @@ import { BY_ADOPTION } from './after-adoption/modules.ts';
 /** Adopts the plan for a listing that the seller completes in the listing builder. */
 export const prepareListing: ActionStep<'listing_prepare'> = async (work, services) => {
   const { job, body, persist } = work;
-  const choices = { listing_draft: true, product_plan_only: true, defer_production: true };
-  await adoptPlan({ ...work, body: { ...body, ...choices } }, services);
+  const choices: Required<Pick<ContentOf<'plan_adopt'>, 'product_plan_only' | 'defer_production'>> = {
+    product_plan_only: true,
+    defer_production: true,
+  };
+  await adoptPlan({ ...work, body: { ...body, ...choices, listing_draft: true } }, services);
   noteListing(job);
   const view = await viewProduct(services, job);
   const { listing_handoff: handoff } = view.preparation ?? {};

@@ -25,7 +25,7 @@ export function planView(job: ProductJob, draft: ProductDraft, layers: ImageLaye
   const copy_info = copyInfo(job.preparation, form);
   const product_plan_completion = productPlanCompletion({ ...job.preparation, copy_info }, form, layers);
   if (!plan) return { copy_info, product_plan_completion };
-  const preparation = { ...job.preparation, operation_plan: plan };
+  const preparation: Preparation = { ...job.preparation, operation_plan: plan };
   const product = plannedProduct({ ...job, preparation }, draft);
   const shown: Required<PlanParts> = {
     listing_handoff: listingHandoffStatus(product, job.builder_id, product_plan_completion),

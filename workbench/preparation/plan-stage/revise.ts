@@ -48,12 +48,15 @@ export function changePlan(
   return changed;
 }
 
+/** What a revision changes: at least the plan itself. */
+export type RevisedRecord = ProductPlanRecord & Required<Pick<ProductPlanRecord, 'proposed'>>;
+
 /** Stores changes of the plan as its next revision. Images that don't fit them any more are marked. */
 export async function storeRevision(
   work: Work,
   services: Services,
-  changes: Partial<ProductPlanRecord>,
-  provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
+  changes: RevisedRecord,
+  provenance: Required<Pick<PlanProvenance, 'source' | 'generated_by'>>,
 ): Promise<ProductView> {
   const { job, draft, persist } = work;
   revisePlan(job, changes, provenance);
@@ -73,8 +76,8 @@ export function planVersionId({ id }: Pick<ProductJob, 'id'>, revision: number |
  */
 export function revisePlan(
   job: ProductJob,
-  changes: Partial<ProductPlanRecord>,
-  provenance: Pick<PlanProvenance, 'source' | 'generated_by'>,
+  changes: RevisedRecord,
+  provenance: Required<Pick<PlanProvenance, 'source' | 'generated_by'>>,
 ): void {
   const { preparation } = job;
   const revision = (preparation.operation_plan?.revision ?? 0) + 1;

@@ -54,7 +54,7 @@ export function skuTextFault(work: Work, services: Services): string | undefined
   const { job, draft } = work;
   if (draft.form.skus.length === 0) return undefined;
   try {
-    const copy = { ...work, job: structuredClone(job) };
+    const copy: Work = { ...work, job: structuredClone(job) };
     const { fit } = fitTexts(copy, services, presentRows(work), { preserve_unsupported: true });
     return fit ? undefined : '有规格文字过长或含有不允许的内容';
   } catch (error) {

@@ -1,6 +1,6 @@
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { CategoryCandidate } from '../../../contract/product-basics.ts';
+import type { CategoryCandidate, ProductClassification } from '../../../contract/product-basics.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetAnswer, paidAnswer } from '../paid-text-answers.ts';
@@ -14,7 +14,10 @@ const LONGEST_NAME = 100;
 const CATEGORIES = 'categories';
 
 /** Asks a model which kind of product this is. */
-export const proposeCategories: Step<object> = async ({ job, draft }, services) => {
+export const proposeCategories: Step<Pick<ProductClassification, 'request_digest'>> = async (
+  { job, draft },
+  services,
+) => {
   const { attachments, benchmark_reference } = job.preparation;
   const { id, revision, form } = draft;
   const known = context({ job, form, attachments });

@@ -1,5 +1,7 @@
 import type {
   AttributeDefinition,
+  AttributeFillRequest,
+  AttributeRequest,
   AttributeSchema,
   AttributeSuggestion,
   PlatformRules,
@@ -49,7 +51,7 @@ export const readCategoryRules: Step<AttributeSchema, Sent<'category_rules'>> = 
   const categories = categoryNames(draft.form);
   if (!categories.every(Boolean)) throw refuse('请先保存完整三级类目');
   const force_refresh = body.force_refresh === true;
-  const request = { store_id, categories, read_platform: true, force_refresh };
+  const request: AttributeRequest = { store_id, categories, read_platform: true, force_refresh };
   return services.invoke('builder.category_attributes', request);
 };
 
@@ -81,8 +83,8 @@ export const proposeAttributes: Step<Filling, Sent<'attribute_ai_fill'>> = async
   const { preparation } = job;
   if (isAdopted(preparation.operation_plan)) throw refuse('已采用方案不可静默修改属性，请新建版本后填写');
   const { store_id, category, fields } = requireRules(preparation, draft);
-  const question = {
-    ...(typeof body.model_id === 'string' && { model_id: body.model_id }),
+  const question: Omit<AttributeFillRequest, 'id' | 'revision'> = {
+    model_id: typeof body.model_id === 'string' ? body.model_id : undefined,
     context: { store_id, category, fields, evidence: evidenceOf(preparation), refill: body.refill === true },
   };
   const { id, revision } = draft;

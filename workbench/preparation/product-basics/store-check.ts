@@ -2,7 +2,7 @@ import type { Sent } from '../../../contract/commands/on-products.ts';
 import { categoryNames } from '../../../contract/drafts.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { OptionsCheck } from '../../../contract/preparation.ts';
-import type { StoreObservation } from '../../../contract/store-observation.ts';
+import type { StoreObservation, StoreObservationRequest } from '../../../contract/store-observation.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { changed } from '../changes.ts';
@@ -27,7 +27,8 @@ export const observeStore: Step<Attempt, Sent<'verify_store'>> = async ({ draft,
   if (!categories.every(Boolean) || !spec1) throw refuse('请先选择完整三级类目并填写规格类型，再保存');
   const editor_url = editorUrl(body);
   try {
-    const request = { store_id, categories, ...(editor_url && { editor_url }) };
+    const request: StoreObservationRequest = { store_id, categories };
+    if (editor_url) request.editor_url = editor_url;
     return { observation: await invoke('builder.sop_store_options', request), error: '' };
   } catch (error) {
     return { observation: null, error: messageOf(error) };

@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import type { PricingRule } from '../../../contract/sku-matrix.ts';
+import type { DecidedPricing, PricingRule } from '../../../contract/sku-matrix.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentMatrix } from '../readiness.ts';
 import type { ProductDraft } from '../record.ts';
@@ -13,16 +13,17 @@ const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
 export function pricingRule(pricing: PricingRule): PricingRule {
   if (pricing.mode !== 'source_plus') return pricing;
   const multiplier = String(pricing.multiplier ?? '');
-  return {
+  const rule: DecidedPricing = {
     mode: 'source_plus',
     multiplier,
     confirmed: MULTIPLIER.test(multiplier) && Number(multiplier) > 0,
     source: '逐SKU来源成本与快递费；一次运费；成本加价系数；四舍五入两位',
   };
+  return rule;
 }
 
 /** What a SKU has before it is bound to a source. */
-const UNPRICED: Pick<DraftSku, 'price' | 'pricing_errors'> = {
+const UNPRICED: Required<Pick<DraftSku, 'price' | 'pricing_errors'>> = {
   price: null,
   pricing_errors: ['先绑定并审核来源SKU'],
 };

@@ -31,7 +31,7 @@ export async function formWithRestored({ job, draft, body }: Work, { root }: Ser
   if (source && typeof spu === 'string' && !source.spu_codes.includes(spu))
     throw refuse(`恢复失败：这个SKU属于SPU“${spu}”，请先在来源中选择它，再恢复`);
   const image = await usableImage(root, draft, row.image);
-  const restored = { ...withOwnCode(row, form.skus), image };
+  const restored: DraftSku = { ...withOwnCode(row, form.skus), image };
   return { ...form, skus: form.skus.toSpliced(position, 0, restored) };
 }
 

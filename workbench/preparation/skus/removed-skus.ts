@@ -98,10 +98,12 @@ export function knownSkus(preparation: Preparation, { form, assets }: ProductDra
   const replaced = (preparation.deleted_skus ?? [])
     .filter(({ row }) => row.source_sku_code && !form.skus.some(sku => isSameSku(sku, row)))
     .filter(({ row }) => !isRemoved(preparation, row))
-    .map(({ row }) => ({
-      ...withOwnCode(row, form.skus),
-      image: images.has(row.image) ? row.image : '',
-    }));
+    .map(
+      ({ row }): DraftSku => ({
+        ...withOwnCode(row, form.skus),
+        image: images.has(row.image) ? row.image : '',
+      }),
+    );
   // Of several rows for the same SKU, the last one counts.
   const last = replaced.filter(
     (row, index) => !replaced.slice(index + 1).some(later => isSameSku(later, row)),

@@ -16,7 +16,7 @@ import { changed, saveForm } from '../changes.ts';
 import { markConfirmed, requireProducible } from '../confirm-product.ts';
 import { isConfirmed } from '../digests.ts';
 import { claim, openRequest } from '../orders/requests.ts';
-import { answerTo } from '../orders/results/answered-order.ts';
+import { answerTo, type Receipt } from '../orders/results/answered-order.ts';
 import { acceptReceipt } from '../orders/results/index.ts';
 import { viewProduct } from '../product-view.ts';
 import { currentMatrix, SOURCE_CHANGED } from '../readiness.ts';
@@ -162,7 +162,7 @@ export const confirmSkus: ActionStep<'sku_confirm'> = async (work, services) => 
 /** Prices that the seller has typed stay where the source has none. */
 function withTypedPrices(rows: DraftSku[], before: DraftSku[]): DraftSku[] {
   const typed = new Map(before.map(({ id, price }) => [id, price]));
-  return rows.map(row => ({ ...row, price: row.price ?? typed.get(row.id) ?? null }));
+  return rows.map((row): DraftSku => ({ ...row, price: row.price ?? typed.get(row.id) ?? null }));
 }
 
 function spuCodes(matrix: AnyMatrix): string[] {
@@ -171,7 +171,7 @@ function spuCodes(matrix: AnyMatrix): string[] {
 
 /** The facts that SKU texts can rely on. A fact that says the same as before is still the same fact. */
 function skuFacts({ rows, source, source_hash }: AnyMatrix): ProductFact[] {
-  return rows.map(({ source_sku_code, value1, value2 }) => {
+  return rows.map(({ source_sku_code, value1, value2 }): ProductFact => {
     const field = skuFactField(source_sku_code);
     const value = `${value1} / ${value2}`;
     return {
@@ -190,14 +190,14 @@ async function deliverSkus(
   work: Work,
   services: Services,
   producer: string,
-  make: () => Promise<{ skus: object[]; evidence: string }>,
+  make: () => Promise<{ skus: Partial<DraftSku>[]; evidence: string }>,
 ): Promise<ProductView> {
   const { job, draft, body } = work;
   const request = await nextStep(work, services, openRequest, { ...body, module: 'skus' });
   if (request.state === 'completed') return viewProduct(services, job, draft);
   const result = await make();
   const order = answerTo(await claim(work, request, producer));
-  const receipt = { ...result, ...order, receipt_id: `skus-${request.id}` };
+  const receipt: Receipt = { ...result, ...order, receipt_id: `skus-${request.id}` };
   return nextStep(work, services, acceptReceipt, receipt);
 }
 

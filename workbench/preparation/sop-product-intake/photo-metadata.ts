@@ -39,7 +39,7 @@ export function cleanMetadata(metadata: unknown, ref_key: string): PhotoMetadata
       status: 'pending',
       value: [...statements, ...rescued],
       reason: firstText(relations.reason, relations.empty_reason, said.relations_reason),
-      ...(rescued.length > 0 && { source: 'appearance' }),
+      ...(rescued.length > 0 && ({ source: 'appearance' } satisfies Partial<PhotoMetadata['relations']>)),
     },
     blur_dimensions: { status: 'pending', value: firstText(inRecord(said.blur_dimensions).value) },
     is_blurry: said.is_blurry === true,

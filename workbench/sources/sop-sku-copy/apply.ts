@@ -152,7 +152,7 @@ function withTexts(form: DraftForm, rows: readonly SkuValues[], accepted: readon
     };
     return { ...sku, value1, value2, ...priced };
   });
-  const changed = { ...form, skus } as DraftForm;
+  const changed: DraftForm = { ...form, skus };
   const { sku_text_rules } = form;
   return sku_text_rules
     ? { ...changed, sku_text_rules: { ...sku_text_rules, applied_values: values(changed) } }

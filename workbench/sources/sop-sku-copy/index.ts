@@ -1,4 +1,5 @@
 import type { Payload } from '../../../contract/commands/index.ts';
+import type { Sent } from '../../../contract/commands/on-products.ts';
 import type { Draft, DraftForm } from '../../../contract/drafts.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { FactConflictWarning, ImportedClaim, SkuCopyPreview } from '../../../contract/sku-copy.ts';
@@ -39,14 +40,29 @@ export interface SkuCopyCaller<D extends CopiedDraft = CopiedDraft> {
   replaces: 'words' | 'originals';
 }
 
+/** What a preview can be asked for, as a client sends it. The program's own plans come as `rows`. */
+export type PreviewRequest = {
+  [Field in
+    | 'rules'
+    | 'rows'
+    | 'restore'
+    | 'operation'
+    | 'search'
+    | 'replacement'
+    | 'part'
+    | 'mode'
+    | 'preserve_unsupported'
+    | 'persist']?: unknown;
+};
+
 /**
  * Changes the texts of a draft's SKUs. Advertising words stand only before and after the original text, which always
  * stays complete. Nothing reaches the draft without a preview, and only while nothing else has changed since.
  */
 export interface SkuCopyEngine<D extends CopiedDraft> {
-  preview(job: CopiedProduct, draft: D, request: Payload): SkuCopyPreview;
+  preview(job: CopiedProduct, draft: D, request: PreviewRequest): SkuCopyPreview;
   /** Puts the texts of the preview with this `token` into the draft. */
-  apply(job: CopiedProduct, draft: D, request: Payload): Promise<D>;
+  apply(job: CopiedProduct, draft: D, request: Sent<'sku_copy_apply'>): Promise<D>;
   /** Replaces a text in all SKUs or in the selected ones. */
   replace(job: CopiedProduct, draft: D, request: Payload): Promise<Replacement<D>>;
   /** Keeps the marketplace's limits for the texts in the draft, as the seller has found them. */

@@ -66,7 +66,7 @@ export function rulesAfter(
   now: WordedTexts,
   replaced: (words: string) => string,
 ): SkuCopyRule[] {
-  return rules.flatMap(rule => {
+  return rules.flatMap((rule): SkuCopyRule | [] => {
     const worded = idsWith(rule, before);
     const changed: SkuCopyRule = { ...rule, prefix: replaced(rule.prefix), suffix: replaced(rule.suffix) };
     const next = [rule, changed].find(rule => {

@@ -63,7 +63,7 @@ export function read(snapshot: unknown): SourceSnapshot {
 function withTextCodes(source: SourceSnapshot): SourceSnapshot {
   return {
     ...source,
-    spus: source.spus.map(spu => ({
+    spus: source.spus.map((spu): typeof spu => ({
       ...spu,
       code: codeText(spu.code),
       linked_sku_codes: spu.linked_sku_codes.map(codeText),

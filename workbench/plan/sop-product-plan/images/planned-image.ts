@@ -87,7 +87,7 @@ export function claimsToBeMade(image: { status?: string; path?: unknown; asset?:
   return Boolean(status !== 'planned' || path || asset);
 }
 
-function sizeOf({ kind, image_type, recipe }: ImageSlot) {
+function sizeOf({ kind, image_type, recipe }: ImageSlot): Pick<ImageSlot, 'width' | 'height'> {
   if (kind !== 'detail') return { width: 1024, height: 1024 };
   const isLow = image_type === 'typed_detail' && recipe?.canvas_version === 2;
   return { width: 750, height: isLow ? 900 : 1000 };

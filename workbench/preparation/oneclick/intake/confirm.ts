@@ -1,4 +1,4 @@
-import type { DraftSku } from '../../../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
   type ConfirmedIntake,
@@ -63,7 +63,8 @@ export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = asyn
         : candidate;
     });
   }
-  return saveProduct({ ...work, body: { form: { ...form, skus } } }, services);
+  const confirmedForm: DraftForm = { ...form, skus };
+  return saveProduct({ ...work, body: { form: confirmedForm } }, services);
 };
 
 /** By the id of the SKU. */

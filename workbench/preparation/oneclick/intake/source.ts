@@ -1,7 +1,7 @@
 import type { Attachment } from '../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
-import type { StoredIntake } from '../../../../contract/photo-recognition.ts';
+import type { IntakeSku, StoredIntake } from '../../../../contract/photo-recognition.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
@@ -84,7 +84,7 @@ function sellersChoices(
 }
 
 /** The texts of a SKU stand for what its source doesn't tell. Whatever the model couldn't use counts as missing. */
-function intakeSku(sku: DraftSku, index: number) {
+function intakeSku(sku: DraftSku, index: number): Omit<IntakeSku, 'source_origin' | 'title_context'> {
   const quantity = Number(asText(sku.source_quantity));
   return {
     ref_key: skuRefKey(sku, index),

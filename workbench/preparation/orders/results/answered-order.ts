@@ -1,3 +1,4 @@
+import type { DraftSku } from '../../../../contract/drafts.ts';
 import type { ProductionRequest } from '../../../../contract/orders.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import type { Work } from '../../work.ts';
@@ -6,6 +7,12 @@ type OrderAnswer = Pick<
   ProductionRequest,
   'job_id' | 'builder_id' | 'request_id' | 'input_revision' | 'input_digest' | 'producer'
 >;
+
+/** What a part of this program hands over for an order. Other programs send the same, also with images. */
+export type Receipt = OrderAnswer & { receipt_id: string; evidence: string } & (
+    | { title: unknown; facts_confirmed: true }
+    | { skus: Partial<DraftSku>[] }
+  );
 
 /** What a receipt says about the order that it answers. */
 export function answerTo(order: ProductionRequest): OrderAnswer {

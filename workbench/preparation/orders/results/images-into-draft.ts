@@ -105,7 +105,7 @@ function withImages(draft: ProductDraft, images: Material[], before: ProductDraf
   return {
     ...form,
     skus: form.skus.map((sku): DraftSku => ({ ...sku, image: skuAsset(sku.id, draft, images) })),
-    qualifications: form.qualifications?.map(row => ({ ...row, image: kept(row.image) })),
+    qualifications: form.qualifications?.map((row): typeof row => ({ ...row, image: kept(row.image) })),
   };
 }
 

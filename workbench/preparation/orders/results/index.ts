@@ -1,5 +1,10 @@
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import type { DeliveredAsset, ProductionModule, ProductionRequest } from '../../../../contract/orders.ts';
+import type {
+  AcceptedReceipt,
+  DeliveredAsset,
+  ProductionModule,
+  ProductionRequest,
+} from '../../../../contract/orders.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -23,6 +28,11 @@ interface Result {
   draft: ProductDraft;
   assets?: DeliveredAsset[];
 }
+
+/** What is noted of an order when its result was accepted. */
+type Completion = Required<
+  Pick<ProductionRequest, 'state' | 'receipt_id' | 'completed_at' | 'accepted_digest' | 'outcome'>
+>;
 
 type Module = (work: Work, services: Services, request: ProductionRequest) => Promise<Result>;
 
@@ -86,13 +96,22 @@ const takeResult: Step<ProductView> = async (work, services) => {
 
   const result = await MODULES[request.module](work, services, request);
   const at = new Date().toISOString();
-  request.state = 'completed';
-  request.receipt_id = receipt_id;
-  request.completed_at = at;
-  request.accepted_digest = moduleInputDigest(job, result.draft, request.module);
-  request.outcome = outcome(result.draft, request.module);
+  const completion: Completion = {
+    state: 'completed',
+    receipt_id,
+    completed_at: at,
+    accepted_digest: moduleInputDigest(job, result.draft, request.module),
+    outcome: outcome(result.draft, request.module),
+  };
+  Object.assign(request, completion);
   request.input = remainingInput(request);
-  const accepted = { fingerprint, request_id: request.id, assets: result.assets ?? [], evidence, at };
+  const accepted: AcceptedReceipt = {
+    fingerprint,
+    request_id: request.id,
+    assets: result.assets ?? [],
+    evidence,
+    at,
+  };
   preparation.receipts = { ...preparation.receipts, [receipt_id]: accepted };
   preparation.status = '待确认';
   preparation.confirmed = null;

@@ -85,7 +85,7 @@ export function openAdoption(
   const { job, body } = work;
   const keepsPhotos = isAdopted(record) && body.refreeze_source_images !== true;
   const sources = keepsPhotos ? plannedSources(job.preparation) : photosToAdopt(work, services);
-  const product = { ...plannedProduct(job, draftToFill(work)), sources };
+  const product: PlannedProduct = { ...plannedProduct(job, draftToFill(work)), sources };
   // The images on which the seller works are marked, too, before the plan takes them over.
   refresh(product);
   const shown = currentPlan(product);

@@ -33,6 +33,15 @@ const VERSIONS = {
   image_only: { product_plan_only: true, freeze_mode: 'image_only' },
 } as const satisfies Record<string, Partial<AdoptedVersion>>;
 
+/** What is noted of every adopted plan. */
+type AdoptedRecord = ProductPlanRecord &
+  Required<
+    Pick<
+      ProductPlanRecord,
+      'state' | 'request_digest' | 'proposed' | 'adopted' | 'adopted_at' | 'adopted_rule_hits'
+    >
+  >;
+
 /** Without a version, no listing is linked to the plan. */
 export type VersionKind = keyof typeof VERSIONS | 'none';
 
@@ -69,7 +78,7 @@ export function freezePlan(
     image_anchor_reclassification,
     ...kept
   } = preparation.operation_plan ?? record;
-  preparation.operation_plan = {
+  const adoptedRecord: AdoptedRecord = {
     ...kept,
     state: '已采用方案',
     // The next request for a proposal is a new one.
@@ -83,6 +92,7 @@ export function freezePlan(
       image_anchor_reclassification &&
       ({ image_anchor_reclassification } satisfies ProductPlanRecord)),
   };
+  preparation.operation_plan = adoptedRecord;
   preparation.workflow = { ...preparation.workflow, step: LAST_STEP };
   const { direction, direction_fields } = preparation;
   const isSame = direction === adopted.direction;
@@ -143,7 +153,7 @@ function photosOf(source_images: SourceImage[]): ProductPlan {
 function versionOf(
   adoption: Adoption,
   { adopted, adopted_at, draft, kind, image_profile }: Frozen,
-): Partial<ProductPlanRecord> {
+): ProductPlanRecord & Required<Pick<ProductPlanRecord, 'adopted_version' | 'execution_ready_plan'>> {
   const { work, record } = adoption;
   const id = versionId(adoption);
   const isFull = kind === 'full';
@@ -168,7 +178,9 @@ function adoptedRecord(checked: ExecutionReadyPlan): ExecutionReadyPlan {
 }
 
 /** A plan without its stores was never checked as a whole. */
-function uncheckedRecord(planVersionId: string): ExecutionReadyPlan {
+function uncheckedRecord(
+  planVersionId: string,
+): ExecutionReadyPlan & Required<Pick<ExecutionReadyPlan, 'product_plan_only'>> {
   const product_plan_only = true;
   const provenance: PlanProvenance = {
     ...PLAN_PROVENANCE,

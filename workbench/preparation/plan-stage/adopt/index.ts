@@ -138,7 +138,7 @@ export async function adoptPlan(
   const request = readRequest(work, record, image_only);
   const kind = KINDS.find(({ fits }) => fits(request)) as Kind;
   // Refused, the plan stays the adopted one.
-  const checked = again ? { ...work, persist: async () => {} } : work;
+  const checked: Work = again ? { ...work, persist: async () => {} } : work;
   const adoption = openAdoption(checked, services, record, kind.fills_draft);
   for (const check of kind.checks) await check(adoption);
   adoption.work = work;

@@ -1,5 +1,5 @@
 import { mayHaveRecord, recordOf } from '../../../../contract/listing-jobs.ts';
-import type { BuilderHandoff } from '../../../../contract/product-plan.ts';
+import type { RecordOutcome } from '../../../../contract/product-plan.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { matchesSnapshot } from '../../../plan/adopted-draft.ts';
@@ -23,7 +23,7 @@ export async function createRecord(work: Work, services: Services): Promise<bool
   if (!adopted || !version?.builder_snapshot || version.builder_id !== job.builder_id)
     throw refuse('采用版本与 Builder 绑定不一致');
   const isAdopted = ({ form }: ProductDraft) => matchesSnapshot(version, adopted, form);
-  const note = async (handoff: Omit<BuilderHandoff, 'adopted_version_id' | 'builder_id'>) => {
+  const note = async (handoff: RecordOutcome) => {
     plan.builder_handoff = { ...handoff, adopted_version_id: version.id, builder_id: version.builder_id };
     await persist();
     return handoff.status === 'committed';

@@ -1,3 +1,4 @@
+import type { Sent } from '../../../../contract/commands/on-products.ts';
 import type { ProductionModule } from '../../../../contract/orders.ts';
 import { productCode } from '../../../../contract/product-codes.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -7,7 +8,7 @@ import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
 import { markConfirmed } from '../../confirm-product.ts';
 import { holds, inputDigests } from '../../digests.ts';
 import { claim, openRequest } from '../../orders/requests.ts';
-import { answerTo } from '../../orders/results/answered-order.ts';
+import { answerTo, type Receipt } from '../../orders/results/answered-order.ts';
 import { acceptReceipt } from '../../orders/results/index.ts';
 import { keepsImages } from '../../readiness.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -34,7 +35,7 @@ export const makeModules: Step<void> = async (work, services) => {
     : ['title', 'images', 'skus'];
   for (const module of order) {
     if (module === 'images' && keepsImages(preparation)) continue;
-    const makeMissing: Step = async (next, services) => {
+    const makeMissing: Step<void, Sent<'request'>> = async (next, services) => {
       if (isMade(next.job, next.draft, module)) return;
       markConfirmed(services, next.job, next.draft, BY_ADOPTION);
       await make[module](next, services);
@@ -60,7 +61,7 @@ const deliverTitle: Step = async (work, services) => {
     order.state = 'pending';
     order.producer = null;
   }
-  const receipt = {
+  const receipt: Receipt = {
     ...answerTo(await claim(work, { id }, PRODUCER)),
     receipt_id: `plan-title-${id}`,
     title: plan?.adopted?.title,

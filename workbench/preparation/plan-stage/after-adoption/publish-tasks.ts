@@ -1,5 +1,5 @@
 import { targetStores } from '../../../../contract/drafts.ts';
-import type { TaskHandoff } from '../../../../contract/product-plan.ts';
+import type { TasksOutcome } from '../../../../contract/product-plan.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 import { sendOnce } from './send-once.ts';
@@ -18,7 +18,7 @@ export async function createTasks(work: Work, services: Services): Promise<void>
   const { adopted, adopted_version: version } = plan;
   if (!version || adopted?.execution_policy?.auto_task_generation !== true) return;
   if (plan.task_handoff?.status === 'synced') return;
-  const note = async (handoff: Omit<TaskHandoff, 'adopted_version_id' | 'product_record_id'>) => {
+  const note = async (handoff: TasksOutcome) => {
     plan.task_handoff = { ...handoff, adopted_version_id: version.id, product_record_id: record_id };
     await persist();
   };
@@ -42,7 +42,7 @@ export async function createTasks(work: Work, services: Services): Promise<void>
 
   const { publish_date = '' } = form;
   const store_ids = targetStores(form);
-  const target: Partial<TaskHandoff> = { store_ids, publish_date };
+  const target = { store_ids, publish_date };
   await note({ status: 'sync_requested', ...target });
   const { stores } = await services.invoke('tasks.sync', { publish_date, select_stores: true });
   const listed = await services.invoke('tasks.list', { publish_date });

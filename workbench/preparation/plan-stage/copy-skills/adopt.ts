@@ -1,5 +1,10 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
-import type { CopyCandidate, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import type {
+  CopyCandidate,
+  CopySkill,
+  CopySkillEntry,
+  CopyValues,
+} from '../../../../contract/copy-skills.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { currentPlan } from '../../../../images/plans/planned-product.ts';
@@ -24,7 +29,7 @@ export const adoptCandidate: Step<ProductView> = async (work, services) => {
   if (!entry?.candidate) throw refuse('还没有候选文案，请先生成');
   const chosen = choose(entry.candidate, body);
   const candidate = { ...entry.candidate, ...chosen };
-  job.preparation.copy_skills = { ...copy_skills, [skill]: { ...entry, candidate } };
+  job.preparation.copy_skills = { ...copy_skills, [skill]: { ...entry, candidate } satisfies CopySkillEntry };
   return adopt(work, services, { skill, ...chosen });
 };
 
@@ -54,7 +59,7 @@ function choose({ value, options = [value], source }: CopyCandidate, body: Paylo
   return { value: option, source: option_index === undefined ? source || 'candidate' : 'selected' };
 }
 
-function presentCopy({ job, draft }: Work): Partial<CopyValues> {
+function presentCopy({ job, draft }: Work): { [Skill in CopySkill]: CopyValues[Skill] | undefined } {
   const { title, description } = draft.form;
   const { selling_points, audiences, sku_copy } = currentPlan(job);
   const skuTexts = values(draft.form).map(row => ({ ...row, fact_ids: [] }));

@@ -7,7 +7,7 @@ import type {
 } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText } from '../../../../contract/fact-texts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
-import type { PlanContext } from '../../../../contract/plan-proposal.ts';
+import type { PlanContext, TextFacts } from '../../../../contract/plan-proposal.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -115,7 +115,7 @@ async function askForCopy(
   const { title, description } = draft.form;
   const { candidate, adopted } = copy_skills?.[skill] ?? {};
   const scope = skill === 'sku_copy' ? 'sku_copy' : 'full';
-  const context: PlanContext = {
+  const context: PlanContext & TextFacts = {
     scope,
     name,
     source,

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ContentBundle, StyleReferences } from '../../../../contract/image-suite.ts';
 import { asList, isRecord } from '../../../../contract/payload.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { edit, rebindStyles } from '../../../../images/design/sop-image-content-v2/index.ts';
 import { createRegistry, storeIds } from '../../../../images/local/sop-store-style.ts';
 import { imageData, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
@@ -11,7 +11,7 @@ import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { adoptText } from '../../adopted-copy.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import type { ActionStep, Services } from '../../work.ts';
-import { changePlan, shownPlan, storeRevision } from '../revise.ts';
+import { changePlan, type RevisedRecord, shownPlan, storeRevision } from '../revise.ts';
 import { fitTexts, settledRows } from '../sku-texts.ts';
 import { editDetailPlan } from './detail-images.ts';
 import { editCopies, editRecipes } from './image-edits.ts';
@@ -85,7 +85,7 @@ export const setCopy: ActionStep<'plan_copy_set'> = async (work, services) => {
   if (wishes.includes('selling_points'))
     await adoptText(work, services, { skill: 'selling_points', value: selling_points, source: 'manual' });
   const plan = changesImages ? withEditedImages(proposed, edited, plannedProduct(job, draft)) : edited;
-  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  const changes: RevisedRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
   return storeRevision(work, services, changes, {
     source: 'product_plan.copy_set',
     generated_by: 'operator',
@@ -109,8 +109,9 @@ function editContent(
   change: { replacements?: unknown; image_order?: unknown },
   product: PlannedProduct,
 ): ProductPlan {
-  const context = { ...imageData(product), selling_points: plan.selling_points };
-  return { ...plan, ...edit(plan as ContentBundle, change as Parameters<typeof edit>[1], context) };
+  const { selling_points } = plan;
+  const changes = change as Parameters<typeof edit>[1];
+  return { ...plan, ...edit(plan as ContentBundle, changes, { ...imageData(product), selling_points }) };
 }
 
 /** What the seller has changed in an image doesn't make it outdated. */

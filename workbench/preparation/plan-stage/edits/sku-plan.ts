@@ -4,14 +4,14 @@ import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import { productCode } from '../../../../contract/product-codes.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import type { NameSource, SkuCombination, SkuPlan, SkuRuleOptions } from '../../../../contract/sku-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../../plan/current-skus.ts';
-import { areKnown, build, setNames } from '../../../plan/sop-sku-plan.ts';
+import { areKnown, build, type SkuPlanParts, setNames } from '../../../plan/sop-sku-plan.ts';
 import { currentRules } from '../../product-basics/category-rules.ts';
 import type { ActionStep, Services, Step, Work } from '../../work.ts';
-import { changePlan, shownPlan, storeRevision } from '../revise.ts';
+import { changePlan, type RevisedRecord, shownPlan, storeRevision } from '../revise.ts';
 
 /** What the marketplace says about the SKUs of a category. */
 type SpecRules = SpecOptions & SkuRuleOptions;
@@ -29,7 +29,7 @@ export const setSpecNames: ActionStep<'plan_spec_names_set'> = (work, services) 
 };
 
 /** Asks which types the marketplace has for the SKUs of the draft's category. */
-export const readSpecRules: Step<SpecRules> = async (work, { invoke }) => {
+export const readSpecRules: Step<SpecRules> = async (work, { invoke }): Promise<SpecRules> => {
   shownPlan(work);
   const { job, draft } = work;
   const rules = currentRules(job.preparation, draft);
@@ -56,10 +56,10 @@ export function refreshSkuPlan(
   const offered = new Set(spec_types.filter(type => rules.names.includes(type)));
   if (![1, 2].includes(spec_types.length) || offered.size < spec_types.length)
     throw refuse('请选择一到两个不同的平台规格类型');
-  const parts = { form, images: proposed.images, item_code: productCode(draft) };
+  const parts: SkuPlanParts = { form, images: proposed.images, item_code: productCode(draft) };
   const names = Array.isArray(body.spec_names) ? body.spec_names : spec_types;
   const named = setNames(build(parts, { ...rules, spec_types }), names, 'manual');
-  const changes: ProductPlanRecord = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
+  const changes: RevisedRecord = { proposed: { ...proposed, sku_plan: withSaleTexts(named, body.rows) } };
   const provenance = { source: 'product_plan.sku_plan_refresh', generated_by: 'operator' };
   return storeRevision(work, services, changes, provenance);
 }

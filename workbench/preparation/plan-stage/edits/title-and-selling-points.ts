@@ -1,17 +1,13 @@
 import type { SellingPoint } from '../../../../contract/image-suite.ts';
 import { asText, isRecord } from '../../../../contract/payload.ts';
-import {
-  type ProductPlan,
-  type ProductPlanRecord,
-  TITLE_SOURCES,
-} from '../../../../contract/product-plan.ts';
+import { type ProductPlan, TITLE_SOURCES } from '../../../../contract/product-plan.ts';
 import { type PlannedProduct, sellingPointsOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { ruleHits } from '../../../plan/sop-product-plan/index.ts';
 import { adoptText, planFields, titleDecision, usableCopy } from '../../adopted-copy.ts';
 import { finalTitle } from '../../orders/results/title.ts';
 import type { ActionStep } from '../../work.ts';
-import { changePlan, shownPlan, storeRevision } from '../revise.ts';
+import { changePlan, type RevisedRecord, shownPlan, storeRevision } from '../revise.ts';
 
 const POINT_FIELDS = ['text', 'fact_ids'];
 
@@ -27,7 +23,7 @@ export const setTitle: ActionStep<'plan_title_set'> = async (work, services) => 
   const title_decision = titleDecision(title, { ...proposed.title_decision, source });
   const plan = changePlan(work, (current): ProductPlan => ({ ...current, title, title_decision }));
   await adoptText(work, services, { skill: 'title', value: title, source: 'manual' });
-  const changes: ProductPlanRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
+  const changes: RevisedRecord = { proposed: plan, rule_hits: ruleHits(plan, rule_words) };
   return storeRevision(work, services, changes, { source: 'product_plan.title_set', generated_by: source });
 };
 

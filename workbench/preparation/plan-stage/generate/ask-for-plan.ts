@@ -29,14 +29,14 @@ const ANSWER_LIMIT_MS = 10 * 60_000;
 /** Gets an answer to the request. No model is asked for one that was paid for before. */
 export async function askForPlan(work: Work, services: Services): Promise<Answered> {
   const { job } = work;
-  const current = { ...work, draft: draftToFill(work) };
+  const current: Work = { ...work, draft: draftToFill(work) };
   const request = await readRequest(current, services);
   const digest = requestDigest(job.preparation, current.draft, request);
   if (job.preparation.operation_plan?.request_digest === digest) return { request, digest };
 
   assertEditVersions(work);
   const replaced = replacedPart(job.preparation, request.scope);
-  const answered = { request, digest, replaced };
+  const answered: Answered = { request, digest, replaced };
   const previous = previousPlan(job.preparation);
   if (request.is_designed) {
     checkProduct(current, services, request);

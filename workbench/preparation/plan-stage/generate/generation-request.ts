@@ -11,21 +11,24 @@ import type { Services, Work } from '../../work.ts';
 import { directionOf } from '../start/finish-start.ts';
 
 /** What the seller wants to have proposed. */
-export interface GenerationRequest {
+export interface GenerationRequest extends ImageSettings {
   scope: PlanScope;
   /** In words. */
   content: string;
   /** The texts of a whole plan go into the draft at once. */
   fills_draft: boolean;
+  model_id?: string;
+  /** The marketplace's names for the SKUs' specs. Undefined when the draft's own are enough. */
+  spec_rules?: SkuRuleOptions;
+}
+
+interface ImageSettings {
   /** Templates draw the images where possible. With version 2, their texts come from the product's data. */
   is_unified: boolean;
   image_content_version: 1 | 2;
   /** The images are designed without a model. */
   is_designed: boolean;
   style_references?: StyleReferences;
-  model_id?: string;
-  /** The marketplace's names for the SKUs' specs. Undefined when the draft's own are enough. */
-  spec_rules?: SkuRuleOptions;
 }
 
 /** Counts the changes in how plans are made. A plan that was made otherwise is proposed anew. */
@@ -47,15 +50,15 @@ export async function readRequest({ draft, body }: Work, { invoke }: Services): 
     content: directionOf(body),
     fills_draft: isProductPlan && scope === 'full',
     ...readImageSettings(body),
-    ...(isFilled(body.model_id) && { model_id: body.model_id }),
+    model_id: isFilled(body.model_id) ? body.model_id : undefined,
     spec_rules,
   };
 }
 
-function readImageSettings(body: Payload) {
+function readImageSettings(body: Payload): ImageSettings {
   return {
     is_unified: body.unified_image_system === true,
-    image_content_version: body.image_content_version === 2 ? (2 as const) : (1 as const),
+    image_content_version: body.image_content_version === 2 ? 2 : 1,
     is_designed: body.image_system_version === 2 && (body.scope ?? 'full') === 'full',
     style_references: (body.style_references ?? undefined) as StyleReferences | undefined,
   };

@@ -26,8 +26,11 @@ export function withTemplates(
     image_system_version: 1,
   };
   if (image_content_version !== 2) return base;
-  const data = { ...imageData(product), selling_points: plan.selling_points };
-  return { ...base, ...buildContents({ base, ...data, style_references }) };
+  const { selling_points } = plan;
+  return {
+    ...base,
+    ...buildContents({ base, ...imageData(product), selling_points, style_references }),
+  };
 }
 
 /** A plan whose images are designed from the product's data, without a model. Its texts are those that there are. */

@@ -13,7 +13,7 @@ import type { Preparation, ProductDraft } from '../../record.ts';
 import { judgeTitle } from '../../title-check.ts';
 import { ask, assertEditVersions, type Services, type Work } from '../../work.ts';
 import { draftToFill, fillDraft } from '../fill-draft.ts';
-import { revisePlan } from '../revise.ts';
+import { type RevisedRecord, revisePlan } from '../revise.ts';
 import { type Answered, askForPlan, purposeOf } from './ask-for-plan.ts';
 import { completePlan, planTexts } from './complete-plan.ts';
 import { concernsImages, type GenerationRequest, requestDigest } from './generation-request.ts';
@@ -40,7 +40,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
     throw refuse('生成期间方案有改动，您的修改已保留。需要使用新生成的内容时，请再次生成');
 
   // Nothing changes for an answer that can't be used.
-  const next = { ...work, draft, job: structuredClone(job) };
+  const next: Work = { ...work, draft, job: structuredClone(job) };
   const { texts, complete } = await unlessRefused(work, purposeOf(request), () => {
     const texts = planTexts(next, services, request, answer);
     return { texts, complete: completePlan(structuredClone(next.job), draft, texts.plan, request) };
@@ -51,7 +51,7 @@ async function keepPlan(work: Work, services: Services, answered: Answered): Pro
 
   preparation.copy_skills = next.job.preparation.copy_skills;
   const proposed = completePlan(job, current, texts.plan, request);
-  const changes: ProductPlanRecord & ProposalNotes = {
+  const changes: RevisedRecord & ProposalNotes = {
     ...recordOf(preparation, request, answer, proposed),
     request_digest: requestDigest(preparation, current, request),
     review_issues: [...asList(answer.review_issues).filter(isFilled), ...texts.issues],
@@ -88,7 +88,8 @@ function recordOf(
   { scope, content }: GenerationRequest,
   answer: PlanProposal,
   proposed: ProductPlan,
-): ProductPlanRecord & Omit<ProposalNotes, 'request_digest' | 'review_issues'> {
+): Pick<Required<ProductPlanRecord>, 'state' | 'proposed'> &
+  Omit<ProposalNotes, 'request_digest' | 'review_issues'> {
   const { model, visual_reference_ids, reference_review } = answer;
   const { pending = [] } = preparation.plan_source ?? preparation.source_fallback ?? {};
   const { image_analysis } = (concernsImages(scope) ? answer : before) ?? {};

@@ -1,5 +1,5 @@
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
-import type { PlanContext, PlanOrder } from '../../../../contract/plan-proposal.ts';
+import type { PlanContext, PlanFacts, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
 import { photoForModels } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -26,7 +26,7 @@ export async function planOrder(
   const { attributes } = draft.form;
   const facts = confirmedFacts(preparation.facts);
   const photos = usablePhotos(job, draft);
-  const context: PlanContext = {
+  const context: PlanContext & PlanFacts = {
     scope,
     reference_strategy: preparation.reference_strategy ?? 'optimized',
     name,
@@ -34,19 +34,32 @@ export async function planOrder(
     facts,
     competitor_reference: preparation.product_reference ?? null,
     reference_bindings: material_template?.reference_bindings ?? [],
-    attachments: photos.map(({ asset_id: id, name, dimensions, role }) => ({ id, name, dimensions, role })),
+    attachments: photos.map(
+      ({ asset_id: id, name, dimensions, role }): PlanContext['attachments'][number] => ({
+        id,
+        name,
+        dimensions,
+        role,
+      }),
+    ),
     image_references: concernsImages(scope) ? await readPhotos(root, job.id, photos) : [],
     previous: scope === 'sku_copy' ? { sku_copy: previous?.sku_copy } : (previous ?? null),
     originals: sku_copy?.originals ?? null,
     platform: category_rules?.platform ?? null,
     category_rules: category_rules ?? null,
-    spec_type_options: specRules(request, draft) as PlanContext['spec_type_options'],
+    spec_type_options: specRules(request, draft) as PlanFacts['spec_type_options'],
     attributes,
     skus: offeredSkus(draft.form),
     allowed_selling_points: facts.map(({ id, field, value }) => ({ id, field, value })),
     prohibited_claims: lawRuleWords(),
   };
-  return { id, revision: draft.revision, ...(model_id && { model_id }), content, context };
+  return {
+    id,
+    revision: draft.revision,
+    ...(model_id && ({ model_id } satisfies Partial<PlanOrder>)),
+    content,
+    context,
+  };
 }
 
 /** Planned images can only be made from these. Some show the product, others only a style. */

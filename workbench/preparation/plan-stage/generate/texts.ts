@@ -1,4 +1,9 @@
-import { COPY_SKILLS, type CopySkill, type CopySkills } from '../../../../contract/copy-skills.ts';
+import {
+  COPY_SKILLS,
+  type CopySkill,
+  type CopySkillEntry,
+  type CopySkills,
+} from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
@@ -81,7 +86,7 @@ function sortTexts(preparation: Preparation, draft: ProductDraft, plan: ProductP
     const isKept = isCurrent(preparation, preparation.copy_skills?.[skill]);
     const present = isKept ? entry.adopted?.value : ownText(draft, skill, entry.adopted?.value);
     const isOffered = present !== undefined && !same(present, copy.value);
-    const offer = {
+    const offer: CopySkillEntry = {
       candidate: isOffered ? newCandidate(skill, [copy.value], 'candidate') : null,
       recommended: { value: copy.value },
     };

@@ -9,9 +9,11 @@ import {
   type ProductData,
   type ProductDirections,
   type ProductFact,
+  type TemplatePhotos,
 } from '../../../../contract/preparation.ts';
 import type { ProductReference } from '../../../../contract/product-reference.ts';
 import type { ProductTemplate } from '../../../../contract/product-template.ts';
+import type { DecidedPricing } from '../../../../contract/sku-matrix.ts';
 import { fileDigests } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { createProduct } from '../../create-product.ts';
@@ -79,7 +81,8 @@ async function fillProduct(
     direction: directionOf(body),
     workflow: { step: 1 },
   };
-  if (template) data.pricing = { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE };
+  const pricing: DecidedPricing = { mode: 'direct', confirmed: isPriced(skus), source: TEMPLATE };
+  if (template) data.pricing = pricing;
   await nextStep(work, services, saveProduct, { form, data });
 
   const names = asList(body.reference_names).map(asText);
@@ -120,12 +123,14 @@ function factsOf(body: Payload, name: string, template?: ProductTemplate): Produ
   const confirmed = asList(body.confirmed_facts)
     .filter(isRecord)
     .filter(({ field, value }) => isFilled(field) && isFilled(value))
-    .map((fact, index) => ({
-      source: '用户提供',
-      ...fact,
-      id: asText(fact.id) || `confirmed-fact-${index}`,
-      status: 'confirmed',
-    })) as ProductFact[];
+    .map(
+      (fact, index): ProductFact => ({
+        source: '用户提供',
+        ...(fact as Pick<ProductFact, 'field' | 'value'>),
+        id: asText(fact.id) || `confirmed-fact-${index}`,
+        status: 'confirmed',
+      }),
+    );
   const ofTemplate = without(template?.facts ?? [], confirmed);
   const labeled = without(extractLabeledMaterialFacts(materials), [...confirmed, ...ofTemplate]);
   const nameSource = asText(body.name).trim() ? '用户提供' : TEMPLATE;
@@ -163,15 +168,13 @@ function templateMarks(
   const { attachments } = preparation;
   const file = attachments.find(({ sha256 }) => sha256 === template.source.sha256);
   const { bindings, warnings } = bindPhotos(template, uploads, { attachments, rows: skus });
-  return {
-    material_template: {
-      ...template,
-      attachment_id: file?.id,
-      reference_names: names,
-      reference_bindings: bindings,
-      reference_warnings: warnings,
-    },
+  const photos: TemplatePhotos = {
+    attachment_id: file?.id,
+    reference_names: names,
+    reference_bindings: bindings,
+    reference_warnings: warnings,
   };
+  return { material_template: { ...template, ...photos } };
 }
 
 function referenceMarks({ reference, reference_strategy }: Payload): Partial<PreparationRecord> {

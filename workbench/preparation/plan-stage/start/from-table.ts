@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
+import type { Sent } from '../../../../contract/commands/on-products.ts';
 import type { DraftForm } from '../../../../contract/drafts.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
 import type { PlanSource, ProductData, ProductFact, Workflow } from '../../../../contract/preparation.ts';
-import type { PricingRule, SkuMapping } from '../../../../contract/sku-matrix.ts';
+import type { DecidedPricing, SkuMapping } from '../../../../contract/sku-matrix.ts';
 import type { SourceSnapshot } from '../../../../contract/source-tables.ts';
 import { bytesDigest, canonicalDigest } from '../../../../platform/digest.ts';
 import { readLimited } from '../../../../platform/files.ts';
@@ -72,7 +73,10 @@ async function fillProduct(
   const attachment = preparation.attachments.find(file => file.snapshot && file.sha256 === sha256);
   if (!attachment) throw refuse('来源文件里没有可识别的来源表，请重新读取来源');
 
-  const shared: ProductData = { facts: factsOf(body, name), direction: directionOf(body) };
+  const shared: Required<Pick<ProductData, 'facts' | 'direction'>> = {
+    facts: factsOf(body, name),
+    direction: directionOf(body),
+  };
   const workflow: Workflow = { step: 1, snapshot: attachment.id, spu_codes };
   const origin = { url, attachment_id: attachment.id };
   const finish = (marks: Partial<Preparation>) =>
@@ -80,7 +84,8 @@ async function fillProduct(
   /** The seller makes the SKUs by hand. */
   async function fallBack(reason: string): Promise<ProductView> {
     const form: DraftForm = { ...draft.form, skus: [] };
-    await nextStep(work, services, saveProduct, { form, data: { ...shared, workflow } });
+    const data: ProductData = { ...shared, workflow };
+    await nextStep(work, services, saveProduct, { form, data });
     const source_fallback: PlanSource = {
       kind: 'materials',
       origin: 'source_table',
@@ -92,14 +97,14 @@ async function fillProduct(
 
   const mapping = isRecord(body.mapping) ? body.mapping : usualMapping(table);
   if (!mapping) return fallBack('来源缺少规格或售价字段，请核对来源表后选择规格');
-  const pricing: PricingRule = {
+  const pricing: DecidedPricing = {
     mode: 'direct',
     confirmed: true,
     source: asText(body.pricing_source) || '来源表建议售价',
   };
   const data: ProductData = { ...shared, pricing, workflow: { ...workflow, mapping } };
   await nextStep(work, services, saveProduct, { data });
-  const request = { attachment_id: attachment.id, spu_codes, mapping };
+  const request: Sent<'matrix'> = { attachment_id: attachment.id, spu_codes, mapping };
   const preview = await nextStep(work, services, previewMatrix, request);
   const { conflicts = [], pricing_errors = [] } = 'version' in preview ? preview : {};
   if (conflicts.length > 0) return fallBack(`来源规格需核对：${conflicts.join('；')}`);
@@ -141,12 +146,14 @@ function spuCodes({ spu_codes }: Payload, { spus, name: own }: SourceSnapshot, n
 function factsOf({ confirmed_facts }: Payload, name: string): ProductFact[] {
   const confirmed = asList(confirmed_facts)
     .filter(isRecord)
-    .map((fact, index) => ({
-      source: '用户提供',
-      ...fact,
-      id: asText(fact.id) || `fact-${index}`,
-      status: 'confirmed',
-    })) as ProductFact[];
+    .map(
+      (fact, index): ProductFact => ({
+        source: '用户提供',
+        ...(fact as Pick<ProductFact, 'field' | 'value'>),
+        id: asText(fact.id) || `fact-${index}`,
+        status: 'confirmed',
+      }),
+    );
   const source = '本次商品名称；名称不推导额外性能';
   return [...confirmed, { id: 'product-name', field: '商品名称', value: name, source, status: 'confirmed' }];
 }

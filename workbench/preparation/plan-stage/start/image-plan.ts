@@ -2,7 +2,7 @@ import type { Payload } from '../../../../contract/commands/index.ts';
 import type { ImageDraft, NamedImagePlan } from '../../../../contract/image-plans.ts';
 import { asText } from '../../../../contract/payload.ts';
 import type { ImagePlanStart } from '../../../../contract/product-entry.ts';
-import { createFrom } from '../../../../images/plans/sop-image-plan-library/index.ts';
+import { createFrom, type NewPlanRequest } from '../../../../images/plans/sop-image-plan-library/index.ts';
 import { operate } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { capture } from '../../../plan/p6-product-plan-dependencies.ts';
@@ -64,7 +64,7 @@ function copyPlan(
   const isDesigned = image_system_version === 2;
   if (isDesigned && !hasMainPhoto(operate(product, { operation: 'create' }, { capture }).draft))
     throw refuse('沿用这个图片规划需要商品主图，请添加真实产品照片，并只把一张标为主图');
-  const request = { operation_id: `image-entry-${job.id}`, image_system_version };
+  const request: NewPlanRequest = { operation_id: `image-entry-${job.id}`, image_system_version };
   createFrom(product, template, request, { capture });
   job.preparation.image_plan_origin = origin;
 }
