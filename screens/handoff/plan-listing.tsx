@@ -18,11 +18,11 @@ import { textDifferences } from '../plan/plan-editor/differences.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
 import { obstacleOf } from './obstacles.ts';
-import { ALL_STORES, OffersCard } from './prices-and-stocks-card.tsx';
+import { ALL_STORES, PricesAndStocksCard } from './prices-and-stocks-card.tsx';
 import { reviewStep } from './review-step.ts';
 import { hasOwnImages, isDone, listingSteps } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
-import { TargetCard } from './stores-and-day-card.tsx';
+import { StoresAndDayCard } from './stores-and-day-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
 import { awaitedStep, verdictOf } from './verdict.ts';
 import { VerdictBar } from './verdict-bar.tsx';
@@ -112,7 +112,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           />
         )}
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
-          <TargetCard {...{ state, draft, editor, handoff, navigate }} />
+          <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} />
         </RegionErrorBoundary>
         {hasOwnImages(job) && (
           <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
@@ -128,7 +128,7 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
           </RegionErrorBoundary>
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
-          <OffersCard
+          <PricesAndStocksCard
             {...{ job, draft, stores, editable, editor }}
             canUndo={state.canUndo}
             chosen={store}

@@ -31,7 +31,16 @@ interface Props {
 export const ALL_STORES = '';
 
 /** The product's SKUs with their prices and stocks, for all stores and for single ones. */
-export function OffersCard({ job, draft, stores, editable, canUndo, editor, chosen, choose }: Props) {
+export function PricesAndStocksCard({
+  job,
+  draft,
+  stores,
+  editable,
+  canUndo,
+  editor,
+  chosen,
+  choose,
+}: Props) {
   const [selected, select] = useState<string[]>([]);
   const { form } = draft;
   const ids = targetStores(form);

@@ -19,7 +19,7 @@ interface Props {
 }
 
 /** Where and when the product will be listed. */
-export function TargetCard({ state, draft, editor, handoff, navigate }: Props) {
+export function StoresAndDayCard({ state, draft, editor, handoff, navigate }: Props) {
   const { stores, storesFailure, editable } = state;
   const { form } = draft;
   const chosen = targetStores(form);

@@ -7,7 +7,7 @@ import { DIMENSIONS } from '../../../contract/sop-sku-limits.ts';
 import { ActionButton, MenuButton } from '../../kit/actions/index.ts';
 import type { EditingState, SkuCopyEditing } from './editing.ts';
 import type { SkuCopyJob } from './product.ts';
-import { Generation } from './proposed-words.tsx';
+import { ProposedWords } from './proposed-words.tsx';
 import { RequestLine } from './request-line.tsx';
 import { ALL, DIMENSION_NAMES, SAVED, TICKED, type WordedProduct } from './words.ts';
 import { WordsFields } from './words-fields.tsx';
@@ -81,7 +81,7 @@ export function AddedWords({ preparation, previewButton, ...props }: AddedWordsP
       {imported > 0 && (
         <p className="hint">已有 {imported} 条既有确认文案。相同文案沿用原适用条件，不重复确认。</p>
       )}
-      <Generation {...props} />
+      <ProposedWords {...props} />
     </section>
   );
 }

@@ -4,7 +4,7 @@ import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { AddedWords } from './added-words.tsx';
 import { createSkuCopyEditing, type Surroundings } from './editing.ts';
-import { Baseline } from './original-texts.tsx';
+import { OriginalTexts } from './original-texts.tsx';
 import { Preview } from './preview.tsx';
 import { Replacement } from './replacement.tsx';
 import './sku-copy.css';
@@ -52,7 +52,7 @@ export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
   return (
     <ClosedReasonContext value={state.running ? `${state.running.label}，请稍候` : closedReason}>
       <div className="sku-copy">
-        <Baseline preparation={preparation} form={form} />
+        <OriginalTexts preparation={preparation} form={form} />
         <AddedWords
           previewButton={previewButton}
           preparation={preparation}

@@ -41,7 +41,7 @@ const COLUMNS: TableProps<Row>['columns'] = [
 ];
 
 /** What the SKUs were called at first, and what they are called now. */
-export const Baseline = memo(({ preparation, form }: Props) => {
+export const OriginalTexts = memo(({ preparation, form }: Props) => {
   const originals = firstValues(preparation, form);
   const rows = (form.skus ?? []).map((sku, index): Row => {
     return {

@@ -29,7 +29,7 @@ const POSITIONS = (Object.keys(POSITION_NAMES) as WordsPosition[]).map(value => 
 }));
 
 /** Words that a model proposes. The seller can change them before they are used. */
-export function Generation({ product, state, editing, disabled, closed }: Props) {
+export function ProposedWords({ product, state, editing, disabled, closed }: Props) {
   const { approach, enabled, running, candidates, position, rules } = state;
   const requirement = useTypedText({
     value: state.requirement,

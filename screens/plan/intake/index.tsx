@@ -7,7 +7,7 @@ import { ImageStart } from './image-start.tsx';
 import { createNewProduct, type NewProduct, type NewProductState } from './new-product/index.ts';
 import { onOpening } from './openings.ts';
 import { PhotoSection } from './photos/index.ts';
-import { Progress } from './plan-progress.tsx';
+import { PlanProgress } from './plan-progress.tsx';
 import { ProductPart } from './product-part.tsx';
 import './intake.css';
 
@@ -32,7 +32,7 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
     >
       <div className="intake-body">
         {product ? (
-          <Progress product={product} isBusy={busy !== null} />
+          <PlanProgress product={product} isBusy={busy !== null} />
         ) : (
           <Entries intake={intake} state={state} />
         )}

@@ -5,7 +5,7 @@ import type { LongWork, OpenProduct, Outcome } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 
 /** The product exists. Shows what it has, and how its plan comes along. */
-export function Progress({ product, isBusy }: { product: OpenProduct; isBusy: boolean }) {
+export function PlanProgress({ product, isBusy }: { product: OpenProduct; isBusy: boolean }) {
   const { job, work, outcomes, readFailure } = useProduct(product);
   const { name, attachments = [] } = job?.preparation ?? {};
   const photos = attachments.filter(({ dimensions }) => dimensions).length;

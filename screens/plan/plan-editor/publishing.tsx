@@ -53,7 +53,7 @@ export function PublishingPart({ editor }: { editor: Editor }) {
           disabled={!editable}
           value={isAutomatic}
           change={automatic =>
-            change(automatic ? toOneStore(policy, Boolean(channels?.length)) : toListing(policy))
+            change(automatic ? inOneStore(policy, Boolean(channels?.length)) : inListingBuilder(policy))
           }
           options={[
             {
@@ -156,14 +156,14 @@ export function PublishingPart({ editor }: { editor: Editor }) {
 }
 
 /** Somebody else makes the images only for a listing that the seller completes. */
-function toOneStore(
+function inOneStore(
   { ai_image_generation: ai, ...policy }: ExecutionPolicy,
   hasChannel: boolean,
 ): ExecutionPolicy {
   return { ...policy, auto_task_generation: true, ai_image_generation: ai ?? hasChannel };
 }
 
-function toListing({ ai_image_generation: ai, ...policy }: ExecutionPolicy): ExecutionPolicy {
+function inListingBuilder({ ai_image_generation: ai, ...policy }: ExecutionPolicy): ExecutionPolicy {
   return { ...policy, auto_task_generation: false, ai_image_generation: ai === false ? false : undefined };
 }
 

@@ -9,7 +9,7 @@ import { FIELDS, takeWay, type WayOut } from '../where-to-settle.ts';
  * The words that must not stand in a listing. Before a listing goes to its store by itself, the seller confirms those that
  * mean something else in their text. In the listing builder, only those that the law forbids are refused.
  */
-export function RuleHits({ editor }: { editor: Editor }) {
+export function ForbiddenWords({ editor }: { editor: Editor }) {
   const { product, facts, editable } = editor;
   const { hits, confirmedHits, isAdopted, record, policy } = facts;
   const { revision: plan_revision = 0, adopted_rule_hits } = record;

@@ -3,11 +3,11 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import { planSections } from '../../plan-sections.ts';
 import type { Editor } from '../editor.ts';
 import { FIELDS } from '../where-to-settle.ts';
-import { RuleHits } from './forbidden-words.tsx';
+import { ForbiddenWords } from './forbidden-words.tsx';
 import { ListingCard } from './listing-card.tsx';
 import { ReadinessCard } from './readiness-card.tsx';
 import { QualificationRow } from './rows-to-settle.tsx';
-import { TargetCard } from './stores-and-day-card.tsx';
+import { StoresAndDayCard } from './stores-and-day-card.tsx';
 
 /** The last part: in which stores the plan is listed, whether it is ready, and how far it is after its adoption. */
 export function CheckPart({ editor }: { editor: Editor }) {
@@ -16,12 +16,12 @@ export function CheckPart({ editor }: { editor: Editor }) {
     return (
       <>
         <ListingCard editor={editor} />
-        <RuleHits editor={editor} />
+        <ForbiddenWords editor={editor} />
       </>
     );
   return (
     <>
-      <TargetCard editor={editor} />
+      <StoresAndDayCard editor={editor} />
       {policy.auto_task_generation ? (
         <ReadinessCard editor={editor} />
       ) : (
@@ -29,7 +29,7 @@ export function CheckPart({ editor }: { editor: Editor }) {
           <PlanRows editor={editor} />
         </Card>
       )}
-      <RuleHits editor={editor} />
+      <ForbiddenWords editor={editor} />
     </>
   );
 }

@@ -10,7 +10,7 @@ import type { Editor } from '../editor.ts';
 import { FIELDS } from '../where-to-settle.ts';
 
 /** The stores and the day for which the plan is made, and how it gets there. */
-export function TargetCard({ editor }: { editor: Editor }) {
+export function StoresAndDayCard({ editor }: { editor: Editor }) {
   const { product, job, facts, editable, open, navigate } = editor;
   const { form } = job;
   const { stores = null, failure, reading, read } = useStores();

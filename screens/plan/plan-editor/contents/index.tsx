@@ -5,7 +5,7 @@ import { Card } from '../../../kit/page/index.ts';
 import type { Editor } from '../editor.ts';
 
 import { FinalTitle } from './final-title.tsx';
-import { Notices } from './points-to-review.tsx';
+import { PointsToReview } from './points-to-review.tsx';
 import { Proposal } from './proposal.tsx';
 
 /** What the plan says, and how the seller has it proposed anew. */
@@ -14,7 +14,7 @@ export function ContentsPart({ editor }: { editor: Editor }) {
   return (
     <>
       <Proposal editor={editor} />
-      <Notices editor={editor} />
+      <PointsToReview editor={editor} />
       {plan && <FinalTitle editor={editor} plan={plan} />}
       {plan && <PlanTexts editor={editor} plan={plan} />}
     </>

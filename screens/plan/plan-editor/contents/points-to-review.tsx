@@ -3,7 +3,7 @@ import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import type { Editor } from '../editor.ts';
 
 /** What a person has to look at before the plan is adopted, and what the model has said about the reference product. */
-export function Notices({ editor }: { editor: Editor }) {
+export function PointsToReview({ editor }: { editor: Editor }) {
   const { record, plan, isAdopted } = editor.facts;
   if (!plan) return null;
   const issues = [...new Set(record.review_issues)];

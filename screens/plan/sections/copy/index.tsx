@@ -7,7 +7,7 @@ import { useProduct } from '../../open-product/open-products.ts';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
 import { WRITTEN } from './listing-text.ts';
-import { SkuCard } from './sku-texts-card.tsx';
+import { SkuTextsCard } from './sku-texts-card.tsx';
 import { WrittenTexts } from './written-texts.tsx';
 import './copy.css';
 
@@ -27,7 +27,7 @@ export function CopySection({ product, navigate }: SectionProps) {
       ) : (
         <NothingWritten editable={state.editable} write={() => write(true)} />
       )}
-      <SkuCard {...parts} navigate={navigate} />
+      <SkuTextsCard {...parts} navigate={navigate} />
     </ClosedReasonContext>
   );
 }

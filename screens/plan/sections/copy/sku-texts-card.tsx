@@ -24,7 +24,7 @@ interface Props extends SectionProps {
 }
 
 /** The SKUs with their texts, prices and stocks. */
-export function SkuCard({ product, state, job, navigate }: Props) {
+export function SkuTextsCard({ product, state, job, navigate }: Props) {
   const { editable, outcomes } = state;
   const text = listingText('sku_copy', job);
   const listOf = useProposalLists();
