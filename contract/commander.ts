@@ -68,7 +68,7 @@ export interface CommanderTaskChange
 }
 
 /** What the steps may do on the desktop. */
-export const DESKTOP_ACTIONS = [
+const DESKTOP_ACTIONS = [
   'app.info',
   'builder.pick_images',
   'settings.credentials',

@@ -6,6 +6,8 @@ export const LARGEST_IMAGE = LARGEST_IMAGE_MB * MEGABYTE;
 /** The most images that can be added to a listing at once. */
 export const MOST_IMAGES = 250;
 
+/** In pixels. Images for a listing turn out poor when the shorter side of their photo is below this. */
+export const SMALL_PHOTO = 400;
 /** The most photos that a new product can begin with. */
 export const MOST_PHOTOS = 25;
 /** All of them together, likewise. */

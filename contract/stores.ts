@@ -17,7 +17,7 @@ export interface StoreRecord {
   [key: string]: unknown;
 }
 
-export const LOGIN_STATES = [
+const LOGIN_STATES = [
   'queued',
   'checking',
   'waiting',

@@ -1,4 +1,4 @@
-export const UPDATE_PHASES = [
+const UPDATE_PHASES = [
   'idle',
   'checking',
   'available',

@@ -11,9 +11,9 @@ import {
 } from '../../contract/drafts.ts';
 import type { JobView, ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
+import { unusableField } from '../../contract/usable-form.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { importFolder, readDraft, requireEditing, verifyAssets } from './draft.ts';
-import { readForm } from './form.ts';
 import { failWith, requireEditable } from './jobs.ts';
 import { type Material, materialsDigest, readMaterials } from './materials.ts';
 import type { Service } from './service.ts';
@@ -68,6 +68,13 @@ export async function importMaterials(service: Service, id: string, body: Payloa
     }
   });
   return viewJob(service, id);
+}
+
+/** Fails when the program can't work with the form of a client. Unknown fields are allowed. */
+function readForm(form: Payload): DraftForm {
+  const field = unusableField(form);
+  if (field) throw refuse(`form.${field}的内容格式不正确`, 400);
+  return form;
 }
 
 /** For a comparison without the bytes of the images, because the sidecar may store them in another form. */

@@ -12,7 +12,7 @@ export interface TemplateColumn {
   choices?: string[];
 }
 
-export const PRODUCT_COLUMNS = {
+const PRODUCT_COLUMNS = {
   field: { header: '项目', width: 16, explanation: '可以在下面增加，例如颜色、容量', example: '材质' },
   value: { header: '内容', width: 56, explanation: '写确认无误的内容，没有就留空', example: '高硼硅玻璃' },
   hint: { header: '填写提示', width: 52, explanation: '只作提示，不会读取', example: '' },

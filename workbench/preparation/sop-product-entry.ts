@@ -75,7 +75,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       images.push({ name: basename(path), kind: 'image', source: true, data: bytes.toString('base64') });
     }
     const { name, sku_count, source_url, product_keys, warnings } = found;
-    const preview: SourcePreview = {
+    return {
       token: keepPreview(previews, { source: found }),
       name,
       sku_count,
@@ -83,8 +83,7 @@ export function create({ root, invoke, startPlan, references }: Surroundings) {
       product_keys,
       warnings,
       images,
-    };
-    return preview;
+    } satisfies SourcePreview;
   }
 
   async function templatePreview(file: UploadedFile): Promise<TemplatePreview> {

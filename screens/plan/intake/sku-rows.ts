@@ -48,7 +48,7 @@ export function referenceRows(specifications: ReferenceSpecification[], title: s
   });
 }
 
-export function specificationText(values: ReferenceSpecification['values']): string {
+function specificationText(values: ReferenceSpecification['values']): string {
   return values.map(({ name, value }) => `${name || '规格'}:${value}`).join(' / ');
 }
 

@@ -13,13 +13,12 @@ const MULTIPLIER = /^\d+(?:\.\d{1,6})?$/;
 export function pricingRule(pricing: PricingRule): PricingRule {
   if (pricing.mode !== 'source_plus') return pricing;
   const multiplier = String(pricing.multiplier ?? '');
-  const rule: DecidedPricing = {
+  return {
     mode: 'source_plus',
     multiplier,
     confirmed: MULTIPLIER.test(multiplier) && Number(multiplier) > 0,
     source: '逐SKU来源成本与快递费；一次运费；成本加价系数；四舍五入两位',
-  };
-  return rule;
+  } satisfies DecidedPricing;
 }
 
 /** What a SKU has before it is bound to a source. */

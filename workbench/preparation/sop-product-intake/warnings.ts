@@ -1,11 +1,9 @@
 import type { PhotoRole } from '../../../contract/attachments.ts';
+import { SMALL_PHOTO } from '../../../contract/image-limits.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { IntakeSku, ReceiptPhoto } from '../../../contract/photo-recognition.ts';
 import type { SeenPhoto } from './seen-photos.ts';
 import { shows } from './sku-candidates.ts';
-
-/** Smaller photos make poor listing images. In pixels. */
-const SMALL = 400;
 
 /** What the seller should look at before the product begins with these photos. */
 export function warningsAbout(
@@ -16,7 +14,7 @@ export function warningsAbout(
 ): string[] {
   const images = photos.map(({ image }) => image);
   const has = (role: PhotoRole) => images.some(image => image.role_candidate === role);
-  const isSmall = ({ dimensions: { width, height } }: ReceiptPhoto) => Math.min(width, height) < SMALL;
+  const isSmall = ({ dimensions: { width, height } }: ReceiptPhoto) => Math.min(width, height) < SMALL_PHOTO;
   const unseen = skus.filter(sku => !images.some(image => shows(image, sku)));
   const warnings = [
     photos.some(({ metadata }) => metadata.is_blurry) && '存在模糊图片，请人工核对',

@@ -1,8 +1,6 @@
+import { SMALL_PHOTO } from '../../../../contract/image-limits.ts';
 import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import { type IntakePhoto, isKnown } from './photo-role-and-skus.ts';
-
-/** Smaller photos make poor listing images. In pixels. */
-const SMALL = 400;
 
 /** Why the seller should look at a photo, in a word or two. Empty when all is well. */
 export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): string {
@@ -11,5 +9,7 @@ export function remarkOn(photo: IntakePhoto, receipt: IntakeReceipt | null): str
   if (role === 'unused') return manual_override ? '' : '请核对';
   if (role === 'qualification') return '';
   if (receipt?.image_metadata_candidates[ref_key]?.is_blurry) return '有些模糊';
-  return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL ? '尺寸偏小' : '';
+  return handed && Math.min(handed.dimensions.width, handed.dimensions.height) < SMALL_PHOTO
+    ? '尺寸偏小'
+    : '';
 }

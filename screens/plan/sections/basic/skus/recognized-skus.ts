@@ -25,7 +25,7 @@ export interface SkuLine {
 /** Who has entered a value, when it wasn't a guess. */
 const PEOPLE = ['excel', 'manual', 'user'];
 
-export function candidateKey({ ref_key, id }: IntakeCandidate): string {
+function candidateKey({ ref_key, id }: IntakeCandidate): string {
   return ref_key || id || '';
 }
 
