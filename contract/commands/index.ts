@@ -70,8 +70,8 @@ export type Invoke = <T extends CommandType>(
 ) => Promise<ResultOf<T>>;
 
 /**
- * A function for each command that the host, or the sidecar, must answer. `Surroundings` is what the functions work with. A sender can
- * break the payload's type, so each function checks the fields that it relies on.
+ * A function for each command that the host, or the sidecar, must answer. `Surroundings` is what the functions work with.
+ * A sender can break the payload's type, so each function checks the fields that it relies on.
  */
 export type AnswersOf<S extends 'host' | 'sidecar', Surroundings> = {
   [T in CommandsTo<S>]: (

@@ -1,7 +1,7 @@
 import { asList, isRecord } from '../../contract/payload.ts';
 import { Refusal } from '../../platform/refusal.ts';
 
-/** How much room an image plan may take. It is stored with the product's job, which is written as a whole. */
+/** How much room an image plan may take. The plans of a product are stored together, whenever one of them changes. */
 
 const SLOTS = 125;
 const SLOT_BYTES = 128 * 1024;
