@@ -85,6 +85,11 @@ export function adoptedCopy<Skill extends CopySkill>(
   };
 }
 
+/** Whether the seller has decided on a text. No proposal replaces it with another one. */
+export function isSellersOwn(adopted?: { source: string } | null): boolean {
+  return adopted?.source === 'manual' || adopted?.source === 'explicit';
+}
+
 /** Which texts of a listing are complete, and what is wrong with the others. */
 export interface CopyInfo {
   version: 1;

@@ -1,4 +1,9 @@
-import type { CopyInfo, CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import {
+  type CopyInfo,
+  type CopySkill,
+  type CopyValues,
+  isSellersOwn,
+} from '../../../../contract/copy-skills.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { RuleHit } from '../../../../contract/forbidden-words.ts';
 import type { PlannedSkuText } from '../../../../contract/product-plan.ts';
@@ -65,7 +70,6 @@ export interface Proposal<Skill extends CopySkill = CopySkill> {
 
 const ORIGINS: Record<string, string> = { system_default: '系统自动写的', manual: '你写的' };
 const OTHER_ORIGIN = '选自候选';
-const OWN_SOURCES = ['manual', 'explicit'];
 
 export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJob): ListingText<Skill> {
   const { copy_info, copy_skills } = job.preparation;
@@ -86,7 +90,7 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
     ...{ skill, value, decided, hits, proposals },
     state: adopted ? (!reason && isLawful ? '已就绪' : '待处理') : stateBefore(proposals, value),
     origin: adopted ? (ORIGINS[adopted.source] ?? OTHER_ORIGIN) : '',
-    isOwn: OWN_SOURCES.includes(adopted?.source ?? ''),
+    isOwn: isSellersOwn(adopted),
     reason: reason && faults.length > 0 ? faults.join('；') : reason,
     isIncomplete,
     canStay: reason !== '' && faults.length === 0 && isLawful && !isIncomplete,

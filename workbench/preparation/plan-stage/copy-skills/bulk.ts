@@ -1,4 +1,9 @@
-import { COPY_SKILLS, type CopySkill, type CopyValues } from '../../../../contract/copy-skills.ts';
+import {
+  COPY_SKILLS,
+  type CopySkill,
+  type CopyValues,
+  isSellersOwn,
+} from '../../../../contract/copy-skills.ts';
 import { isRecord } from '../../../../contract/payload.ts';
 import { trimmed } from '../../../../contract/readiness/draft-parts.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -10,9 +15,6 @@ import type { Preparation } from '../../record.ts';
 import { checkTitle } from '../../title-check.ts';
 import type { ActionStep, Services, Work } from '../../work.ts';
 import { fitTexts } from '../sku-texts.ts';
-
-/** The seller has decided on these texts. No proposal replaces them with others. */
-const OWN_SOURCES = ['manual', 'explicit'];
 
 /**
  * Takes several texts over at once, or none of them. "adopt" takes proposals, "save" what the seller has written. The draft
@@ -30,7 +32,10 @@ export const copyBulk: ActionStep<'plan_copy_bulk'> = async (work, services) => 
   const named = COPY_SKILLS.filter(skill => Object.hasOwn(values, skill));
   if (named.length === 0) throw refuse('没有提供可保存的正式文案', 400);
 
-  const kept = operation === 'adopt' ? named.filter(skill => isOwn(preparation, skill)) : [];
+  const kept =
+    operation === 'adopt'
+      ? named.filter(skill => isSellersOwn(preparation.copy_skills?.[skill]?.adopted))
+      : [];
   const copies = named
     .filter(skill => !kept.includes(skill))
     .map((skill): Copy => {
@@ -59,10 +64,6 @@ export const copyBulk: ActionStep<'plan_copy_bulk'> = async (work, services) => 
   await persist();
   return { ...(await viewProduct(services, job, draft)), bulk };
 };
-
-function isOwn({ copy_skills }: Preparation, skill: CopySkill): boolean {
-  return OWN_SOURCES.includes(copy_skills?.[skill]?.adopted?.source ?? '');
-}
 
 function proposedBy({ copy_skills }: Preparation, skill: CopySkill): string {
   return copy_skills?.[skill]?.candidate?.source || SYSTEM_SOURCE;
