@@ -2,8 +2,9 @@ import { type Draft, type DraftAsset, type DraftCheck, type DraftForm, targetSto
 import type { ListedImagePlan } from './image-plans.ts';
 import type { Packed } from './packed.ts';
 import type { FaultyFile } from './photo-fault.ts';
-import type { PreparationRecord } from './preparation.ts';
+import type { AlwaysStored, PreparationRecord } from './preparation.ts';
 import { type RunReply, type TaskExecutionStatus, taskKey } from './tasks.ts';
+import type { WithFields } from './with-fields.ts';
 
 /**
  * A request from another program or a manifest, with its draft and its publication. A step that may reach a store is
@@ -109,7 +110,7 @@ export interface JobView extends Omit<ListingJob, 'preparation' | 'packed_parts'
 
 /** The job of a product that is being prepared, as every change of the product answers it. */
 export interface ProductView extends JobView {
-  preparation: ProductRecord & Required<Pick<ProductRecord, AlwaysShown>>;
+  preparation: WithFields<ProductRecord, AlwaysShown>;
   form: DraftForm;
   revision: Draft['revision'];
   assets: DraftAsset[];
@@ -128,17 +129,7 @@ export interface ProductWithFiles extends ProductView {
 }
 
 type AlwaysShown =
-  | 'revision'
-  | 'name'
-  | 'source'
-  | 'direction'
-  | 'facts'
-  | 'attachments'
-  | 'options'
-  | 'pricing'
-  | 'qualification'
-  | 'requests'
-  | 'receipts'
+  | AlwaysStored
   | 'confirmed'
   | 'image_plans'
   | 'copy_info'

@@ -35,10 +35,21 @@ export interface ListedTexts {
   skus: SkuValues[];
 }
 
-/**
- * What is known about a product before it becomes a listing. It is a part of the product's job and is stored with it.
- * A field that only one subsystem reads and writes has its type in that subsystem.
- */
+/** These are there as soon as the product has a job. */
+export type AlwaysStored =
+  | 'revision'
+  | 'name'
+  | 'source'
+  | 'direction'
+  | 'facts'
+  | 'attachments'
+  | 'options'
+  | 'pricing'
+  | 'qualification'
+  | 'requests'
+  | 'receipts';
+
+/** What is known about a product before it becomes a listing. It is a part of the product's job. */
 export interface PreparationRecord<Plan = NamedImagePlan> {
   /** Counts the accepted changes. */
   revision?: number;

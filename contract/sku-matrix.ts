@@ -1,4 +1,5 @@
 import type { DraftSku } from './drafts.ts';
+import type { WithFields } from './with-fields.ts';
 
 /** The SKUs of a listing, each with the source that its texts and its price come from. */
 export interface SkuMatrix {
@@ -135,7 +136,7 @@ export interface PricingRule {
 }
 
 /** The same once somebody has decided on it. */
-export type DecidedPricing = PricingRule & Required<Pick<PricingRule, 'mode' | 'confirmed' | 'source'>>;
+export type DecidedPricing = WithFields<PricingRule, 'mode' | 'confirmed' | 'source'>;
 
 /** Whether the seller's own prices count. Without a source table, no others can be made. */
 export function hasOwnPrices({ matrix, pricing }: { matrix?: object; pricing?: PricingRule }): boolean {

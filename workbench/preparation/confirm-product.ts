@@ -1,6 +1,7 @@
 import { storeOptions } from '../../contract/drafts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { OptionsCheck, ProductOptions } from '../../contract/preparation.ts';
+import type { WithFields } from '../../contract/with-fields.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
@@ -85,9 +86,8 @@ function requireSettled(job: ProductJob, draft: ProductDraft, counts: (field: st
   if (open.length > 0) throw refuse(open.map(({ message }) => message).join('；'));
 }
 
-type ConfirmedOptions = ProductOptions &
-  OptionsCheck &
-  Required<Pick<ProductOptions, 'selection' | 'preparation_revision' | 'builder_revision'>>;
+type ConfirmedOptions = OptionsCheck &
+  WithFields<ProductOptions, 'selection' | 'preparation_revision' | 'builder_revision'>;
 
 /** The seller answers for store, category and specifications. Undefined when they are verified already. */
 function confirmedOptions(

@@ -1,44 +1,26 @@
 import { type Draft, emptySku } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { OptionsCheck, PreparationRecord } from '../../contract/preparation.ts';
+import type { AlwaysStored, OptionsCheck, PreparationRecord } from '../../contract/preparation.ts';
 import type { DecidedPricing } from '../../contract/sku-matrix.ts';
+import type { WithFields } from '../../contract/with-fields.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** The record of a product that has a job. It always has these parts. */
-export type Preparation = PreparationRecord &
-  Required<
-    Pick<
-      PreparationRecord,
-      | 'revision'
-      | 'name'
-      | 'source'
-      | 'direction'
-      | 'facts'
-      | 'attachments'
-      | 'options'
-      | 'pricing'
-      | 'qualification'
-      | 'requests'
-      | 'receipts'
-    >
-  >;
+export type Preparation = WithFields<PreparationRecord, AlwaysStored>;
 
 /** A new one has these, too. Others may be older. */
-type NewPreparation = Preparation &
-  Required<
-    Pick<
-      PreparationRecord,
-      | 'inventory_source'
-      | 'reference_strategy'
-      | 'category_rules'
-      | 'execution_readiness'
-      | 'product_classification'
-      | 'benchmark_reference'
-      | 'status'
-      | 'confirmed'
-    >
-  > & { pricing: DecidedPricing; options: Pick<OptionsCheck, 'verified' | 'source' | 'checked_at'> };
+type NewPreparation = WithFields<
+  Preparation,
+  | 'inventory_source'
+  | 'reference_strategy'
+  | 'category_rules'
+  | 'execution_readiness'
+  | 'product_classification'
+  | 'benchmark_reference'
+  | 'status'
+  | 'confirmed'
+> & { pricing: DecidedPricing; options: Pick<OptionsCheck, 'verified' | 'source' | 'checked_at'> };
 
 /** The listing job of a product that is being prepared. */
 export interface ProductJob extends ListingJob {
@@ -48,13 +30,10 @@ export interface ProductJob extends ListingJob {
 
 /** A draft whose form has all parts that a product needs. */
 export interface ProductDraft extends Draft {
-  form: Draft['form'] &
-    Required<
-      Pick<
-        Draft['form'],
-        'skus' | 'attributes' | 'category1' | 'category2' | 'category3' | 'spec1' | 'spec2' | 'title'
-      >
-    >;
+  form: WithFields<
+    Draft['form'],
+    'skus' | 'attributes' | 'category1' | 'category2' | 'category3' | 'spec1' | 'spec2' | 'title'
+  >;
 }
 
 /** What is said of a damaged record. Nobody repairs it, because it may belong to a published listing. */
@@ -110,8 +89,10 @@ export function normalizedDraft(draft: Draft): ProductDraft {
   return { ...draft, form: { ...form, ...Object.fromEntries(parts) } } as ProductDraft;
 }
 
-type BlankForm = ProductDraft['form'] &
-  Required<Pick<Draft['form'], 'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'>>;
+type BlankForm = WithFields<
+  ProductDraft['form'],
+  'description' | 'brand' | 'store_id' | 'store_ids' | 'qualifications'
+>;
 
 /** The form of a new product. Fields that this program doesn't know stay. */
 export function blankForm(form: Draft['form'], skuId: string): BlankForm {

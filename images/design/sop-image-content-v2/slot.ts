@@ -9,6 +9,7 @@ import {
   type SlotRecipe,
   type ThemeKind,
 } from '../../../contract/image-suite.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { detailScene, sceneVisual } from '../sop-detail-template/plan.ts';
 import type { EvidenceOption } from './evidence.ts';
@@ -33,7 +34,7 @@ export interface SlotContent {
 }
 
 /** An image that a template draws always says what it is for, and what it is drawn from. */
-type ContentImage = ImageSlot & Required<Pick<ImageSlot, 'purpose' | 'image_type' | 'recipe'>>;
+type ContentImage = WithFields<ImageSlot, 'purpose' | 'image_type' | 'recipe'>;
 
 export function contentSlot(content: SlotContent): ContentImage {
   const { type, number, title, body } = content;

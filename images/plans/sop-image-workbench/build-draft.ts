@@ -1,6 +1,7 @@
 import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
 import type { BaseRevisions, ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
 import type { ContentReference, CopyEntry, ImageSlot } from '../../../contract/image-suite.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { only } from '../fields.ts';
 import {
@@ -148,8 +149,7 @@ export function draftDigest({ digest: _, ...draft }: ImageDraft): string {
   return canonicalDigest(draft);
 }
 
-type BoundSlot = ImageSlot &
-  Required<Pick<ImageSlot, 'material_binding_version' | 'source_refs' | 'copy_entries'>>;
+type BoundSlot = WithFields<ImageSlot, 'material_binding_version' | 'source_refs' | 'copy_entries'>;
 
 /** The image's texts keep their binding when they change. */
 function bindSlot(slot: ImageSlot, source_refs: ContentReference[], before?: ImageSlot): BoundSlot {

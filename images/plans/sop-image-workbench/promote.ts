@@ -2,6 +2,7 @@ import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { pack } from '../../../platform/packed.ts';
 import { adoptedTexts, type PlannedProduct } from '../planned-product.ts';
 import { withDraftImages } from './draft-images.ts';
@@ -15,16 +16,13 @@ export interface Planning {
   withCurrentSkus?(plan: ProductPlan, product: PlannedProduct): ProductPlan;
 }
 
-type PromotedDraft = ImageDraft & Required<Pick<ImageDraft, 'version_id' | 'state' | 'promoted_at'>>;
+type PromotedDraft = WithFields<ImageDraft, 'version_id' | 'state' | 'promoted_at'>;
 
 /** The plan with such a draft, and what it takes the place of. */
-type PromotedPlan = ProductPlanRecord &
-  Required<
-    Pick<
-      ProductPlanRecord,
-      'revision' | 'state' | 'proposed' | 'image_draft' | 'image_draft_archive' | 'operation_archive'
-    >
-  >;
+type PromotedPlan = WithFields<
+  ProductPlanRecord,
+  'revision' | 'state' | 'proposed' | 'image_draft' | 'image_draft_archive' | 'operation_archive'
+>;
 
 /** Makes a finished draft the images of the product's proposed plan. The draft can't be changed any more. */
 export function promote(

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
 import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { plannedLines } from '../../design/sop-image-director/index.ts';
 import { adoptedSellingPoints, factsOf, type PlannedProduct } from '../planned-product.ts';
@@ -109,8 +110,7 @@ function wishOf({ manual }: ImageSlot, update?: Update): Wish {
   return update === 'fill' ? 'ready' : 'stay';
 }
 
-type ReportedDraft = ImageDraft &
-  Required<Pick<ImageDraft, 'stale_slot_ids' | 'refresh_failures' | 'refresh_summary'>>;
+type ReportedDraft = WithFields<ImageDraft, 'stale_slot_ids' | 'refresh_failures' | 'refresh_summary'>;
 
 /** Marks the images that couldn't be updated, and tells why. */
 function withReport(draft: ImageDraft, failures: RefreshFailure[], changed: string[]): ReportedDraft {

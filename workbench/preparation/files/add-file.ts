@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { Attachment } from '../../../contract/attachments.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { bytesDigest, currentDigest } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
 import { readChosenFile, UnusableFile } from '../../../platform/photo.ts';
@@ -78,7 +79,7 @@ export async function keepFile(
     if (!isIntact) known.at = at;
     return { attachment, outcome: isIntact ? 'known' : 'restored' };
   }
-  const kept: Partial<Attachment> & Required<Pick<Attachment, 'name' | 'at' | 'error'>> = {
+  const kept: WithFields<Partial<Attachment>, 'name' | 'at' | 'error'> = {
     ...{ name, source_path, at, error: '' },
     ...learned,
   };

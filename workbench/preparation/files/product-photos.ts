@@ -1,5 +1,6 @@
 import type { Attachment } from '../../../contract/attachments.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
 import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop-image-workbench/index.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
@@ -8,7 +9,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { freezeSources, isQualification } from '../../sources/sop-source-images.ts';
 import { attachmentChanged, attachmentPath, type JobFiles, jobFolder } from './index.ts';
 
-type AttachedPhoto = Attachment & Required<Pick<Attachment, 'asset_id' | 'dimensions'>>;
+type AttachedPhoto = WithFields<Attachment, 'asset_id' | 'dimensions'>;
 
 /** The attachments that images are made from with these photos. Those that the seller doesn't use aren't among them. */
 export function usedPhotos(

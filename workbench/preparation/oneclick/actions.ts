@@ -7,6 +7,7 @@ import type {
   OneclickSet,
   OneclickSlot,
 } from '../../../contract/oneclick-set.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -164,9 +165,7 @@ async function readProduct(services: Services, id: string): Promise<OneclickProd
   return oneclickInput(services.root, job, await readDraft(services, job));
 }
 
-async function withPreview<Image extends OneclickImage>(
-  image: Image,
-): Promise<Image & Required<Pick<OneclickImage, 'preview'>>> {
+async function withPreview<Image extends OneclickImage>(image: Image): Promise<WithFields<Image, 'preview'>> {
   const { image_path, sha256 } = image;
   return { ...image, preview: image_path && sha256 ? await cachedThumbnail(image_path, sha256) : '' };
 }

@@ -11,6 +11,7 @@ import type {
 } from '../../../contract/orders.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
@@ -29,13 +30,10 @@ const REQUIREMENTS: ProductionRequirements = {
   publication_authorized: false,
 };
 
-type ImageInput = ProductionInput &
-  Required<
-    Pick<
-      ProductionInput,
-      'source_images' | 'product_anchor_images' | 'style_reference_images' | 'lineage_requirement'
-    >
-  >;
+type ImageInput = WithFields<
+  ProductionInput,
+  'source_images' | 'product_anchor_images' | 'style_reference_images' | 'lineage_requirement'
+>;
 
 /** The parts of an adopted plan that the images of each content version are made from. */
 const PLANNED_CONTENT: Record<number, (keyof ProductPlan)[]> = {

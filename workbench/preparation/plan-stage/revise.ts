@@ -1,6 +1,7 @@
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type { PlanProvenance } from '../../../contract/plan-readiness.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { withCurrentSkus } from '../../plan/current-skus.ts';
@@ -49,7 +50,7 @@ export function changePlan(
 }
 
 /** What a revision changes: at least the plan itself. */
-export type RevisedRecord = ProductPlanRecord & Required<Pick<ProductPlanRecord, 'proposed'>>;
+export type RevisedRecord = WithFields<ProductPlanRecord, 'proposed'>;
 
 /** Stores changes of the plan as its next revision. Images that don't fit them any more are marked. */
 export async function storeRevision(

@@ -1,13 +1,13 @@
-import type { Attachment, SnapshotSummary } from '../../../contract/attachments.ts';
+import type { Attachment } from '../../../contract/attachments.ts';
+import type { WithFields } from '../../../contract/with-fields.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { attachmentPath, type JobFiles, jobFolder } from '../files/index.ts';
 
 /** An attachment with a source table. */
-export type TableAttachment = Attachment & { snapshot: SnapshotSummary };
+export type TableAttachment = WithFields<Attachment, 'snapshot'>;
 /** One that the program has written with the values of the live table. */
-export type RefreshedTable = TableAttachment &
-  Required<Pick<Attachment, 'relative' | 'at' | 'status' | 'refreshed_from'>>;
+export type RefreshedTable = WithFields<TableAttachment, 'relative' | 'at' | 'status' | 'refreshed_from'>;
 
 export function findTable({ preparation }: JobFiles, id: unknown): TableAttachment {
   const attachment = preparation.attachments.find(entry => entry.id === id);

@@ -7,6 +7,7 @@ import type {
   ProductPlanRecord,
 } from '../../../../contract/product-plan.ts';
 import type { SourceImage } from '../../../../contract/source-images.ts';
+import type { WithFields } from '../../../../contract/with-fields.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { isFinished, withoutImages } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { takeSnapshot } from '../../../plan/adopted-draft.ts';
@@ -34,13 +35,10 @@ const VERSIONS = {
 } as const satisfies Record<string, Partial<AdoptedVersion>>;
 
 /** What is noted of every adopted plan. */
-type AdoptedRecord = ProductPlanRecord &
-  Required<
-    Pick<
-      ProductPlanRecord,
-      'state' | 'request_digest' | 'proposed' | 'adopted' | 'adopted_at' | 'adopted_rule_hits'
-    >
-  >;
+type AdoptedRecord = WithFields<
+  ProductPlanRecord,
+  'state' | 'request_digest' | 'proposed' | 'adopted' | 'adopted_at' | 'adopted_rule_hits'
+>;
 
 /** Without a version, no listing is linked to the plan. */
 export type VersionKind = keyof typeof VERSIONS | 'none';
@@ -153,7 +151,7 @@ function photosOf(source_images: SourceImage[]): ProductPlan {
 function versionOf(
   adoption: Adoption,
   { adopted, adopted_at, draft, kind, image_profile }: Frozen,
-): ProductPlanRecord & Required<Pick<ProductPlanRecord, 'adopted_version' | 'execution_ready_plan'>> {
+): WithFields<ProductPlanRecord, 'adopted_version' | 'execution_ready_plan'> {
   const { work, record } = adoption;
   const id = versionId(adoption);
   const isFull = kind === 'full';
@@ -178,9 +176,7 @@ function adoptedRecord(checked: ExecutionReadyPlan): ExecutionReadyPlan {
 }
 
 /** A plan without its stores was never checked as a whole. */
-function uncheckedRecord(
-  planVersionId: string,
-): ExecutionReadyPlan & Required<Pick<ExecutionReadyPlan, 'product_plan_only'>> {
+function uncheckedRecord(planVersionId: string): WithFields<ExecutionReadyPlan, 'product_plan_only'> {
   const product_plan_only = true;
   const provenance: PlanProvenance = {
     ...PLAN_PROVENANCE,

@@ -10,6 +10,7 @@ import {
   sizeText,
   type TemplateSku,
 } from '../../../../contract/product-template.ts';
+import type { WithFields } from '../../../../contract/with-fields.ts';
 import { bytesDigest, writtenDigest } from '../../../../platform/digest.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { keepFile } from '../../files/add-file.ts';
@@ -26,9 +27,8 @@ interface UploadedName {
 type NamedPhoto = Required<Pick<ReferenceBinding, 'sku_row' | 'file_name'>> &
   Pick<ReferenceBinding, 'kind' | 'note'>;
 
-type SkuOfTemplate = DraftSku &
-  FromTemplate &
-  Required<Pick<DraftSku, 'source_specification' | 'source_quantity' | 'source_unit'>>;
+type SkuOfTemplate = FromTemplate &
+  WithFields<DraftSku, 'source_specification' | 'source_quantity' | 'source_unit'>;
 
 export interface UploadedTemplate {
   template: ProductTemplate;
