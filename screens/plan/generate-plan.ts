@@ -1,6 +1,6 @@
+import { productInstructionScope } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
-import { productInstructionScope } from './shared.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */
 export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上架商品方案';

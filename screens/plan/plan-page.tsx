@@ -11,6 +11,7 @@ import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
+import { openProductPlanDialog } from './intake/open-dialog.ts';
 import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
@@ -23,7 +24,6 @@ import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
 import { ImagesSection } from './sections/images.tsx';
 import type { SectionProps } from './sections/section.ts';
-import { openProductPlanDialog } from './shared.ts';
 import { WorkLine } from './work-line.tsx';
 
 const POLL_MS = 5000;

@@ -10,11 +10,11 @@ import { usePolled } from '../kit/polling.ts';
 import { readStored, SELECTED_PLAN, writeStored } from '../kit/storage.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import { onWindowEvent } from '../kit/window-events.ts';
+import { openProductPlanDialog } from './intake/open-dialog.ts';
 import { openProduct } from './open-product/open-products.ts';
 import { ProductPlanPage } from './plan-page.tsx';
 import { ProductPicker, productName } from './product-picker.tsx';
 import { ProductRecordBoundary } from './record-boundary.tsx';
-import { openProductPlanDialog } from './shared.ts';
 import './plan.css';
 
 const POLL_MS = 5000;

@@ -1,3 +1,3 @@
 export { buildDetailPlan, type DetailPlanInput, textForDetail } from './plan.ts';
-export { QUALITY_RULES } from './types.ts';
+export { QUALITY_RULES } from './quality-rules.ts';
 export { type DetailContext, validateDetail } from './validate.ts';

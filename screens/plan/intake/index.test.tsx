@@ -5,8 +5,8 @@ import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { typeInto } from '../../kit/test-typing.ts';
-import { openProductPlanDialog } from '../shared.ts';
 import { ProductPlanDialog } from './index.tsx';
+import { openProductPlanDialog } from './open-dialog.ts';
 import { keepMissedOpening } from './openings.ts';
 
 const ROW = { unit: 'ml', quantity: 1, cost: null, shipping_fee: null, pricing_factor: '', stock: 800 };

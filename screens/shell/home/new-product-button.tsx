@@ -1,6 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { openProductPlanDialog } from '../../plan/shared.ts';
+import { openProductPlanDialog } from '../../plan/intake/open-dialog.ts';
 
 /** The button with which every product begins. */
 export function NewProductButton() {

@@ -15,13 +15,13 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../generate-plan.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
-import { readAttachmentFile } from '../../shared.ts';
 import {
   createIntakePhotos,
   type IntakePhotos,
   type TemplatePhoto,
   templatePhotos,
 } from '../photos/index.ts';
+import { readAttachmentFile } from '../read-file.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
 import { templateRefusal } from '../template-refusal.ts';
 import { missingParts } from './missing-parts.ts';

@@ -3,7 +3,7 @@ import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../cont
 import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
-import { readBase64 } from '../../shared.ts';
+import { readBase64 } from '../read-file.ts';
 
 /** An image that the seller has chosen. */
 export interface ChosenImage {

@@ -12,7 +12,7 @@ import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './generation-request.ts';
 import { withDependencies, withTemplates } from './images-without-model.ts';
 import { PARTS, previousPlan, withSkuPlan } from './replaced-parts.ts';
-import { settleTexts, type Texts } from './texts.ts';
+import { settleTexts, type Texts } from './settle-texts.ts';
 
 /** What a model can decide. Whether a listing is published by itself, for one, is up to the seller. */
 const PROPOSED = [
