@@ -19,7 +19,7 @@ import { sourcing1688Commands } from './sourcing-1688.ts';
 import { storesCommands } from './stores.ts';
 import { tasksCommands } from './tasks.ts';
 
-export type { Command, Nothing, Payload, Sender } from './declare.ts';
+export type { Command, Nothing, Payload } from './declare.ts';
 
 /** Every command of the program, declared once. A command that isn't here is refused. */
 export const COMMANDS = {

@@ -9,7 +9,7 @@ import type { Question } from './page-messages.ts';
 
 export { findBrowser } from './browser.ts';
 export { isLoopback, pageOf } from './main-window.ts';
-export type { BridgeHost, Question } from './page-messages.ts';
+export type { Question } from './page-messages.ts';
 export { WindowClosedError } from './pipe.ts';
 
 const PAGE_CLOSE_LIMIT_MS = 500;

@@ -1,6 +1,6 @@
 export { build, type ContentInput, numbered, supportOf } from './build.ts';
-export { type ContentChange, edit, rebindStyles } from './edit.ts';
-export { type EvidenceData, type EvidenceOption, evidenceOptions } from './evidence.ts';
+export { edit, rebindStyles } from './edit.ts';
+export { type EvidenceData, evidenceOptions } from './evidence.ts';
 export { type ContentType, contentType, keyFor, referencesOf, withEvidence } from './slot.ts';
 export { styleReferences } from './style-references.ts';
 export { validateBundle } from './validate-bundle.ts';

@@ -3,8 +3,8 @@ import { budgetedPrompt } from './budgeted-prompt.ts';
 import type { PromptContext } from './context.ts';
 import { designedPrompt } from './designed-prompt.ts';
 
-export { buildContext, type PromptContext } from './context.ts';
-export { type PromptInput, type PromptProduct, promptProduct } from './product.ts';
+export { buildContext } from './context.ts';
+export { type PromptInput, promptProduct } from './product.ts';
 export { strategyFor } from './strategies.ts';
 export { VERSION } from './version.ts';
 

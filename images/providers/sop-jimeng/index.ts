@@ -1,22 +1,4 @@
 export { type JimengCredential, readCredential } from './credential.ts';
-export {
-  type JimengReference,
-  type UploadedReferences,
-  type UploadJob,
-  uploadReferences,
-  validateReferences,
-} from './photo-upload.ts';
-export { config, type JimengSettings } from './settings.ts';
-export type { MakeStorageClient, StorageClient } from './storage-client.ts';
-export {
-  body,
-  call,
-  ENDPOINT,
-  type QueriedTask,
-  queried,
-  REQ_KEY,
-  signed,
-  submitted,
-  TaskGoneError,
-  type VisualAction,
-} from './visual-api.ts';
+export { type JimengReference, uploadReferences, validateReferences } from './photo-upload.ts';
+export { config } from './settings.ts';
+export { body, call, ENDPOINT, type QueriedTask, queried, REQ_KEY, signed, submitted } from './visual-api.ts';

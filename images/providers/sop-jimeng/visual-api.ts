@@ -28,7 +28,7 @@ export type QueriedTask =
   | { status: string; done: true; response: { data: [{ url: string }] } };
 
 /** The service doesn't know the task any more, so there is no use in asking again. */
-export class TaskGoneError extends Error {
+class TaskGoneError extends Error {
   readonly terminal = true;
 }
 

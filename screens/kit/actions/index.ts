@@ -26,5 +26,5 @@ export { useFocusAfter, useFocusReturn } from './focus-return.ts';
 export { ActionForm } from './form.tsx';
 export { MenuButton } from './menu-button.tsx';
 export { ActionModal } from './modal.tsx';
-export { ariaHiddenIcon, type UiRole } from './roles.tsx';
+export { ariaHiddenIcon } from './roles.tsx';
 export { RunButton } from './run-button.tsx';

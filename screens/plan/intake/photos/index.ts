@@ -14,7 +14,6 @@ import type { ProductLook } from './product-look.ts';
 import { createRecognition } from './recognition.ts';
 import { type TemplatePhoto, withTemplate } from './template-photos.ts';
 
-export type { PhotosForCreation } from './for-creation.ts';
 export type { IntakePhoto } from './photo-role-and-skus.ts';
 export { PhotoSection } from './photo-section.tsx';
 export { type TemplatePhoto, templatePhotos } from './template-photos.ts';
