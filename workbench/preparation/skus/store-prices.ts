@@ -1,17 +1,17 @@
-import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import type { DraftSku } from '../../../contract/drafts.ts';
+import type { ProductDraft } from '../record.ts';
 import type { Work } from '../work.ts';
 
 /**
  * The form with SKUs that the program has priced. What a single store charges for a SKU was set beside the SKU's earlier
  * price. With a new one it could be a loss, so it doesn't stay, unless the form itself has just set it.
  */
-export function withPricedSkus<Form extends DraftForm>(
+export function withPricedSkus(
   { job, draft }: Pick<Work, 'job' | 'draft'>,
-  form: Form,
+  form: ProductDraft['form'],
   skus: DraftSku[],
-): Form {
-  const priced = { ...form, ...({ skus } satisfies DraftForm) };
-  if (!form.store_overrides) return priced;
+): ProductDraft['form'] {
+  if (!form.store_overrides) return { ...form, skus };
   const { deleted_skus = [] } = job.preparation;
   const before = [...deleted_skus.map(({ row }) => row), ...draft.form.skus];
   const earlier = new Map(before.map(({ id, price }) => [id, price]));
@@ -24,7 +24,7 @@ export function withPricedSkus<Form extends DraftForm>(
     });
     return [store, withoutEmpty(kept)] as const;
   });
-  return { ...priced, ...({ store_overrides: withoutEmpty(stores) } satisfies DraftForm) };
+  return { ...form, skus, store_overrides: withoutEmpty(stores) };
 }
 
 function withoutEmpty<T extends object>(entries: (readonly [string, T])[]): Record<string, T> {
