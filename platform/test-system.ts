@@ -1,6 +1,6 @@
 import childProcess from 'node:child_process';
 import { EventEmitter } from 'node:events';
-import { lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import filesAtOnce, { lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
@@ -48,13 +48,21 @@ async function* echo(sent: Readable): AsyncGenerator<unknown> {
 
 /** As long as `blocked` returns true, files with this name can't be read. Other programs block files in this way. */
 export function blockFile(t: TestContext, name: string, blocked: () => boolean): void {
+  const refuse = (path: unknown) => {
+    if (String(path).endsWith(name) && blocked()) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+  };
   for (const method of ['open', 'readFile'] as const) {
     const work = fs[method] as (path: string, ...more: unknown[]) => Promise<unknown>;
     t.mock.method(fs, method, async (path: string, ...more: unknown[]) => {
-      if (path.endsWith(name) && blocked()) throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' });
+      refuse(path);
       return work(path, ...more);
     });
   }
+  const { readFileSync } = filesAtOnce;
+  t.mock.method(filesAtOnce, 'readFileSync', (...parameters: Parameters<typeof readFileSync>) => {
+    refuse(parameters[0]);
+    return readFileSync(...parameters);
+  });
   syncBuiltinESMExports();
   t.after(() => {
     t.mock.restoreAll();

@@ -8,6 +8,7 @@ import type { ImageSlot } from '../../contract/image-suite.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { pack } from '../../platform/packed.ts';
 import { openRecordStore } from '../../platform/record-store.ts';
+import { blockFile } from '../../platform/test-system.ts';
 import { withWholeProducts } from './packed-parts.ts';
 import { removeUnnamedParts } from './part-files.ts';
 import { readyProduct } from './test-product.ts';
@@ -52,7 +53,7 @@ async function openJobs(t: TestContext, folder = mkdtempSync(join(tmpdir(), 'ven
   });
   const save = (id: string, changes: Partial<ListingJob>) => jobs.inTurn(id, save => save(changes));
   const parts = join(folder, 'runtime/sop-api/parts');
-  return { folder, parts, get: jobs.get, save, stored, change, all: store.readAll };
+  return { folder, parts, get: jobs.get, inTurn: jobs.inTurn, save, stored, change, all: store.readAll };
 }
 
 test('a product with many images takes little room, and is whole for all who work on it', async t => {
@@ -144,6 +145,18 @@ test('a product whose parts are lost or damaged is refused and stays as it is, a
   }
   writeFileSync(file, bytes);
   assert.deepEqual((await openJobs(t, folder)).get(first.id), first);
+});
+
+test('a change waits while another program blocks the parts: a model may have been paid for what it stores', async t => {
+  const product = plannedProduct();
+  const { id } = product;
+  const { folder, save } = await openJobs(t);
+  await save(id, product);
+  const { get, inTurn } = await openJobs(t, folder);
+  let refusals = 3;
+  blockFile(t, '.json.br', () => refusals-- > 0);
+  await inTurn(id, save => save({ ...get(id), stage: '已生成' }));
+  assert.deepEqual(get(id), { ...product, stage: '已生成' });
 });
 
 test('a start removes the parts that no product has any more, and nothing else', async t => {

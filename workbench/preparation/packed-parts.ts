@@ -8,7 +8,7 @@ import { frozen } from '../../platform/frozen.ts';
 import { unpack } from '../../platform/packed.ts';
 import { createRecent } from '../../platform/recent.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { hasParts, readParts, writeParts } from './part-files.ts';
+import { hasParts, readParts, waitForParts, writeParts } from './part-files.ts';
 import { DAMAGED } from './record.ts';
 import type { SaveJob, Surroundings } from './work.ts';
 
@@ -63,6 +63,13 @@ export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job:
     return parts;
   }
 
+  /** What a change stores may be paid for, so it waits for a blocked file. Those who only read the product can ask again. */
+  async function partsAtHand(id: string): Promise<void> {
+    const stored = jobs.find(id)?.packed_parts;
+    if (!stored || stored.content || unpacked.get(id)?.digest === stored.digest) return;
+    await waitForParts(root, stored.digest);
+  }
+
   async function packed(id: string, changes: Partial<ListingJob>): Promise<Partial<ListingJob>> {
     if (!changes.preparation) return changes;
     const { preparation, parts } = split(changes.preparation);
@@ -86,7 +93,8 @@ export function withWholeProducts(root: string, jobs: Jobs): Jobs & { whole(job:
       return job && whole(job);
     },
     inTurn: (id, work) =>
-      jobs.inTurn(id, save => {
+      jobs.inTurn(id, async save => {
+        await partsAtHand(id);
         const saveWhole: SaveJob = async changes => whole(await save(await packed(id, changes)));
         return work(saveWhole);
       }),

@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
-import { BlockedFileError, readAtOnce, replaceFile } from '../../platform/files.ts';
+import { BlockedFileError, readAtOnce, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { compressLarge, decompress } from '../../platform/packed.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { DAMAGED } from './record.ts';
@@ -24,6 +24,11 @@ export function hasParts(root: string, digest: string): boolean {
 /** Settles when the file is safely on disk. Only then may a job name it. */
 export async function writeParts(root: string, digest: string, json: string): Promise<void> {
   await replaceFile(pathOf(root, digest), await compressLarge(json));
+}
+
+/** Waits while another program blocks the file, but not for ever. Whoever reads it then learns what is wrong with it. */
+export async function waitForParts(root: string, digest: string): Promise<void> {
+  await readIfPresent(pathOf(root, digest)).catch(() => {});
 }
 
 /**
