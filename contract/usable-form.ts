@@ -1,9 +1,10 @@
 import type { Payload } from './commands/index.ts';
-import type { DraftForm } from './drafts.ts';
+import type { DraftAttribute, DraftForm, DraftSku } from './drafts.ts';
 import { isRecord, isTooDeep } from './payload.ts';
 
 /** Returns the usable part of a value, or undefined when nothing of it is usable. */
 type Reading = (value: unknown) => unknown;
+type Readings<Fields> = Partial<Record<keyof Fields, Reading>>;
 
 const text: Reading = value => (typeof value === 'string' ? value : undefined);
 const number: Reading = value => (typeof value === 'number' ? value : undefined);
@@ -52,13 +53,21 @@ const FORM = {
   category3: text,
   spec1: text,
   spec2: text,
-  attributes: listOf(recordOf({ name: text, value: text })),
+  attributes: listOf(recordOf({ name: text, value: text } satisfies Readings<DraftAttribute>)),
   qualifications: listOf(recordOf({ name: text, image: text })),
   skus: listOf(
-    recordOf({ id: text, code: text, value1: text, value2: text, price: number, stock: number, image: text }),
+    recordOf({
+      id: text,
+      code: text,
+      value1: text,
+      value2: text,
+      price: number,
+      stock: number,
+      image: text,
+    } satisfies Readings<DraftSku>),
   ),
-  store_overrides: mapOf(mapOf(recordOf({ price: number, stock: number }))),
-} satisfies Partial<Record<keyof DraftForm, Reading>>;
+  store_overrides: mapOf(mapOf(recordOf({ price: number, stock: number } satisfies Readings<DraftSku>))),
+} satisfies Readings<DraftForm>;
 const readForm = recordOf(FORM);
 
 /** The name of the first field with a value that the program can't use. */
