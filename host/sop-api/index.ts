@@ -7,7 +7,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
-import { removeUnnamedParts } from '../../workbench/preparation/part-files.ts';
+import { JOBS_FILE, removeUnnamedParts } from '../../workbench/preparation/part-files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { approvePlans } from './approval.ts';
@@ -42,7 +42,7 @@ export async function createService(
   options: Omit<Service, 'jobs' | 'preparation'>,
 ): Promise<ListingJobService> {
   const root = await realpath(options.root);
-  const store = await openJobStore(join(root, 'runtime/sop-api/jobs.json'));
+  const store = await openJobStore(join(root, JOBS_FILE));
   const jobs = createJobs(store);
   await removeUnnamedParts(root, jobs.all());
   await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));

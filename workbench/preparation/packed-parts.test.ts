@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -10,7 +18,7 @@ import { pack } from '../../platform/packed.ts';
 import { openRecordStore } from '../../platform/record-store.ts';
 import { blockFile } from '../../platform/test-system.ts';
 import { withWholeProducts } from './packed-parts.ts';
-import { removeUnnamedParts } from './part-files.ts';
+import { JOBS_FILE, removeUnnamedParts } from './part-files.ts';
 import { readyProduct } from './test-product.ts';
 
 const IMAGES = Array.from(
@@ -40,7 +48,7 @@ function plannedProduct(): ListingJob {
 /** Opens the jobs as each start of the program does. */
 async function openJobs(t: TestContext, folder = mkdtempSync(join(tmpdir(), 'vendara-'))) {
   t.after(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
-  const store = await openRecordStore<ListingJob>(join(folder, 'jobs.json'), { name: '', precaution: '' });
+  const store = await openRecordStore<ListingJob>(join(folder, JOBS_FILE), { name: '', precaution: '' });
   const stored = (id: string) => store.read(id) as ListingJob;
   async function change(id: string, changes: Partial<ListingJob>): Promise<ListingJob> {
     await store.write({ ...stored(id), ...changes });
@@ -191,6 +199,21 @@ test('with an earlier file of jobs in place, a start removes no parts: the selle
   Object.assign(renamed.preparation?.operation_plan?.adopted ?? {}, { title: '新标题' });
   await save(product.id, renamed);
   await removeUnnamedParts(folder, all());
+
+  await removeUnnamedParts(folder, earlier);
+  assert.deepEqual((await openJobs(t, folder)).get(product.id), renamed);
+});
+
+test('the same holds when the earlier file of jobs still has all its parts', async t => {
+  const product = plannedProduct();
+  const { folder, save, all } = await openJobs(t);
+  await save(product.id, product);
+  const earlier = all();
+  const renamed = structuredClone(product);
+  Object.assign(renamed.preparation?.operation_plan?.adopted ?? {}, { title: '新标题' });
+  await save(product.id, renamed);
+  const yesterday = new Date(Date.now() - 86_400_000);
+  utimesSync(join(folder, `${JOBS_FILE}.journal`), yesterday, yesterday);
 
   await removeUnnamedParts(folder, earlier);
   assert.deepEqual((await openJobs(t, folder)).get(product.id), renamed);

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -13,6 +13,9 @@ import { DAMAGED } from './record.ts';
  * other parts get another file. So a job always names the parts that it was stored with, whenever the program ends.
  */
 export const PARTS_FOLDER = 'runtime/sop-api/parts';
+export const JOBS_FILE = 'runtime/sop-api/jobs.json';
+/** Parts are written just before the job that names them. When the program ends in between, no job does. */
+const LEFT_OVER_MS = 60_000;
 /** Also what is left of a file that was being written when the program ended. */
 const OWN_FILE = /^[0-9a-f]{64}\.json\.br(?:\.[0-9a-f-]{36}\.tmp)?$/;
 
@@ -58,9 +61,25 @@ export async function removeUnnamedParts(root: string, jobs: readonly ListingJob
   const unnamed = files.filter(file => !named.has(file));
   const hasAll = named.size > 0 && files.length - unnamed.length === named.size;
   // Otherwise, they belong to other jobs: the seller has moved the file with the jobs away, or has put an earlier one in its
-  // place, and may bring it back.
+  // place, and may bring it back. So do those that are newer than the jobs.
   if (!hasAll) return;
-  await Promise.all(unnamed.map(file => rm(join(folder, file)).catch(() => {})));
+  const written = await Promise.all(
+    [JOBS_FILE, `${JOBS_FILE}.journal`].map(file => changedAt(join(root, file))),
+  );
+  const latest = Math.max(...written) + LEFT_OVER_MS;
+  await Promise.all(
+    unnamed.map(async file => {
+      const path = join(folder, file);
+      if ((await changedAt(path)) <= latest) await rm(path).catch(() => {});
+    }),
+  );
+}
+
+async function changedAt(path: string): Promise<number> {
+  return stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
 }
 
 function pathOf(root: string, digest: string): string {
