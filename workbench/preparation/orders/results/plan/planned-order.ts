@@ -1,6 +1,6 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
 import { type ImageSlot, KIND_NAMES } from '../../../../../contract/image-suite.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../../../contract/orders.ts';
+import type { DeliveredAsset, ImageReview, ProductionInput } from '../../../../../contract/orders.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
 import { sourceImages } from '../../../../sources/sop-source-images.ts';
@@ -32,11 +32,14 @@ export function requireSameParts(receipt: Payload, order: ProductionInput, parts
 
 /** Whether somebody has compared this very image with the product, and it has passed. */
 export function hasPassed(review: unknown, asset_sha256: string): boolean {
-  return has(review, { passed: true, anchor_verified: true, asset_sha256 });
+  return has<ImageReview>(review, { passed: true, anchor_verified: true, asset_sha256 });
 }
 
-/** Whether a record has these values. Null is the same as no value. */
-export function has(record: unknown, values: Payload): record is Payload {
+/** Whether a record of outside has these values. Null is the same as no value. `Fields` are those that such a record has. */
+export function has<Fields extends object = Payload>(
+  record: unknown,
+  values: Partial<Record<keyof Fields, unknown>>,
+): record is Payload {
   return (
     isRecord(record) &&
     Object.entries(values).every(([key, value]) => same(record[key] ?? null, value ?? null))

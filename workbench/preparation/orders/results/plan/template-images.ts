@@ -1,6 +1,13 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
 import type { ContentBundle, ImageSlot } from '../../../../../contract/image-suite.ts';
-import type { DeliveredAsset, ProductionInput } from '../../../../../contract/orders.ts';
+import type {
+  BackgroundReceipt,
+  DeliveredAsset,
+  ImageReview,
+  ImageTransform,
+  ProductionInput,
+  ReviewEntry,
+} from '../../../../../contract/orders.ts';
 import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
 import type { SourceImage } from '../../../../../contract/source-images.ts';
 import { validateDetail } from '../../../../../images/design/sop-detail-template/index.ts';
@@ -48,15 +55,20 @@ export function requireDrawn({ slot, image }: PlannedImage, context: PlanningCon
 /** Some images show the product's photo as it is, on a plain background. */
 function requirePhotoOnly({ slot: { kind, recipe }, image }: PlannedImage): void {
   const source = kind === 'sku' ? 'local_sku_standardization' : 'local_standard_hero';
-  if (!has(image, { source, recipe })) throw refuse(`图片不是按图片计划用商品照片制作的：${nameOf(image)}`);
+  if (!has<DeliveredAsset>(image, { source, recipe }))
+    throw refuse(`图片不是按图片计划用商品照片制作的：${nameOf(image)}`);
 }
 
 function requireMarketing(slot: ImageSlot, image: DeliveredAsset, context: PlanningContext): void {
   const { local_quality_review: review, local_quality_journal: journal } = image;
-  const drawing = { source: 'local_marketing_v2', template_id: 'M2', recipe_version: 2 };
+  const drawing: Partial<DeliveredAsset> = {
+    source: 'local_marketing_v2',
+    template_id: 'M2',
+    recipe_version: 2,
+  };
   if (
-    !has(image, { ...drawing, ...recipeOf(slot, context) }) ||
-    !has(image.transform, { version: 2 }) ||
+    !has<DeliveredAsset>(image, { ...drawing, ...recipeOf(slot, context) }) ||
+    !has<ImageTransform>(image.transform, { version: 2 }) ||
     !isReviewed(image, review, journal)
   )
     throw refuse(`新营销主图回执缺少冻结配方、真实来源或对应SHA质检：${nameOf(image)}`);
@@ -66,16 +78,16 @@ function requireDetail(slot: ImageSlot, image: DeliveredAsset, context: Planning
   validateDetail(slot, context);
   const { width, height, recipe } = slot;
   const { detail_quality_review: review, detail_quality_journal: journal } = image;
-  const drawing = { source: 'local_detail_template', image_type: 'typed_detail' };
+  const drawing: Partial<DeliveredAsset> = { source: 'local_detail_template', image_type: 'typed_detail' };
   if (
-    !has(image, {
+    !has<DeliveredAsset>(image, {
       ...drawing,
       width,
       height,
       detail_type: recipe?.detail_type,
       ...recipeOf(slot, context),
     }) ||
-    (recipe?.canvas_version === 2 && !has(image.transform, { version: 2, width, height })) ||
+    (recipe?.canvas_version === 2 && !has<ImageTransform>(image.transform, { version: 2, width, height })) ||
     !isReviewed(image, review, journal)
   )
     throw refuse(`详情回执缺少冻结配方、事实来源或对应SHA质检：${nameOf(image)}`);
@@ -95,14 +107,17 @@ function requireBackground({ recipe }: ImageSlot, image: DeliveredAsset): void {
   }
   const { asset_sha, review, qa_journal, fee_ledger, attempt } = receipt;
   const isFree = (entry: unknown) =>
-    has(entry, { status: 'completed', output_sha256: asset_sha }) && showsNoText((entry as Payload).result);
+    has<ReviewEntry>(entry, { status: 'completed', output_sha256: asset_sha }) &&
+    showsNoText((entry as Payload).result);
   const attempt_id = isRecord(attempt) && attempt.id;
   if (
     !isFilled(asset_sha) ||
     asset_sha !== background_sha256 ||
     !hasPassed(review, asset_sha) ||
     !asList(qa_journal).some(isFree) ||
-    !asList(fee_ledger).some(entry => has(entry, { attempt_id, generated_asset_sha: asset_sha }))
+    !asList(fee_ledger).some(entry =>
+      has<BackgroundReceipt['fee_ledger'][number]>(entry, { attempt_id, generated_asset_sha: asset_sha }),
+    )
   )
     throw refuse(`详情底图缺少对应的生成记录或复核：${nameOf(image)}`);
 }
@@ -114,7 +129,7 @@ function showsNoText(result: unknown): boolean {
 }
 
 /** What an image keeps of the recipe that it was drawn by. */
-function recipeOf({ recipe, fact_ids }: ImageSlot, { sources }: PlanningContext): Payload {
+function recipeOf({ recipe, fact_ids }: ImageSlot, { sources }: PlanningContext): Partial<DeliveredAsset> {
   const photo = sources.find(({ asset_id }) => asset_id === recipe?.primary_asset_id);
   if (!photo) throw refuse('图片计划缺少产品主图');
   const { asset_id: source_asset_id, sha256: source_sha256 } = photo;
@@ -124,20 +139,20 @@ function recipeOf({ recipe, fact_ids }: ImageSlot, { sources }: PlanningContext)
 function isReviewed(image: DeliveredAsset, review: unknown, journal: unknown): boolean {
   return (
     hasPassed(review, image.sha256) &&
-    has(journal, { status: 'completed', output_sha256: image.sha256 }) &&
-    has((journal as Payload).result, { passed: true, anchor_verified: true })
+    has<ReviewEntry>(journal, { status: 'completed', output_sha256: image.sha256 }) &&
+    has<ImageReview>((journal as Payload).result, { passed: true, anchor_verified: true })
   );
 }
 
 /** Fails when the colours of a SKU's image come from another photo than the chosen one. */
 function requirePalette(image: DeliveredAsset, sources: SourceImage[], chosen: string | undefined): void {
-  const isColoured = has(image.transform, { style_palette_version: 2 });
+  const isColoured = has<ImageTransform>(image.transform, { style_palette_version: 2 });
   if (!chosen) {
     if (isColoured) throw refuse(`SKU回执包含未授权参考图配色：${nameOf(image)}`);
     return;
   }
   const sha256 = sources.find(({ asset_id }) => asset_id === chosen)?.sha256;
   const palette = isRecord(image.transform) && image.transform.style_palette;
-  if (!isColoured || !has(palette, { asset_id: chosen, sha256 }))
+  if (!isColoured || !has<SourceImage>(palette, { asset_id: chosen, sha256 }))
     throw refuse(`SKU回执未安全应用已选参考图配色：${nameOf(image)}`);
 }
