@@ -5,7 +5,7 @@ import type {
   LineageRequirement,
   SourceRef,
 } from '../../contract/image-lineage.ts';
-import type { DeliveredAsset } from '../../contract/orders.ts';
+import type { DeliveredAsset, UsedPicture } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { writtenDigest } from '../../platform/digest.ts';
@@ -150,11 +150,11 @@ function sourceRef({ asset_id, id, sha256 = '', role, source_role, sku_ids = [] 
 /** What was put into an image beside the photo of the product. */
 function componentRefs(asset: Asset): ComponentRef[] {
   const { card_sources, scene_card_receipts, detail_visual_receipts, background_sha256 } = asset;
-  const refs = (type: ComponentRef['type'], parts: unknown) =>
-    records(parts).map(({ card_id, id, asset_id, asset_sha, output_sha256, sha256 }) => ({
+  const refs = (type: ComponentRef['type'], parts: UsedPicture[] | undefined) =>
+    (records(parts) as UsedPicture[]).map(({ card_id, id, asset_id, asset_sha, output_sha256, sha256 }) => ({
       type,
       id: String(card_id ?? id ?? asset_id),
-      sha256: (asset_sha ?? output_sha256 ?? sha256 ?? null) as string | null,
+      sha256: asset_sha ?? output_sha256 ?? sha256 ?? null,
     }));
   return [
     ...refs('card_source', card_sources),
