@@ -43,7 +43,8 @@ export async function planOrder(
       }),
     ),
     image_references: concernsImages(scope) ? await readPhotos(root, job.id, photos) : [],
-    previous: scope === 'sku_copy' ? { sku_copy: previous?.sku_copy } : (previous ?? null),
+    previous:
+      scope === 'sku_copy' ? ({ sku_copy: previous?.sku_copy } satisfies ProductPlan) : (previous ?? null),
     originals: sku_copy?.originals ?? null,
     platform: category_rules?.platform ?? null,
     category_rules: category_rules ?? null,
