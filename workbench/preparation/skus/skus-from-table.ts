@@ -57,13 +57,13 @@ export const previewMatrix: ActionStep<'matrix'> = async (work, { root }) => {
     ? matrix({ ...product, spu_codes, mapping: mapping as SkuMapping })
     : singleSpuMatrix({ ...product, spu_code: String(spu_code), mapping, price });
 
-  const preview = {
+  const preview: MatrixPreview = {
     ...built,
     token: randomUUID(),
     preparation_revision: revision,
     builder_revision: draft.revision,
     excluded_count: preparation.excluded_sku_ids?.length ?? 0,
-  } as MatrixPreview;
+  };
   preparation.matrix_preview = preview;
   await persist();
   return preview;
