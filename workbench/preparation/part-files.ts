@@ -61,8 +61,9 @@ export async function removeUnnamedParts(root: string, jobs: readonly ListingJob
   const unnamed = files.filter(file => !named.has(file));
   const hasAll = named.size > 0 && files.length - unnamed.length === named.size;
   // Otherwise, they belong to other jobs: the seller has moved the file with the jobs away, or has put an earlier one in its
-  // place, and may bring it back. So do those that are newer than the jobs.
+  // place, and may bring it back.
   if (!hasAll) return;
+  // The same is true of parts that are newer than the jobs.
   const written = await Promise.all(
     [JOBS_FILE, `${JOBS_FILE}.journal`].map(file => changedAt(join(root, file))),
   );
