@@ -1,4 +1,9 @@
-import { type LiveStatus, type ProductTaskRow, type TaskPhase, taskRowStatus } from './phases.ts';
+import {
+  type LiveStatus,
+  type ProductTaskRow,
+  type TaskPhase,
+  taskRowStatus,
+} from '../../contract/task-phases.ts';
 
 /** The filters of the list. Everything passes an empty filter. */
 export interface RowFilters {

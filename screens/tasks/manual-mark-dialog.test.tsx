@@ -3,10 +3,10 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
+import type { ProductTaskRow } from '../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
 import { createTaskBoard, type TaskBoard } from './board/index.ts';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
-import type { ProductTaskRow } from './phases.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
 import { BoardContext } from './use-board.ts';
 

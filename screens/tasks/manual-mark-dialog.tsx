@@ -4,6 +4,13 @@ import { useState } from 'react';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { storeLabel } from '../../contract/stores.ts';
 import {
+  type LiveStatus,
+  type ProductTaskRow,
+  TASK_PHASE_LABELS,
+  taskItemStatus,
+  validMark,
+} from '../../contract/task-phases.ts';
+import {
   type ListingTaskRow,
   MARKED_CANCELLED,
   MARKED_DONE,
@@ -14,14 +21,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import {
-  type LiveStatus,
-  type ProductTaskRow,
-  pageWord,
-  TASK_PHASE_LABELS,
-  taskItemStatus,
-  validMark,
-} from './phases.ts';
+import { pageWord } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 

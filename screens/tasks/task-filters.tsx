@@ -2,10 +2,10 @@ import { FilterOutlined, SearchOutlined } from '@ant-design/icons';
 import { Input, Select } from 'antd';
 import { useState } from 'react';
 import { storeLabel } from '../../contract/stores.ts';
+import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { isIdle } from './allowed-actions.ts';
 import type { BoardState } from './board/index.ts';
-import { TASK_PHASE_LABELS, type TaskPhase } from './phases.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 const PHASES = Object.entries(TASK_PHASE_LABELS).map(([value, label]) => ({

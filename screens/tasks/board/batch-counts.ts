@@ -1,6 +1,6 @@
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { isUnclear } from '../../../contract/task-phases.ts';
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
-import { isUnclear } from '../phases.ts';
 
 /** How many executions of a batch stand where. Each execution counts once. */
 export interface BatchCounts {

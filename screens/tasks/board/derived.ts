@@ -1,8 +1,14 @@
 import type { StoreRecord } from '../../../contract/stores.ts';
+import {
+  groupByProduct,
+  type ProductTaskRow,
+  taskItemStatus,
+  taskRowStatus,
+} from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, type PrecheckResult, taskKey } from '../../../contract/tasks.ts';
 import { startBlockedReason } from '../allowed-actions.ts';
 import { filterTaskRows } from '../listed-products.ts';
-import { isDismissible, type ProductTaskRow, taskItemStatus, taskRowStatus } from '../phases.ts';
+import { isDismissible } from '../phases.ts';
 import { isOfBatch } from './batch-counts.ts';
 import { tasksWithoutLogin } from './missing-logins.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
@@ -57,11 +63,6 @@ function startable(
       .flatMap(id => targetStoreIds.map(storeId => taskKey(id, storeId)))
       .filter(key => open.has(key)),
   };
-}
-
-function groupByProduct(taskRows: readonly ListingTaskRow[]): ProductTaskRow[] {
-  const products = Map.groupBy(taskRows, row => row.record_id);
-  return [...products.values()].map(items => ({ ...(items[0] as ListingTaskRow), items }));
 }
 
 function productOf(row: ProductTaskRow, { liveStatus, precheckResults }: BoardFacts): Product {

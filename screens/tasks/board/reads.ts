@@ -1,4 +1,5 @@
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { byTask } from '../../../contract/task-phases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -6,7 +7,6 @@ import { readLatestTaskHandoff } from '../../kit/task-handoff.ts';
 import { READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
-import { byTask } from '../phases.ts';
 import type { FactStore } from './facts.ts';
 import { failedForLogin } from './missing-logins.ts';
 import type { BoardFacts } from './state.ts';

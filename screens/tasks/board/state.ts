@@ -1,4 +1,5 @@
 import type { StoreRecord } from '../../../contract/stores.ts';
+import type { LiveStatus, ProductTaskRow, TaskPhase } from '../../../contract/task-phases.ts';
 import type {
   ListingTaskRow,
   PrecheckResult,
@@ -6,7 +7,6 @@ import type {
   TaskSchedule,
 } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import type { LiveStatus, ProductTaskRow, TaskPhase } from '../phases.ts';
 import type { PendingStart } from '../start/protocol.ts';
 
 export interface TaskFilters {

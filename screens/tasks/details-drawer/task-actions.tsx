@@ -1,6 +1,6 @@
+import { RUNNING_STATES } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { RowActions, RowButton } from '../../kit/page/index.ts';
-import { RUNNING_STATES } from '../phases.ts';
 import { useTaskBoard } from '../use-board.ts';
 import { toggleTaskPause } from './pause-task.ts';
 

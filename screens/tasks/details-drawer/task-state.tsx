@@ -1,8 +1,9 @@
+import { type LiveStatus, validMark } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LoginLink } from '../login-link.tsx';
-import { type LiveStatus, pageWord, taskStanding, validMark } from '../phases.ts';
+import { pageWord, taskStanding } from '../phases.ts';
 import { useBoard } from '../use-board.ts';
 
 /** The state of a task, the seller's own mark, and the reason of a failure. */

@@ -1,5 +1,6 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
+import { taskItemStatus } from '../../../contract/task-phases.ts';
 import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -7,7 +8,6 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { TaskBoard } from '../board/index.ts';
-import { taskItemStatus } from '../phases.ts';
 import { approveDuplicates } from '../start/questions.ts';
 
 const FINAL: readonly ScheduleState[] = ['已执行', '失败', '已错过', '已取消', '已停止'];

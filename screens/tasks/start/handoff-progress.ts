@@ -1,4 +1,5 @@
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../../../contract/task-phases.ts';
 import {
   type ListingTaskRow,
   type PrecheckResult,
@@ -8,7 +9,6 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../phases.ts';
 import { storeShortLabel } from '../store-lines.ts';
 
 /** The progress of a product that was handed over, line by line. */

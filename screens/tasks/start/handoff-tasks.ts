@@ -1,4 +1,5 @@
 import { type Draft, targetStores } from '../../../contract/drafts.ts';
+import { byTask, type TaskPhase, taskItemStatus } from '../../../contract/task-phases.ts';
 import {
   type ListingTaskRow,
   type TaskExecutionStatus,
@@ -6,7 +7,6 @@ import {
   type ValidationReply,
 } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import { byTask, type TaskPhase, taskItemStatus } from '../phases.ts';
 import type { PendingStart } from './protocol.ts';
 
 /** While a task is in one of these states, a second start could publish the product twice. */

@@ -1,5 +1,6 @@
 import { message } from 'antd';
 import { localDay } from '../../../contract/days.ts';
+import { byTask } from '../../../contract/task-phases.ts';
 import type { RunReply, ValidationReply } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import {
@@ -17,7 +18,6 @@ import { NO_LIMIT, READ_LIMIT, SERVICE_READ_LIMIT } from '../../kit/time-limit.t
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { missingTasks } from '../allowed-actions.ts';
 import type { BoardState, TaskBoard } from '../board/index.ts';
-import { byTask } from '../phases.ts';
 import { handoffNotice, reportEnding } from './handoff-notices.ts';
 import {
   executionsOf,

@@ -1,6 +1,7 @@
 import { localDay } from '../../../contract/days.ts';
 import type { Draft } from '../../../contract/drafts.ts';
 import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
+import { SUBMITTED_UNCLEAR } from '../../../contract/task-phases.ts';
 import {
   type ListingTaskRow,
   type PrecheckResult,
@@ -15,7 +16,6 @@ import {
 import type { Question } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TakenHandoff } from '../../kit/task-handoff.ts';
-import { SUBMITTED_UNCLEAR } from '../phases.ts';
 import { handoffTasksActive, resolveHandoffTasks, validationAllowsStart } from './handoff-tasks.ts';
 import { approveDuplicates, approvePrecheck, restartCancelled } from './questions.ts';
 

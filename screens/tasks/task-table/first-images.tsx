@@ -1,8 +1,8 @@
 import { createContext, memo, type ReactNode, useContext, useMemo } from 'react';
+import type { ProductTaskRow } from '../../../contract/task-phases.ts';
 import type { ThumbnailReply } from '../../../contract/tasks.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { TaskThumbnail, useTaskThumbnails } from '../../kit/thumbnails.tsx';
-import type { ProductTaskRow } from '../phases.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 
 type FirstImageOf = (row: ProductTaskRow) => ThumbnailReply | undefined;

@@ -1,18 +1,15 @@
 import { Tooltip } from 'antd';
+import {
+  type LiveStatus,
+  MANUAL_MARK_PHASES,
+  taskRowItems,
+  validMark,
+} from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
-import {
-  type LiveStatus,
-  lackedLogin,
-  MANUAL_MARK_PHASES,
-  pageWord,
-  productStanding,
-  taskRowItems,
-  taskStanding,
-  validMark,
-} from '../phases.ts';
+import { lackedLogin, pageWord, productStanding, taskStanding } from '../phases.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
 import { FirstImage } from './first-images.tsx';
 

@@ -3,11 +3,11 @@ import { after, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
+import type { LiveStatus } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { readStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from '../board/index.ts';
-import type { LiveStatus } from '../phases.ts';
 import { BoardContext } from '../use-board.ts';
 import { TaskTable } from './index.ts';
 

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { LinkOfTask, ListingTaskRow, ManualState, TaskExecutionStatus } from '../../contract/tasks.ts';
 import {
   type LiveStatus,
   type ProductTaskRow,
   type TaskPhase,
   taskItemStatus,
   taskRowStatus,
-} from './phases.ts';
+} from './task-phases.ts';
+import type { LinkOfTask, ListingTaskRow, ManualState, TaskExecutionStatus } from './tasks.ts';
 
 const task = (store: string, fields: Partial<ListingTaskRow> = {}) =>
   ({
