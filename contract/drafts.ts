@@ -2,6 +2,7 @@ import type { FromTemplate } from './product-template.ts';
 import { trimmed } from './readiness/draft-parts.ts';
 import type { Calculation, FromTable } from './sku-matrix.ts';
 import type { SkuTextRules } from './sop-sku-limits.ts';
+import type { TaskPhase } from './task-phases.ts';
 
 /** A listing draft: the form with a product's data, and its images. Chinese keys are columns of the Feishu tables. */
 export interface Draft {
@@ -19,6 +20,8 @@ export interface Draft {
   /** The product record, after the draft was committed. */
   steps?: { product?: { id: string } };
   task_record?: { 任务编号: string; status: string } | null;
+  /** Only from `builder.get`, and only where the sidecar knows it. */
+  publication?: Publication;
   source_goods_id?: string;
   source_category?: SourceCategory | null;
   source_attributes?: DraftAttribute[];
@@ -33,6 +36,20 @@ export interface DraftSummary {
   id: string;
   title: string;
   state: DraftState;
+  /** Only where the sidecar tells them. Listings of one name are told apart by these. */
+  code?: string;
+  publish_date?: string;
+  publication?: Publication;
+}
+
+/** How far the stores are with a listing that has publish tasks. */
+export interface Publication {
+  /** The same as on the page of publish tasks. */
+  phase: TaskPhase;
+  /** The codes of the stores that have the product. */
+  published_in: string[];
+  /** When the last of them has taken it; empty before. */
+  published_at: string;
 }
 
 /** A draft to which the seller has just added images. */

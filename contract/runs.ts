@@ -13,6 +13,8 @@ export interface RunRecord {
   id: string;
   store: string;
   product_code: string;
+  /** Only where the sidecar knows it. */
+  product_title?: string;
   stage: string;
   status: string;
   draft_id: string;

@@ -247,6 +247,15 @@ export interface TaskSku {
   shared: boolean;
 }
 
+/** A day with products that nobody has started, or whose result only a person can find out. */
+export interface OpenDay {
+  /** YYYY-MM-DD */
+  publish_date: string;
+  /** How many products are waiting, and how many have to be confirmed. */
+  waiting: number;
+  uncertain: number;
+}
+
 export function taskKey(recordId: string, storeId: string): string {
   return `${recordId}:${storeId}`;
 }

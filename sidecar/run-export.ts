@@ -37,7 +37,7 @@ function localTime(iso: string): string {
   return `${localDay(time)} ${time.toTimeString().slice(0, 8)}`;
 }
 
-function cellText(value: string | boolean): string {
+function cellText(value: string | boolean = ''): string {
   if (typeof value === 'boolean') return value ? '是' : '否';
   if (LONG_NUMBER.test(value)) return `\t${value}`;
   const text = maskSecrets(value);

@@ -31,7 +31,7 @@ export function prepareRuns(sidecar: Sidecar): void {
 
 /** Adds the record of a run that begins now, and returns its id. */
 export function openRun(
-  run: Pick<RunRecord, 'store' | 'product_code' | 'stage' | 'status'>,
+  run: Pick<RunRecord, 'store' | 'product_code' | 'product_title' | 'stage' | 'status'>,
   sidecar: Sidecar,
 ): string {
   const id = sidecar.records.nextId('r');

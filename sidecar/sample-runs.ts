@@ -50,6 +50,29 @@ const ENDINGS = {
   },
 } satisfies Record<string, Ending>;
 
+const TITLES: Readonly<Record<string, string>> = {
+  'JJ-2041': '北欧风陶瓷花瓶客厅桌面插花摆件',
+  'JJ-2046': '加厚棉麻抱枕套沙发靠垫套不含芯',
+  'JJ-2058': '实木相框摆台六寸照片框挂墙两用',
+  'JJ-2063': '可水洗圆形地毯卧室床边毯',
+  'JJ-2070': '北欧风落地台灯客厅沙发边卧室床头',
+  'CF-1107': '高硼硅玻璃保鲜盒密封带饭盒',
+  'CF-1112': '不锈钢打蛋器手动家用烘焙搅拌棒',
+  'CF-1120': '硅胶隔热手套烤箱微波炉防烫加厚',
+  'CF-1126': '竹木砧板双面家用切菜板',
+  'CW-5003': '宠物自动饮水机循环过滤静音',
+  'CW-5007': '猫抓板瓦楞纸耐磨不掉屑',
+  'CW-5016': '狗狗牵引绳胸背带反光小型犬',
+  'CW-5021': '猫砂盆半封闭防外溅大号',
+  'WJ-4009': '磁吸笔记本可拆卸活页本B5',
+  'WJ-4012': '透明文件夹资料册A4插页袋',
+  'WJ-4016': '学生直液式走珠笔速干黑色',
+  'WJ-4021': '桌面收纳笔筒多格大容量',
+  'WJ-4025': '彩色便利贴可撕记事贴纸',
+  'SN-3020': '折叠收纳箱家用大容量衣服玩具整理箱',
+  'SN-3024': '加厚真空压缩袋被子衣物收纳袋',
+};
+
 /** Oldest first. */
 const PAST: [hoursAgo: number, store: string, productCode: string, ending: keyof typeof ENDINGS][] = [
   [96.2, 'ST01', 'JJ-2041', 'published'],
@@ -93,6 +116,7 @@ export function sampleRuns(time: Date): Omit<RunRecord, 'id'>[] {
     return {
       store,
       product_code,
+      product_title: TITLES[product_code],
       ...ENDINGS[ending],
       draft_id: save_clicked ? String(FIRST_DRAFT + index * 1217) : '',
       product_id: status === RUN_PUBLISHED ? String(FIRST_PRODUCT + index * 40_961) : '',

@@ -9,9 +9,9 @@ import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts'
 const LINK = 'https://x.feishu.cn/base/x';
 
 test('the first settings are the shipped ones; a damaged file stays and leaves Feishu unconnected', async t => {
-  const cases: [shipped: unknown, appId: string | undefined, connected: boolean][] = [
-    [undefined, undefined, true],
-    [{ update_feed_url: '' }, undefined, true],
+  const cases: [shipped: unknown, appId: string, connected: boolean][] = [
+    [undefined, '', true],
+    [{ update_feed_url: '' }, '', true],
     ['{"feishu_app_id": "cli', '', false],
     [{ feishu_app_id: '', feishu_base_url: '' }, '', false],
     [{ feishu_app_id: 'cli_1', feishu_base_url: LINK, feishu_app_secret: 's' }, 'cli_1', true],
@@ -22,8 +22,7 @@ test('the first settings are the shipped ones; a damaged file stays and leaves F
       if (shipped !== undefined) writeIn(root, 'config/settings.json', shipped);
       const sidecar = startSidecar(t, root);
       const { feishu_app_id } = await sidecar.invoke('settings.get');
-      if (appId === undefined) assert.match(feishu_app_id, /^cli_/);
-      else assert.equal(feishu_app_id, appId);
+      assert.equal(feishu_app_id, appId);
 
       const stores = sidecar.invoke('stores.list');
       if (connected) assert.equal((await stores).length, 6);

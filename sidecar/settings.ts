@@ -20,19 +20,14 @@ interface Connection extends Settings {
 const CONNECTIONS: Kind<Connection> = { name: 'connections' };
 const FEISHU = 'feishu';
 
-/** Used after damage. The seller could take the sample connection for their own. */
 const NONE: Connection = { feishu_app_id: '', feishu_base_url: '', feishu_name: '', has_secret: false };
-
-const SAMPLE: Connection = {
-  feishu_app_id: 'cli_a7c2e91f5b3d100c',
-  feishu_base_url: 'https://nuanyu.feishu.cn/base/NyJbbS3kzaQ1xWsVtUqcLe8fnRd',
-  feishu_name: '暖屿家居商品管理',
-  has_secret: true,
-};
 
 const LARGEST_FILE = 1024 * 1024;
 
-/** Until the seller saves settings, the program uses the shipped connection. Without one, it uses the sample. */
+/**
+ * Until the seller saves settings, the program uses the shipped connection. Without one, it begins with the sample stores,
+ * which need none. After damage, the seller has to connect again: they could take the sample stores for their own.
+ */
 export async function prepareSettings({ root, records }: Sidecar): Promise<void> {
   if (records.read(CONNECTIONS, FEISHU)) return;
   const shipped = await shippedConnection(join(root, 'config/settings.json'));
@@ -42,7 +37,9 @@ export async function prepareSettings({ root, records }: Sidecar): Promise<void>
 
 /** Refuses when the Feishu tables are not connected yet. Every command that reads them calls this first. */
 export function requireConnection(records: Records): void {
-  const { feishu_app_id, feishu_base_url, has_secret } = connection(records);
+  const saved = records.read(CONNECTIONS, FEISHU);
+  if (!saved) return;
+  const { feishu_app_id, feishu_base_url, has_secret } = saved;
   if (!feishu_app_id || !feishu_base_url || !has_secret)
     throw refuse(SETUP_REQUIRED_PHRASE, 'setup_required');
 }
@@ -63,7 +60,7 @@ function saveSettings(change: SettingsChange, { records }: Sidecar): void {
 }
 
 function connection(records: Records): Connection {
-  return records.read(CONNECTIONS, FEISHU) ?? SAMPLE;
+  return records.read(CONNECTIONS, FEISHU) ?? NONE;
 }
 
 async function shippedConnection(file: string): Promise<Connection | undefined> {

@@ -12,6 +12,7 @@ import type { Answers, Sidecar } from './sidecar.ts';
 
 export const storesCommands = {
   'stores.list': listStores,
+  'stores.samples': () => ({ samples: true }),
   'stores.sync': syncStores,
   'stores.group.set': setStoreGroup,
 } satisfies Answers;

@@ -2,6 +2,7 @@ import type { StoreRecord } from '../stores.ts';
 import type {
   ListingTaskRow,
   ManualStatusRequest,
+  OpenDay,
   PrecheckResult,
   RunReply,
   RunRequest,
@@ -37,6 +38,8 @@ interface TaskTable {
 export const tasksCommands = {
   'tasks.sync': both.toSidecar<DayOfTasks, TaskTable>(),
   'tasks.list': both.toSidecar<{ publish_date: string }, ListingTaskRow[]>(),
+  /** The newest day comes first. Another sidecar may not know this command. */
+  'tasks.open_days': page.toSidecar<{ before: string }, OpenDay[]>(),
   'tasks.status': both.toSidecar<Nothing, TaskExecutionStatus[]>(),
   'tasks.prechecks': page.toSidecar<Nothing, Record<string, PrecheckResult>>(),
   'tasks.precheck': page.toSidecar<TaskSelection, ValidationReply>(),

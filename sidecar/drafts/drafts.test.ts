@@ -193,9 +193,11 @@ test('a copy is a separate product, with its own images and SKUs', async t => {
   );
   assert.deepEqual([copy.form.publish_date, copy.form.store_overrides], ['', {}]);
   assert.deepEqual(imagesOf(root, copy), [png('main'), png('sku')]);
-  assert.deepEqual(await sidecar.invoke('builder.list'), [
-    { id: copy.id, title: FORM.title, state: 'editing' },
-  ]);
+  const listed = await sidecar.invoke('builder.list');
+  assert.deepEqual(
+    listed.map(({ id, title, code, state }) => [id, title, code, state]),
+    [[copy.id, FORM.title, copy.code, 'editing']],
+  );
 });
 
 function nested(levels: number): object {

@@ -3,6 +3,7 @@ import { isRecord, requiredText } from '../../contract/payload.ts';
 import { unusableField } from '../../contract/usable-form.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { publications } from '../tasks/products.ts';
 import { fillAttributes } from './attribute-fill.ts';
 import { proposeCategory } from './category-proposals.ts';
 import { categoryRuleCommands } from './category-rules.ts';
@@ -23,7 +24,7 @@ import { proposeVideo } from './video.ts';
 
 export const draftsCommands = {
   'builder.list': listDrafts,
-  'builder.get': (request, { records }) => findDraft(records, requiredText(request, 'id')),
+  'builder.get': getDraft,
   'builder.create': createDraft,
   'builder.delete': (request, { records }) => removeDraft(records, requiredText(request, 'id')),
   'builder.save': saveForm,
@@ -48,9 +49,19 @@ export const draftsCommands = {
 
 /** Newest first. */
 function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
+  const known = publications(records);
   return listedDrafts(records)
-    .map(({ id, title, state }) => ({ id, title, state }))
+    .map(({ id, title, state, code, publish_date, product_id = '' }) => ({
+      ...{ id, title, state, code, publish_date },
+      publication: known.get(product_id),
+    }))
     .toReversed();
+}
+
+function getDraft(request: { id: string }, { records }: Sidecar): Draft {
+  const draft = findDraft(records, requiredText(request, 'id'));
+  if (draft.state !== 'ready') return draft;
+  return { ...draft, publication: publications(records).get(draft.steps?.product?.id ?? '') };
 }
 
 function createDraft({ copy_id }: { copy_id?: string }, sidecar: Sidecar): Draft | Promise<Draft> {

@@ -8,7 +8,6 @@ import { refuse, revisionConflict } from '../refusal.ts';
 /** What lists show of a draft, and what it is found by. */
 interface ListedDraft extends DraftSummary {
   product_id: string | undefined;
-  publish_date: string | undefined;
 }
 
 const DRAFTS: Kind<Draft, ListedDraft> = {
@@ -16,7 +15,7 @@ const DRAFTS: Kind<Draft, ListedDraft> = {
   listed(draft) {
     const { id, code, state, steps, form } = usable(draft);
     const { title, publish_date } = form;
-    return { id, title: title || code, state, product_id: steps?.product?.id, publish_date };
+    return { id, title: title || code, state, code, product_id: steps?.product?.id, publish_date };
   },
 };
 

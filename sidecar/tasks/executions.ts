@@ -123,9 +123,10 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);
   }
   const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
-  const { store: target, product_code } = task;
+  const { store: target, product_code, product_name: product_title } = task;
   const run_id =
-    execution.run_id || openRun({ store: target.code, product_code, stage, status: RUN_UNDERWAY }, sidecar);
+    execution.run_id ||
+    openRun({ store: target.code, product_code, product_title, stage, status: RUN_UNDERWAY }, sidecar);
   updateRun(run_id, { stage, ...clickFlags(stage, records) }, sidecar);
   return saveExecution(records, { ...execution, run_id, state: '运行中', stage });
 }

@@ -3,6 +3,7 @@ import { runTasks, setPaused, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
 import { markTasks } from './manual-marks.ts';
+import { openDays } from './products.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
 import { taskRows } from './task-records.ts';
@@ -11,6 +12,7 @@ import { dismissTasks, syncTasks } from './tasks-of-a-day.ts';
 export const tasksCommands = {
   'tasks.sync': syncTasks,
   'tasks.list': ({ publish_date }, { records }) => taskRows(records, publish_date),
+  'tasks.open_days': openDays,
   'tasks.dismiss': dismissTasks,
   'tasks.manual_status': markTasks,
   'tasks.precheck': checkTasks,

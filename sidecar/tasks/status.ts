@@ -1,4 +1,5 @@
 import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, readBatches } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
@@ -30,8 +31,13 @@ const PLANNED = {
 /** The state of every task that was ever started or is planned. */
 export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[] {
   advanceOnRead(sidecar);
-  const statuses = new Map(executionStatuses(sidecar).map(status => [status.task_key, status]));
-  for (const [task, created_at] of plannedTasks(sidecar.records)) {
+  return presentStatuses(sidecar.records);
+}
+
+/** The same without moving anything on. */
+export function presentStatuses(records: Records): TaskExecutionStatus[] {
+  const statuses = new Map(executionStatuses(records).map(status => [status.task_key, status]));
+  for (const [task, created_at] of plannedTasks(records)) {
     const status = statuses.get(task.key) ?? neverStarted(task);
     if (!status.execution_live && status.finished_at <= created_at)
       statuses.set(task.key, { ...status, ...PLANNED });
@@ -39,7 +45,7 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
   return [...statuses.values()];
 }
 
-function executionStatuses({ records }: Sidecar): TaskExecutionStatus[] {
+function executionStatuses(records: Records): TaskExecutionStatus[] {
   // Read all at once: thousands of single reads would make every poll slow.
   const batches = new Map(readBatches(records).map(batch => [batch.id, batch]));
   const tasks = new Map(readTasks(records).map(task => [task.key, task]));

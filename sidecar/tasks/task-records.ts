@@ -83,7 +83,11 @@ export function saveTask(records: Records, task: Task): void {
 
 /** The rows of a day's task table. */
 export function taskRows(records: Records, publishDate: string): ListingTaskRow[] {
-  const tasks = readTasks(records).filter(task => task.publish_date === publishDate && !task.dismissed);
+  return rowsOf(readTasks(records).filter(task => task.publish_date === publishDate && !task.dismissed));
+}
+
+/** The rows of all tasks of some products. */
+export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
   const stores = Map.groupBy(tasks, task => task.record_id);
   return tasks.map(task => ({
     record_id: task.record_id,

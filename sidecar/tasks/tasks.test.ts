@@ -114,6 +114,34 @@ test('a product is checked, published in its stores, and published again only af
   assert.equal(third.duplicate_pending, true);
 });
 
+test('a product that waits or is in doubt stays known after its day, and its listing says the same', async t => {
+  // The second store never answers.
+  const [first, second, ...others] = sampleStores(new Date()) as [Store, Store, ...Store[]];
+  const stores: Store[] = [first, { ...second, on_submission: 'never_answer' }, ...others];
+  const { invoke } = await withTasks(t, 1, {}, stores);
+  const open = (before: string) => invoke('tasks.open_days', { before });
+  const publication = async () => {
+    const [listed] = await invoke('builder.list');
+    const draft = await invoke('builder.get', { id: DRAFT.id });
+    assert.deepEqual(listed?.publication, draft.publication);
+    return draft.publication;
+  };
+  assert.deepEqual(await open(DAY), []);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1, uncertain: 0 }]);
+  assert.deepEqual(await publication(), { phase: 'waiting', published_in: [], published_at: '' });
+
+  await invoke('tasks.run', SELECTION);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 0, uncertain: 1 }]);
+  const inDoubt = await publication();
+  assert.deepEqual([inDoubt?.phase, inDoubt?.published_in], ['uncertain', ['ST01']]);
+
+  await invoke('tasks.manual_status', { task_keys: KEYS.slice(1), status: MARKED_DONE, note: '' });
+  assert.deepEqual(await open('2026-03-03'), []);
+  const done = await publication();
+  assert.deepEqual([done?.phase, done?.published_in], ['success', ['ST01', 'ST02']]);
+  assert.ok((done?.published_at ?? '') > (inDoubt?.published_at ?? ''));
+});
+
 test('an approval of warnings counts only for the listing that was checked, and errors can never be approved', async t => {
   const { invoke } = await withTasks(t, 1, {
     skus: [{ id: 's1', code: 'A1', value1: '白色', value2: '', price: 1.5, stock: 50, image: 'a1' }],
