@@ -3,6 +3,8 @@ export interface Settings {
   feishu_app_id: string;
   feishu_base_url: string;
   feishu_name: string;
+  /** Whether a secret is stored. Missing when the sidecar doesn't say. */
+  has_secret?: boolean;
 }
 
 export interface SettingsChange {
@@ -39,6 +41,7 @@ export interface TemplateStatus {
   fingerprint: string;
   compatible: boolean;
   current: boolean;
+  /** Empty when no tables were read. Then the note says why. */
   version: string;
   blocking?: TemplateItem[];
   actions?: TemplateItem[];

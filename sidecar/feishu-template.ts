@@ -1,12 +1,13 @@
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { NO_TABLES_YET } from '../contract/phrases.ts';
 import type { TemplateItem, TemplateRun, TemplateStatus } from '../contract/settings.ts';
 import { writtenDigest } from '../platform/digest.ts';
 import { readJson, replaceFile } from '../platform/files.ts';
 import { now } from './clock.ts';
 import type { Kind } from './database.ts';
 import { refuse } from './refusal.ts';
-import { requireConnection } from './settings.ts';
+import { hasConnection, requireConnection } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
 
 export const templateCommands = {
@@ -20,6 +21,8 @@ type Tables = Record<string, string[]>;
 interface Template {
   tables: Tables;
   last_run?: TemplateRun;
+  /** This sidecar reads no real tables. So there is nothing to check, unless a test has tables of its own. */
+  samples?: boolean;
 }
 
 const TEMPLATES: Kind<Template> = { name: 'templates' };
@@ -36,7 +39,11 @@ export const EXPECTED_TABLES: Tables = {
 
 async function checkTemplate(_: object, sidecar: Sidecar): Promise<TemplateStatus> {
   requireConnection(sidecar.records);
-  return statusOf(await currentTemplate(sidecar));
+  const template = await currentTemplate(sidecar);
+  const status = statusOf(template);
+  if (!template.samples) return status;
+  const note = hasConnection(sidecar.records) ? '现在是示例店铺，不用检查' : NO_TABLES_YET;
+  return { ...status, version: '', note };
 }
 
 async function upgradeTemplate(
@@ -56,13 +63,13 @@ async function upgradeTemplate(
   return pause(script().step_ms * applied.length, statusOf(upgraded));
 }
 
-/** The upgraded tables. Before an upgrade: a test's own tables, or complete ones. */
+/** The upgraded tables. Before an upgrade: a test's own tables, or the complete ones of the sample stores. */
 async function currentTemplate({ root, records }: Sidecar): Promise<Template> {
   const upgraded = records.read(TEMPLATES, FEISHU);
   if (upgraded) return upgraded;
   const file = join(root, 'runtime/sidecar-fixtures/feishu-tables.json');
   const found = (await readJson(file, { limit: LARGEST_TABLES })) as Tables | undefined;
-  return { tables: found ?? EXPECTED_TABLES };
+  return found ? { tables: found } : { tables: EXPECTED_TABLES, samples: true };
 }
 
 function statusOf({ tables, last_run }: Template): TemplateStatus {

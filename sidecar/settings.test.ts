@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
+import { NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../contract/phrases.ts';
 import { EXPECTED_TABLES } from './feishu-template.ts';
 import { startSidecar, testRoot, writeIn, writeScript } from './test-process.ts';
 
@@ -46,7 +46,7 @@ test('saved settings survive a restart, an empty secret keeps the old one, and n
   await first.end();
 
   const second = startSidecar(t, root);
-  assert.deepEqual(await second.invoke('settings.get'), { ...change, feishu_name: '' });
+  assert.deepEqual(await second.invoke('settings.get'), { ...change, feishu_name: '', has_secret: true });
   assert.equal((await second.invoke('stores.list')).length, 6);
   for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;
@@ -60,7 +60,7 @@ test('an upgrade of older tables is refused once they have changed', async t => 
   writeScript(root, { step_ms: 0 });
   const sidecar = startSidecar(t, root);
   const fresh = await sidecar.invoke('template.check');
-  assert.deepEqual([fresh.compatible, fresh.current, fresh.actions], [true, true, []]);
+  assert.deepEqual([fresh.current, fresh.actions, fresh.version, fresh.note], [true, [], '', NO_TABLES_YET]);
 
   const older = { ...EXPECTED_TABLES, 商品资料: EXPECTED_TABLES.商品资料?.slice(0, -2) };
   writeIn(root, 'runtime/sidecar-fixtures/feishu-tables.json', older);

@@ -13,9 +13,7 @@ export const settingsCommands = {
 } satisfies Answers;
 
 /** This sidecar never signs in to Feishu. So it doesn't store the secret, only whether there is one. */
-interface Connection extends Settings {
-  has_secret: boolean;
-}
+type Connection = Required<Settings>;
 
 const CONNECTIONS: Kind<Connection> = { name: 'connections' };
 const FEISHU = 'feishu';
@@ -35,6 +33,11 @@ export async function prepareSettings({ root, records }: Sidecar): Promise<void>
   if (first) records.write(CONNECTIONS, FEISHU, first);
 }
 
+/** Whether the seller has saved a connection, or the program was shipped with one. */
+export function hasConnection(records: Records): boolean {
+  return records.read(CONNECTIONS, FEISHU) !== undefined;
+}
+
 /** Refuses when the Feishu tables are not connected yet. Every command that reads them calls this first. */
 export function requireConnection(records: Records): void {
   const saved = records.read(CONNECTIONS, FEISHU);
@@ -45,8 +48,7 @@ export function requireConnection(records: Records): void {
 }
 
 function readSettings(_: object, { records }: Sidecar): Settings {
-  const { feishu_app_id, feishu_base_url, feishu_name } = connection(records);
-  return { feishu_app_id, feishu_base_url, feishu_name };
+  return connection(records);
 }
 
 function saveSettings(change: SettingsChange, { records }: Sidecar): void {
