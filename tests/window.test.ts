@@ -83,16 +83,15 @@ test('the Feishu connection is saved, and older tables are upgraded after a ques
   writeFileSync(join(fixtures, 'feishu-tables.json'), JSON.stringify(older));
   await openPage('home');
   await openPage('settings');
-  const link = '#feishu-connection_feishu_base_url';
-  await page.waitForFunction(field => document.querySelector<HTMLInputElement>(field)?.value, {}, link);
-
-  await enter(link, '');
+  await page.locator('[data-action-label=填写连接]').click();
+  await page.keyboard.type('cli_new');
   await page.click('[data-action-label=保存设置]');
   await says('.connection-card', '请粘贴飞书多维表格完整链接');
-  await enter(link, 'https://example.feishu.cn/base/new');
+  await enter('#feishu-connection_feishu_base_url', 'https://example.feishu.cn/base/new');
   await enter('#feishu-connection_feishu_app_secret', 's3cret-value');
   await page.click('[data-action-label=保存设置]');
   await says('.ant-message', '飞书连接已保存');
+  await says('.connection-card', '连接已保存');
   const stored = await program.router.invoke('settings.get');
   assert.equal(stored.feishu_base_url, 'https://example.feishu.cn/base/new');
 

@@ -3,6 +3,7 @@ import type { Palette } from '../../../contract/appearance.ts';
 import type { CommanderUiRequest } from '../../../contract/commander.ts';
 import type { PageKey } from '../../../contract/pages.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { connectionForm } from '../../kit/connection-form.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
@@ -121,8 +122,9 @@ function useRequests(navigate: Navigate) {
   return { awaited, checking: awaited !== null && checked === awaited, finish, cancel };
 }
 
-/** Scrolls to the connection card. The settings page may still be loading. */
+/** Opens the connection's form and scrolls to it. The settings page may still be loading. */
 async function showConnection() {
+  connectionForm.change({ open: true });
   for (let look = 0; look < 40; look += 1) {
     const card = document.querySelector('.connection-card');
     if (card) return card.scrollIntoView({ block: 'center' });

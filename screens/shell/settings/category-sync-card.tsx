@@ -23,6 +23,9 @@ export function CategorySyncCard() {
   // Only its answer was lost.
   if (running && syncFailure) setSyncFailure('');
 
+  const news = message && failure === undefined && !syncFailure ? userErrorText(message) : '';
+  const needsSeller = tone === 'error' || tone === 'warning';
+
   async function sync() {
     setSyncFailure('');
     try {
@@ -35,6 +38,14 @@ export function CategorySyncCard() {
   return (
     <Card
       title="商品类目"
+      note={
+        <>
+          类目版本：
+          {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条`}
+          {!status && (failure === undefined ? '正在读取…' : '—')}
+          {news && !needsSeller && ` · ${news}`}
+        </>
+      }
       actions={
         <ActionButton
           uiRole="functional"
@@ -47,12 +58,6 @@ export function CategorySyncCard() {
         </ActionButton>
       }
     >
-      <p className="settings-fact">
-        类目版本：
-        {status && `${data?.version || '尚未同步'} · ${data?.count ?? 0} 条`}
-        {!status && (failure === undefined ? '正在读取…' : '—')}
-      </p>
-      <p className="hint">填写商品时从这里选择类目。平台调整类目后，同步一次即可。</p>
       {names.length > 0 && (
         <Alert
           type="warning"
@@ -68,9 +73,7 @@ export function CategorySyncCard() {
           }
         />
       )}
-      {message && failure === undefined && !syncFailure && (
-        <Alert type={tone === 'neutral' ? 'info' : tone} showIcon title={userErrorText(message)} />
-      )}
+      {news && needsSeller && <Alert type={tone} showIcon title={news} />}
       {syncFailure && (
         <Alert
           className="alert-line"

@@ -10,7 +10,7 @@ export function ColorThemeCard({ children }: { children?: ReactNode }) {
   const appearance = useAppearance();
   return (
     <>
-      <Card title="界面配色" className="appearance-card">
+      <Card title="界面配色" note="切换立即生效，自动保存到本机。" className="appearance-card">
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own */}
         <div role="group" aria-label="界面配色" className="appearance-options">
           {PALETTES.map(key => {
@@ -45,7 +45,6 @@ export function ColorThemeCard({ children }: { children?: ReactNode }) {
             );
           })}
         </div>
-        <p className="hint">切换立即生效，自动保存到本机。</p>
       </Card>
       {children}
     </>

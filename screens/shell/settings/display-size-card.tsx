@@ -55,33 +55,38 @@ export function DisplaySizeCard() {
   const percent = dragged ?? applied;
 
   return (
-    <Card title={TITLE} className="display-card">
-      {/* biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own */}
-      <div role="group" aria-label="常用显示大小" className="controls display-presets">
-        {PRESETS.map(preset => (
-          <ActionButton
-            key={preset.percent}
-            uiRole="normal"
-            aria-pressed={preset.percent === percent}
-            onClick={() => void choose(preset.percent)}
-          >
-            {`${preset.label}（${preset.percent}%）`}
-          </ActionButton>
-        ))}
-        <output className="display-value">{percent}%</output>
+    <Card
+      title={TITLE}
+      note="按住 Ctrl 滚动滚轮也可以调整，按 Ctrl 0 恢复标准大小。"
+      className="display-card"
+    >
+      <div className="display-row">
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset brings a frame and a legend of its own */}
+        <div role="group" aria-label="常用显示大小" className="controls display-presets">
+          {PRESETS.map(preset => (
+            <ActionButton
+              key={preset.percent}
+              uiRole="normal"
+              aria-pressed={preset.percent === percent}
+              onClick={() => void choose(preset.percent)}
+            >
+              {`${preset.label}（${preset.percent}%）`}
+            </ActionButton>
+          ))}
+          <output className="display-value">{percent}%</output>
+        </div>
+        <Slider
+          ariaLabelForHandle={TITLE}
+          min={SMALLEST_DISPLAY}
+          max={LARGEST_DISPLAY}
+          step={DISPLAY_STEP}
+          marks={MARKS}
+          value={percent}
+          tooltip={{ formatter: value => `${value}%` }}
+          onChange={setDragged}
+          onChangeComplete={value => void choose(value)}
+        />
       </div>
-      <Slider
-        ariaLabelForHandle={TITLE}
-        min={SMALLEST_DISPLAY}
-        max={LARGEST_DISPLAY}
-        step={DISPLAY_STEP}
-        marks={MARKS}
-        value={percent}
-        tooltip={{ formatter: value => `${value}%` }}
-        onChange={setDragged}
-        onChangeComplete={value => void choose(value)}
-      />
-      <p className="hint">整个窗口一起缩放。按住 Ctrl 滚动滚轮也可以调整，按 Ctrl 0 恢复标准大小。</p>
       {failure?.command.action === 'get' && (
         <FailedNotice
           title="显示大小没有读取成功"

@@ -1,19 +1,15 @@
-import { ReadOutlined, SaveOutlined } from '@ant-design/icons';
+import { SaveOutlined } from '@ant-design/icons';
 import { Alert, Input, message } from 'antd';
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { Settings, SettingsChange } from '../../../contract/settings.ts';
 import { ActionButton, ActionForm } from '../../kit/actions/index.ts';
-import { cachedCommandResult, cachedInvoke } from '../../kit/cache.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { MANUAL_HINT, MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
-import { onlyNewest } from '../../kit/only-newest.ts';
-import { Card, FailedNotice } from '../../kit/page/index.ts';
+import { MANUAL_HINT, MANUAL_NOTICE } from '../../kit/feishu-manual.ts';
 import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import { SAVE_LIMIT } from '../../kit/time-limit.ts';
-import { failureText } from '../../kit/ui-report.ts';
 import { fireWindowEvent } from '../../kit/window-events.ts';
 
 /** What the seller has typed and not saved yet. The secret is never kept. */
@@ -24,38 +20,29 @@ const UNSAVED = 'settings.form';
 const READING = '正在读取…';
 const UNREAD = '没有读到';
 
-/** The connection to the seller's Feishu tables. */
-export function FeishuConnectionForm() {
+interface Props {
+  /** The stored connection. Undefined until it has been read. */
+  stored?: Partial<Settings>;
+  /** It could not be read. */
+  unread: boolean;
+  saved(): void;
+  /** What was typed is dropped. */
+  cancel(): void;
+}
+
+export function FeishuConnectionForm({ stored, unread, saved, cancel }: Props) {
   const [form] = ActionForm.useForm<SettingsChange>();
-  const [initial] = useState(() => knownConnection(cachedCommandResult('settings.get')));
-
-  const [reading, setReading] = useState(true);
-  const [readFailure, setReadFailure] = useState('');
+  const [initial] = useState(() => knownConnection(stored));
   const [saveFailure, setSaveFailure] = useState('');
-  const [reads] = useState(onlyNewest);
 
-  const read = useCallback(async () => {
-    const isNewest = reads.begin();
-    setReading(true);
-    try {
-      const known = knownConnection(await cachedInvoke('settings.get'));
-      if (!isNewest()) return;
-      setReading(false);
-      setReadFailure('');
-      for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
-        if (!form.isFieldTouched(field)) form.setFieldValue(field, known[field]);
-      }
-    } catch (error) {
-      if (!isNewest()) return;
-      setReading(false);
-      setReadFailure(failureText(error));
-      tellFailure(error);
-    }
-  }, [form]);
+  // The answer may come after the seller has begun to type.
   useEffect(() => {
-    void read();
-    return reads.dropOpen;
-  }, [read]);
+    if (!stored) return;
+    const known = knownConnection(stored);
+    for (const field of ['feishu_app_id', 'feishu_base_url'] as const) {
+      if (!form.isFieldTouched(field)) form.setFields([{ name: field, value: known[field], touched: false }]);
+    }
+  }, [form, stored]);
 
   /** Keeps only what was changed. The other fields may not have been read yet. */
   const keepUnsaved = ({ feishu_app_secret: _, ...changed }: Partial<SettingsChange>) => {
@@ -74,30 +61,21 @@ export function FeishuConnectionForm() {
       return;
     }
     writePageState(UNSAVED);
-    form.setFieldValue('feishu_app_secret', '');
     void message.success('飞书连接已保存');
     fireWindowEvent('feishu-settings-changed');
+    saved();
   }
 
-  const unread = (reading && READING) || (readFailure && UNREAD);
+  const placeholder = (unread && UNREAD) || (!stored && READING);
+  // A secret belongs to its App ID. Some sidecars don't say whether they have one.
+  const needsSecret = stored !== undefined && !(stored.has_secret ?? stored.feishu_app_id);
 
   return (
-    <Card
-      className="connection-card"
-      title="飞书连接"
-      actions={
-        <ActionButton size="small" icon={<ReadOutlined />} onClick={() => openFeishuManual()}>
-          查看飞书配置说明
-        </ActionButton>
-      }
-    >
+    <>
       <p className="hint">
         <strong>{MANUAL_NOTICE}</strong>
         <span>{MANUAL_HINT}</span>
       </p>
-      {readFailure && (
-        <FailedNotice inForm title="已保存的连接没有读取成功" reason={readFailure} retry={read} />
-      )}
       <ActionForm<SettingsChange>
         form={form}
         name="feishu-connection"
@@ -113,32 +91,53 @@ export function FeishuConnectionForm() {
           label="App ID"
           rules={[{ required: true, message: '请填写飞书应用的 App ID' }]}
         >
-          <Input placeholder={unread || '在飞书开放平台的应用凭证中查看，以 cli_ 开头'} spellCheck={false} />
+          <Input
+            placeholder={placeholder || '在飞书开放平台的应用凭证中查看，以 cli_ 开头'}
+            spellCheck={false}
+          />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_base_url"
           label="飞书多维表格完整链接"
           rules={[{ required: true, message: '请粘贴飞书多维表格完整链接' }]}
         >
-          <Input placeholder={unread || 'https://你的公司.feishu.cn/base/多维表格标识'} spellCheck={false} />
+          <Input
+            placeholder={placeholder || 'https://你的公司.feishu.cn/base/多维表格标识'}
+            spellCheck={false}
+          />
         </ActionForm.Item>
         <ActionForm.Item
           name="feishu_app_secret"
           label="App Secret"
-          extra="已保存的 App Secret 不会显示；留空则继续使用。"
+          rules={[{ required: needsSecret, message: '请填写飞书应用的 App Secret' }]}
+          extra={
+            needsSecret
+              ? '在 App ID 旁边查看。保存后不会再显示。'
+              : '已保存的 App Secret 不会显示；留空则继续使用。'
+          }
         >
           {/* Browsers fill in a saved password despite "off", but never a new one. */}
           <Input.Password autoComplete="new-password" />
         </ActionForm.Item>
-        <ActionButton
-          uiRole="primary"
-          type="primary"
-          htmlType="submit"
-          icon={<SaveOutlined />}
-          aria-label="保存设置"
-        >
-          保存设置
-        </ActionButton>
+        <div className="controls">
+          <ActionButton
+            uiRole="primary"
+            type="primary"
+            htmlType="submit"
+            icon={<SaveOutlined />}
+            aria-label="保存设置"
+          >
+            保存设置
+          </ActionButton>
+          <ActionButton
+            onClick={() => {
+              writePageState(UNSAVED);
+              cancel();
+            }}
+          >
+            取消
+          </ActionButton>
+        </div>
       </ActionForm>
       {saveFailure && (
         <Alert
@@ -148,12 +147,12 @@ export function FeishuConnectionForm() {
           title={saveFailure}
         />
       )}
-    </Card>
+    </>
   );
 }
 
 /** The seller's unsaved text, or else the stored one. */
-function knownConnection(stored: Settings | null | undefined): Connection {
+function knownConnection(stored: Partial<Settings> | undefined): Connection {
   const unsaved = readPageState(UNSAVED) as Connection | undefined;
   return {
     feishu_app_id: unsaved?.feishu_app_id ?? stored?.feishu_app_id,

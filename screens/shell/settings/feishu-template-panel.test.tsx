@@ -3,6 +3,7 @@ import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
+import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { fireWindowEvent } from '../../kit/window-events.ts';
 import { FeishuTemplatePanel } from './feishu-template-panel.tsx';
@@ -10,6 +11,15 @@ import { FeishuTemplatePanel } from './feishu-template-panel.tsx';
 ConfigProvider.config({
   holderRender: dialog => <ConfigProvider theme={{ token: { motion: false } }}>{dialog}</ConfigProvider>,
 });
+
+/** Answers the commands for the tables. The connection's card asks for other things. */
+const answerWith = (invoke: (type: string, payload: { fingerprint: string }) => unknown) =>
+  Object.assign(window, {
+    listingApp: {
+      invoke: async (type: string, payload: { fingerprint: string }) =>
+        type.startsWith('template.') ? invoke(type, payload) : {},
+    },
+  });
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 const show = (expanded: boolean) =>
@@ -47,7 +57,7 @@ test('after an upgrade that failed, the next one sends what was read since; noth
     upgrades.push(payload.fingerprint);
     throw new Error(failures[upgrades.length - 1]);
   };
-  Object.assign(window, { listingApp: { invoke } });
+  answerWith(invoke);
   await show(true);
 
   await click('升级模板');
@@ -73,7 +83,7 @@ test('a read of the connection before never replaces what was read from the new 
     reads.push(Promise.withResolvers());
     return reads.at(-1)?.promise;
   };
-  Object.assign(window, { listingApp: { invoke } });
+  answerWith(invoke);
   await show(false);
   await act(async () => fireWindowEvent('feishu-settings-changed'));
   await act(async () => reads[1]?.resolve(status({ current: true })));
@@ -86,7 +96,7 @@ test('a read of the connection before never replaces what was read from the new 
 test('a check that is never answered keeps nobody from the next one, nor from the upgrade', async () => {
   const lost = Promise.withResolvers();
   const answers = [lost.promise, status({})];
-  Object.assign(window, { listingApp: { invoke: async () => answers.shift() } });
+  answerWith(async () => answers.shift());
   await show(true);
   assert.ok(button('升级模板')?.disabled);
   await click('重新检查');
@@ -95,9 +105,17 @@ test('a check that is never answered keeps nobody from the next one, nor from th
   lost.resolve({});
 });
 
+test('without a connection there is nothing to check, and its form is open', async () => {
+  answerWith(async () => Promise.reject(new Error(SETUP_REQUIRED_PHRASE)));
+  await show(true);
+  assert.match(shown(), /还没有连接飞书表格，不用检查/);
+  assert.equal(document.querySelector('.ant-alert'), null);
+  assert.ok(button('保存设置'));
+});
+
 test('one item that the upgrade can’t settle keeps it disabled', async () => {
   const blocking = [{ table: '任务', field: '价格', explanation: '请改为数字' }];
-  Object.assign(window, { listingApp: { invoke: async () => status({ blocking, compatible: false }) } });
+  answerWith(async () => status({ blocking, compatible: false }));
   await show(true);
   const rows = [...document.querySelectorAll('tbody tr')].map(row => row.textContent);
   assert.deepEqual(rows, ['任务价格需处理请改为数字', '店铺分组可自动升级缺少此字段']);

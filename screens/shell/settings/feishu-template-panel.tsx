@@ -1,11 +1,13 @@
 import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import { leavesDoubt, NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
 import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { redactSecrets } from '../../kit/error-text.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
+import { FeishuConnectionCard } from './feishu-connection-card.tsx';
 import { TemplateReport } from './template-report.tsx';
 import { type TemplateFailure, useTemplateStatus } from './use-template-status.ts';
 import './settings.css';
@@ -45,10 +47,13 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
   }
 
   const obstacle = upgradeObstacle(status, busy);
+  const unconnected = Boolean(failure?.detail.includes(SETUP_REQUIRED_PHRASE));
   return (
     <div className="page form-page">
+      <FeishuConnectionCard unconnected={unconnected} tablesRead={status !== null} />
       <Card
         title="飞书模板"
+        note={(busy && BUSY) || (unconnected && NO_TABLES_YET) || (status && templateState(status))}
         actions={
           <>
             <ActionButton
@@ -74,20 +79,21 @@ export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelP
           </>
         }
       >
-        <p className="hint">
-          店铺、任务与运行记录保存在你的飞书多维表格里。这里核对表格的字段是否齐全，缺少的可以自动补上。
-        </p>
-        {failure && (
+        {failure && !unconnected && (
           <FailureAlert
             failure={failure}
             showDetail={detail => setFailure(current => current && { ...current, detail })}
           />
         )}
-        {busy && <Alert type="info" showIcon title={BUSY} />}
         {status && <TemplateReport status={status} />}
       </Card>
     </div>
   );
+}
+
+function templateState({ current, version, note }: TemplateStatus): string {
+  if (!current) return '';
+  return [version && `已是最新（版本 ${version}）`, note && redactSecrets(note)].filter(Boolean).join(' · ');
 }
 
 /** Why an upgrade isn't possible now; empty when it is. */
@@ -118,10 +124,9 @@ interface FailureAlertProps {
 }
 
 function FailureAlert({ failure, showDetail }: FailureAlertProps) {
-  const failed = !leavesDoubt(failure.detail) && !failure.detail.includes(SETUP_REQUIRED_PHRASE);
   return (
     <Alert
-      type={failed ? 'error' : 'warning'}
+      type={leavesDoubt(failure.detail) ? 'warning' : 'error'}
       showIcon
       title={failure.text}
       description={

@@ -22,30 +22,31 @@ const APPLIED_COLUMNS: TableProps<TemplateRun['applied'][number]>['columns'] = [
 
 /** What was found in the seller's Feishu tables, and what the last upgrade changed in them. */
 export function TemplateReport({ status }: { status: TemplateStatus }) {
-  const { compatible, current, version, blocking = [], actions = [], note, backup_path, last_run } = status;
+  const { compatible, current, blocking = [], actions = [], note, backup_path, last_run } = status;
   const rows = [
     ...blocking.map(item => ({ ...item, state: '需处理' })),
     ...actions.map(item => ({ ...item, state: '可自动升级' })),
   ];
   return (
     <>
-      {note && <p className="hint">{redactSecrets(note)}</p>}
-      <Alert
-        type={compatible ? 'success' : 'warning'}
-        showIcon
-        title={
-          current
-            ? `飞书模板已是最新（版本 ${version}）`
-            : `${blocking.length} 项需要手动处理，${actions.length} 项可以自动升级`
-        }
-      />
+      {!current && (
+        <Alert
+          className="alert-line"
+          type={compatible ? 'success' : 'warning'}
+          showIcon
+          title={`${blocking.length} 项需要手动处理，${actions.length} 项可以自动升级`}
+          description={note && redactSecrets(note)}
+        />
+      )}
       <Rows
         rows={rows}
         rowKey={({ table, field, state }) => `${table}:${field}:${state}`}
         columns={ITEM_COLUMNS}
       />
       {last_run && <LastRun run={last_run} />}
-      {backup_path && <p className="hint template-path">结构备份：{backup_path}</p>}
+      {backup_path && backup_path !== last_run?.backup_path && (
+        <p className="hint template-path">结构备份：{backup_path}</p>
+      )}
     </>
   );
 }
@@ -72,13 +73,8 @@ interface RowsProps<Row> extends Pick<TableProps<Row>, 'columns' | 'rowKey'> {
 }
 
 function Rows<Row extends object>({ rows, ...table }: RowsProps<Row>) {
+  if (rows.length === 0) return null;
   return (
-    <Table<Row>
-      {...table}
-      dataSource={rows}
-      size="small"
-      pagination={false}
-      className={rows.length > 0 ? 'template-rows' : 'template-rows template-rows-empty'}
-    />
+    <Table<Row> {...table} dataSource={rows} size="small" pagination={false} className="template-rows" />
   );
 }

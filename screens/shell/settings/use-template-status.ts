@@ -25,19 +25,22 @@ export function useTemplateStatus() {
   const [busy, setBusy] = useState(false);
   const [questions] = useState(onlyNewest);
 
-  /** Reads the state again. The failure of an upgrade stays visible, unless nothing is left to upgrade. */
+  /**
+   * Reads the state again. What was known stays until the answer is there. The failure of an upgrade stays visible longer,
+   * unless nothing is left to upgrade.
+   */
   const read = useCallback(async (failedUpgrade: TemplateFailure | null = null) => {
     const isNewest = questions.begin();
     setBusy(true);
-    setStatus(null);
-    setFailure(failedUpgrade);
+    if (failedUpgrade) setFailure(failedUpgrade);
     try {
       const answer = await invokeInBackground('template.check', {}, SERVICE_READ_LIMIT);
       if (!isNewest()) return;
       setStatus(answer);
-      if (answer?.current) setFailure(null);
+      setFailure(answer?.current ? null : failedUpgrade);
     } catch (error) {
       if (!isNewest()) return;
+      setStatus(null);
       setFailure(failedUpgrade ?? describe(error));
     }
     setBusy(false);
@@ -68,7 +71,12 @@ export function useTemplateStatus() {
 
   useEffect(() => {
     void read();
-    return onWindowEvent('feishu-settings-changed', () => void read());
+    return onWindowEvent('feishu-settings-changed', () => {
+      // Nothing is known about the new connection.
+      setStatus(null);
+      setFailure(null);
+      void read();
+    });
   }, [read]);
 
   return { status, failure, setFailure, busy, read, upgrade };
