@@ -33,8 +33,8 @@ export function FeishuConnectionCard({ unconnected, tablesRead }: Props) {
   const missing = unconnected || (samples === false && stored !== undefined && !isComplete(stored));
   const unread = failure !== undefined && !stored;
   useEffect(() => {
-    if (missing || unread) connectionForm.change({ open: true });
-  }, [missing, unread]);
+    if (missing) connectionForm.change({ open: true });
+  }, [missing]);
   useEffect(() => {
     if (failure) tellFailure(failure);
   }, [failure]);
