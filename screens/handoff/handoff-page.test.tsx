@@ -210,7 +210,7 @@ test('a listing counts as published only when each of its stores has it', async 
   const task = { task_key: 'rec1:s1', display_status: '已发布', manual_state: null, is_live: false };
   job = { ...job, task_keys: ['rec1:s1', 'rec1:s2'], runtime: [task as TaskExecutionStatus] };
   await open();
-  assert.match(standing() ?? '', /1\/2 家店铺已发布/);
+  assert.match(standing() ?? '', /1\/2 家店铺已上架/);
 });
 
 test('a hand-off that names no plan reads nothing', async () => {

@@ -1,6 +1,7 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import {
   type BuilderStatusMessage,
@@ -44,7 +45,12 @@ export function verdictOf(situation: Situation): Verdict {
   if (awaited) return verdict(awaited);
   const message = finalMessage(situation);
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
-  if (draft.state === 'ready' && job.runtime?.length) return verdict(publicationOf(job, job.runtime));
+  if (draft.state === 'ready') {
+    if (job.runtime?.length) return verdict(publicationOf(job, job.runtime));
+    // The seller has marked tasks as done that were never started.
+    const { publication } = draft;
+    if (publication?.phase === 'success') return verdict(publishedIn(publication.published_in.length));
+  }
   const begun = BEGUN[draft.state];
   if (begun) {
     // After a failure, the seller still has to know how far the listing is.
@@ -111,9 +117,15 @@ function publicationOf({ task_keys = [] }: PlannedJob, started: TaskExecutionSta
     ({ display_status, manual_state }) =>
       display_status === RUN_PUBLISHED || manual_state?.status === MARKED_DONE,
   ).length;
-  if (published === task_keys.length) return ['已发布', 'success', `已在 ${published} 家店铺发布`];
-  const text = `${published}/${task_keys.length} 家店铺已发布，其余请在上架任务中查看`;
-  return started.some(({ is_live }) => is_live) ? ['上架中', 'info', text] : ['待处理', 'warning', text];
+  if (published === task_keys.length) return publishedIn(published);
+  const text = `${published}/${task_keys.length} 家店铺已上架，其余请在上架任务中查看`;
+  return started.some(({ is_live }) => is_live)
+    ? [TASK_PHASE_LABELS.running, 'info', text]
+    : ['待处理', 'warning', text];
+}
+
+function publishedIn(stores: number): Saying {
+  return [TASK_PHASE_LABELS.success, 'success', `已上架到 ${stores} 家店铺`];
 }
 
 function doubt(draft: Draft): Saying {
