@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import { targetStores } from '../../contract/drafts.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
+import { focusBuilderField } from './focus-field.ts';
 
 /** Opens a copy of the open draft. It looks like the original, so the seller is told. */
 export async function copyDraft(editor: DraftEditor): Promise<void> {
@@ -8,6 +9,8 @@ export async function copyDraft(editor: DraftEditor): Promise<void> {
   await editor.createDraft('copy');
   const { draft } = editor.state();
   if (!draft || draft.id === original) return;
+  // The pressed button may be gone.
+  focusBuilderField('target');
   const hasStores = targetStores(draft.form).length > 0;
   void message.success(hasStores ? '已复制，正在填写新商品' : '已复制，请为新商品选择店铺');
 }
