@@ -4,12 +4,13 @@ import type { Draft } from '../../contract/drafts.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
+import { startPolling } from '../kit/polling.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { CheckCard } from './check-card.tsx';
-import { ContinueNotice } from './continue-notice.tsx';
 import { createListing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { isPublished } from './draft-standing.ts';
 import { Failures } from './failures.tsx';
 import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
@@ -18,6 +19,7 @@ import { AutoTidyTool } from './item-tools/index.ts';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
+import { StandingNotice } from './standing-notice.tsx';
 import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
 import { UndoButton } from './undo-button.tsx';
@@ -26,6 +28,8 @@ import './builder.css';
 
 /** Whether the seller has unfolded the summary, in a window that has no place for it beside the cards. */
 const SUMMARY_UNFOLDED = 'builder.summary.unfolded';
+
+const FOLLOW_STORES_MS = 5000;
 
 interface Props {
   navigate: Navigate;
@@ -38,6 +42,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [listing] = useState(() => createListing({ editor, ask, navigate }));
   const [unfolded, unfold] = useUnfolded();
   const { draft, stores, editable, busy, check, checkCurrent } = state;
+  const published = draft !== null && isPublished(draft);
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -45,6 +50,12 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
       leaveGuard.current = null;
     };
   }, [leaveGuard, editor]);
+
+  // Its tasks may be started and end while the page is open.
+  const isAwaited = draft?.state === 'ready' && !published;
+  useEffect(() => {
+    if (isAwaited) return startPolling({ everyMs: () => FOLLOW_STORES_MS, read: editor.followStored });
+  }, [isAwaited, editor]);
 
   const showHints = useCallback(() => {
     flushSync(() => unfold(true));
@@ -74,22 +85,26 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
         <LostEditsNotice lostEdits={state.lostEdits} editable={editable} editor={editor} />
         {draft && (
           <>
-            <ContinueNotice state={draft.state} busy={busy} listing={listing} editor={editor} />
-            <div className="builder-readiness">
-              <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
-                <ListingReadinessPanel
-                  item={draft}
-                  stores={stores}
-                  check={check}
-                  checkCurrent={checkCurrent}
-                  attributeState={state.attributeState}
-                  onNavigate={focusBuilderField}
-                  unfolded={unfolded}
-                  onUnfold={unfold}
-                />
-              </RegionErrorBoundary>
-            </div>
-            <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
+            <StandingNotice draft={draft} busy={busy} listing={listing} editor={editor} />
+            {!published && (
+              <>
+                <div className="builder-readiness">
+                  <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
+                    <ListingReadinessPanel
+                      item={draft}
+                      stores={stores}
+                      check={check}
+                      checkCurrent={checkCurrent}
+                      attributeState={state.attributeState}
+                      onNavigate={focusBuilderField}
+                      unfolded={unfolded}
+                      onUnfold={unfold}
+                    />
+                  </RegionErrorBoundary>
+                </div>
+                <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
+              </>
+            )}
             <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
               <ImageMaterialsCard
                 item={draft}
@@ -104,20 +119,22 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
               <ProductCard draft={draft} stores={stores} editable={editable} editor={editor} />
             </RegionErrorBoundary>
-            <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
-              <CheckCard
-                draft={draft}
-                stores={stores}
-                editable={editable}
-                busy={busy}
-                message={state.message}
-                check={check}
-                checkCurrent={checkCurrent}
-                editor={editor}
-                listing={listing}
-                showHints={showHints}
-              />
-            </RegionErrorBoundary>
+            {!published && (
+              <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
+                <CheckCard
+                  draft={draft}
+                  stores={stores}
+                  editable={editable}
+                  busy={busy}
+                  message={state.message}
+                  check={check}
+                  checkCurrent={checkCurrent}
+                  editor={editor}
+                  listing={listing}
+                  showHints={showHints}
+                />
+              </RegionErrorBoundary>
+            )}
           </>
         )}
         {!draft && <NoDraft {...state} editor={editor} />}

@@ -6,7 +6,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
+import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import {
   type BuilderStatusMessage,
   checkOutcome,
@@ -14,6 +14,7 @@ import {
   type EditorState,
   SAVE_FORM,
 } from './draft-editor/index.ts';
+import { isUnderWay } from './draft-standing.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { HOW_IT_WORKS } from './introduction.tsx';
 import { ListingPlanOverview } from './plan-overview.tsx';
@@ -71,9 +72,9 @@ export const CheckCard = memo((props: Props) => {
             uiRole="primary"
             icon={<SendOutlined />}
             disabled={busy}
-            run={listing.createAndStart}
+            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
           >
-            {MAIN_ACTIONS[draft.state]}
+            {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
           </RunButton>
         </>
       }
@@ -118,7 +119,10 @@ function statusOf({
   check,
   checkCurrent,
 }: Shown): Omit<BuilderStatusMessage, 'id' | 'label'> | null {
-  if (message?.id === draft.id) return message;
+  // The notice above says how far the stores are. "Not started yet" may have been said before.
+  const isStarted = draft.publication && draft.publication.phase !== 'waiting';
+  if (message?.id === draft.id && !(isStarted && message.kind === 'success')) return message;
+  if (isStarted) return null;
   if (draft.state === 'syncing')
     return {
       kind: 'warning',

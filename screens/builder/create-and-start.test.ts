@@ -220,7 +220,7 @@ test('the seller can take each step alone, and none of them starts the tasks', a
   assert.equal(handedOver(), `${SELECTION} selected-task-keys`);
 
   sent = [];
-  await listing.openPendingTasks();
+  await listing.openTasks();
   assert.equal(steps(), 'tasks.sync → tasks');
   assert.equal(handedOver(), `${SELECTION} selected-task-keys`);
 });

@@ -15,7 +15,8 @@ export interface Listing {
   /** The same steps one by one, for use after a failure. */
   createTask(): Promise<void>;
   joinList(): Promise<void>;
-  openPendingTasks(): Promise<void>;
+  /** Shows the tasks of the draft's product, and starts none. */
+  openTasks(): Promise<void>;
 }
 
 interface ListingServices {
@@ -38,7 +39,7 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 };
 
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
-export const OPEN_PENDING_TASKS = '打开待上架任务';
+export const SEE_TASKS = '查看上架任务';
 
 /** Afterwards, no image can be put into the listing any more. */
 const WITHOUT_IMAGE: Question = {
@@ -133,13 +134,13 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
         if (editor.isPageOpen()) selectTasks(draft.form, draft.steps?.product?.id);
       }, JOIN_LIST);
     },
-    async openPendingTasks() {
+    async openTasks() {
       await editor.runBuilderAction(async open => {
         await invokeInBackground('tasks.sync', { publish_date: open.form.publish_date ?? '' }, STEP_LIMIT);
         if (!editor.isPageOpen()) return;
         selectTasks(open.form, open.steps?.product?.id);
         await navigate('tasks');
-      }, OPEN_PENDING_TASKS);
+      }, SEE_TASKS);
     },
   };
 }

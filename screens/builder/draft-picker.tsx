@@ -1,15 +1,12 @@
 import { Select } from 'antd';
-import type { Draft, DraftState, DraftSummary } from '../../contract/drafts.ts';
+import type { Draft, DraftSummary } from '../../contract/drafts.ts';
+import { productCode } from '../../contract/product-codes.ts';
 import { ActionButton } from '../kit/actions/index.ts';
+import { shortDay } from '../kit/short-time.ts';
+import { StatusTag } from '../kit/tones.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
+import { draftStanding } from './draft-standing.ts';
 import './target-bar.css';
-
-const STATE_LABELS: Record<DraftState, string> = {
-  editing: '填写中',
-  syncing: '创建未完成',
-  created: '已创建',
-  ready: '待上架',
-};
 
 interface Props extends Pick<EditorState, 'records' | 'recordsFailure' | 'draft' | 'opening' | 'busy'> {
   editor: DraftEditor;
@@ -37,7 +34,7 @@ export function DraftPicker({ records, recordsFailure, draft, opening, busy, edi
       loading={Boolean(underWay) || (records === null && !recordsFailure)}
       disabled={busy}
       showSearch={{ optionFilterProp: 'title' }}
-      popupMatchSelectWidth={480}
+      popupMatchSelectWidth={560}
       popupRender={list => (
         <>
           {list}
@@ -45,6 +42,7 @@ export function DraftPicker({ records, recordsFailure, draft, opening, busy, edi
         </>
       )}
       options={recordOptions(records ?? [], draft)}
+      optionRender={({ data }) => data.row}
       value={underWay?.id ?? draft?.id}
       onChange={id => void editor.openDraft(id)}
       onOpenChange={open => open && void editor.refreshRecords()}
@@ -59,16 +57,38 @@ function nothingFound(records: DraftSummary[] | null, failure: string) {
 
 /** The list of drafts. It always has the open draft, with its newest title. */
 function recordOptions(records: DraftSummary[], draft: Draft | null) {
-  const open = draft && { id: draft.id, title: draft.form.title || draft.code, state: draft.state };
+  const open = draft && summaryOf(draft);
   const listed = records.map(record => (record.id === open?.id ? open : record));
   if (open && !listed.includes(open)) listed.unshift(open);
-  return listed.map(({ id, title, state }) => ({
-    value: id,
-    title: `${title} · ${STATE_LABELS[state]}`,
-    label: (
-      <span className="target-bar-record">
-        <span>{title}</span> · {STATE_LABELS[state]}
-      </span>
-    ),
-  }));
+  return listed.map(record => {
+    const { code = '', publish_date = '' } = record;
+    const { text, tone } = draftStanding(record);
+    // Without a title, the code stands in its place.
+    const name = record.title === code ? productCode({ code }) : record.title;
+    const facts = [productCode({ code }), shortDay(publish_date)].filter(fact => fact && fact !== name);
+    return {
+      value: record.id,
+      // The list is also searched in it.
+      title: [name, ...facts, text].join(' · '),
+      label: (
+        <span className="target-bar-record">
+          <span>{name}</span> · {text}
+        </span>
+      ),
+      row: (
+        <span className="target-bar-row">
+          <span>{name}</span>
+          {code && <small>{facts.join(' · ')}</small>}
+          <span>
+            <StatusTag kind={tone}>{text}</StatusTag>
+          </span>
+        </span>
+      ),
+    };
+  });
+}
+
+function summaryOf({ id, code, state, publication, form }: Draft): DraftSummary {
+  const { title, publish_date } = form;
+  return { id, title: title || code, state, code, publish_date, publication };
 }

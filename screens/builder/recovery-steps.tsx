@@ -1,6 +1,6 @@
 import type { DraftState } from '../../contract/drafts.ts';
 import { RunButton } from '../kit/actions/index.ts';
-import { CREATE_TASK_AGAIN, type Listing, OPEN_PENDING_TASKS } from './create-and-start.ts';
+import { CREATE_TASK_AGAIN, type Listing, SEE_TASKS } from './create-and-start.ts';
 import { CREATE_TASK, JOIN_LIST } from './draft-editor/index.ts';
 import './recovery-steps.css';
 
@@ -27,10 +27,10 @@ export function RecoverySteps({ state, busy, listing }: Props) {
       take: listing.joinList,
     },
     {
-      label: OPEN_PENDING_TASKS,
+      label: SEE_TASKS,
       purpose: '转到上架任务并选中这个商品，不自动执行',
       open: state === 'ready',
-      take: listing.openPendingTasks,
+      take: listing.openTasks,
     },
   ];
   return (

@@ -1,23 +1,32 @@
 import { ArrowRightOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { memo } from 'react';
-import type { DraftState } from '../../contract/drafts.ts';
+import { type Draft, type DraftState, type Publication, targetStores } from '../../contract/drafts.ts';
+import type { TaskPhase } from '../../contract/task-phases.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { shortTime } from '../kit/short-time.ts';
 import { copyDraft } from './copy-draft.ts';
-import { type Listing, MAIN_ACTIONS } from './create-and-start.ts';
+import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
+import { isPublished, isUnderWay } from './draft-standing.ts';
 
 interface Props {
-  state: DraftState;
+  draft: Draft;
   busy: boolean;
   listing: Listing;
   editor: DraftEditor;
 }
 
+interface Saying {
+  type: 'success' | 'info' | 'warning' | 'error';
+  title: string;
+  lines: (string | false | undefined)[];
+}
+
 const NEXT_STEPS: Partial<Record<DraftState, string>> = {
   syncing: '上次创建没有完成。继续时会先核对，不会重复创建。',
   created: '商品记录已创建。继续后会完成授权，并转到上架任务开始执行。',
-  ready: '已在上架列表中。继续后转到上架任务开始执行。',
+  ready: '商品待上架。继续后转到上架任务开始执行。',
 };
 
 /** How the seller can still correct a draft that is locked. */
@@ -26,38 +35,78 @@ const HOW_TO_CORRECT: Partial<Record<DraftState, string>> = {
   ready: '资料不能再改。要修改，请复制为新商品，只选还没有上架的店铺，再到上架任务里取消原任务。',
 };
 
-/** The product was created, but its tasks have not been started. Offers the next step. */
-export const ContinueNotice = memo(
-  ({ state, busy, listing, editor }: Props) =>
-    NEXT_STEPS[state] && (
-      <Alert
-        className="builder-notice"
-        type="info"
-        showIcon
-        title={MAIN_ACTIONS[state]}
-        description={
-          <>
-            <p>{NEXT_STEPS[state]}</p>
-            <p>{HOW_TO_CORRECT[state]}</p>
-          </>
-        }
-        action={
-          <>
-            {HOW_TO_CORRECT[state] && (
-              <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
-                复制为新商品
-              </ActionButton>
-            )}
+/** What has become of the publish tasks, as long as not all stores have the product. */
+const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, text: string]>> = {
+  planned: ['info', '已计划定时上架', '到时间会自动开始。要改时间，请到上架任务。'],
+  running: ['info', '上架进行中', '可以去其他页面。要暂停或停止，请到上架任务。'],
+  paused: ['warning', '上架已暂停', '请到上架任务里继续。'],
+  uncertain: [
+    'warning',
+    '有店铺的上架结果待确认',
+    '商品可能已经在店铺里。请先到店铺后台核对，再到上架任务里标记结果。',
+  ],
+  failed: ['error', '有店铺上架失败', '失败的原因在上架任务里。继续后只在还没有上架的店铺重新上架。'],
+  cancelled: ['info', '有店铺的上架已取消', '继续后转到上架任务，确认后重新上架。'],
+  missed: ['warning', '已错过定时上架', '继续后转到上架任务开始执行。'],
+};
+
+/** How far a listing is that can't be changed any more, and the next step if there is one. */
+export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => {
+  if (draft.state === 'editing') return null;
+  const { type, title, lines } = sayingOf(draft);
+  return (
+    <Alert
+      className="builder-notice"
+      type={type}
+      showIcon
+      title={title}
+      description={lines.map(line => line && <p key={line}>{line}</p>)}
+      action={
+        <>
+          {HOW_TO_CORRECT[draft.state] && !isUnderWay(draft) && (
+            <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
+              复制为新商品
+            </ActionButton>
+          )}
+          {!isPublished(draft) && (
             <RunButton
               uiRole="functional"
               icon={<ArrowRightOutlined />}
               disabled={busy}
-              run={listing.createAndStart}
+              run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
             >
-              继续
+              {isUnderWay(draft) ? SEE_TASKS : '继续'}
             </RunButton>
-          </>
-        }
-      />
-    ),
-);
+          )}
+        </>
+      }
+    />
+  );
+});
+
+function sayingOf(draft: Draft): Saying {
+  const { state, publication } = draft;
+  if (publication?.phase === 'success') return published(publication);
+  const [type, title, text] = (publication && OF_TASKS[publication.phase]) ?? [
+    'info',
+    MAIN_ACTIONS[state],
+    NEXT_STEPS[state],
+  ];
+  const standing = `${publication ? storesSoFar(draft, publication) : ''}${text}`;
+  return { type, title, lines: [standing, !isUnderWay(draft) && HOW_TO_CORRECT[state]] };
+}
+
+function published({ published_in: stores, published_at: at }: Publication): Saying {
+  const facts = [at && shortTime(at), stores.join('、')].filter(Boolean).join(' · ');
+  return {
+    type: 'success',
+    title: `已上架到 ${stores.length} 家店铺`,
+    lines: [`${facts}。资料不能再改；要在其他店铺上架，请复制为新商品。`],
+  };
+}
+
+/** Nothing before the first store has the product. */
+function storesSoFar({ form }: Draft, { published_in: stores }: Publication): string {
+  if (stores.length === 0) return '';
+  return `${stores.length}/${targetStores(form).length} 家店铺已上架：${stores.join('、')}。`;
+}

@@ -144,7 +144,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       await onProduct(KEEP_AS_TASK, () => send('sop.preparation_listing_save', { frozen_version_id }));
     },
     publish: () => create(listing.createAndStart),
-    openTasks: listing.openPendingTasks,
+    openTasks: listing.openTasks,
     isInDoubt,
   };
 }

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import type { TaskPhase } from '../../contract/task-phases.ts';
 import { childrenText } from './actions/children-text.ts';
 import { stateLabel } from './labels.ts';
 
@@ -38,6 +39,19 @@ const COLOR_TONES: Readonly<Record<string, WordTone>> = {
   warning: 'warn',
   processing: 'run',
   blue: 'run',
+};
+
+/** The page of publish tasks and that of a listing show them alike. */
+export const TASK_PHASE_TONES: Readonly<Record<TaskPhase, Tone>> = {
+  waiting: 'neutral',
+  planned: 'info',
+  running: 'info',
+  paused: 'warning',
+  success: 'success',
+  failed: 'error',
+  uncertain: 'warning',
+  cancelled: 'neutral',
+  missed: 'error',
 };
 
 /** The tone of a state. An alert about the state has the same type. */

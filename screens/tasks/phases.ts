@@ -9,19 +9,7 @@ import {
   taskRowStatus,
 } from '../../contract/task-phases.ts';
 import { type ListingTaskRow, TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
-import type { Tone } from '../kit/tones.tsx';
-
-const TASK_PHASE_COLORS: Readonly<Record<TaskPhase, Tone>> = {
-  waiting: 'neutral',
-  planned: 'info',
-  running: 'info',
-  paused: 'warning',
-  success: 'success',
-  failed: 'error',
-  uncertain: 'warning',
-  cancelled: 'neutral',
-  missed: 'error',
-};
+import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
 
 /** The words of executions, tasks and schedules for which this page has others. */
 const PAGE_WORDS: Readonly<Record<string, string>> = {
@@ -45,7 +33,7 @@ export function taskStanding(item: ListingTaskRow, liveStatus: LiveStatus): Stan
   const live = liveStatus[item.task_key];
   if (phase === 'running' && live?.paused) return { phase, text: '暂停中', tone: 'warning' };
   if (phase === 'running' && live?.state === '等待') return { phase, text: '等待执行', tone: 'neutral' };
-  return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_COLORS[phase] };
+  return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
 }
 
 /** A product is being worked on when one of its tasks is. */
@@ -57,7 +45,7 @@ export function productStanding(product: ProductTaskRow, liveStatus: LiveStatus)
     .filter(standing => standing.phase === phase);
   return (
     alike.find(standing => standing.text === text) ??
-    alike[0] ?? { phase, text, tone: TASK_PHASE_COLORS[phase] }
+    alike[0] ?? { phase, text, tone: TASK_PHASE_TONES[phase] }
   );
 }
 

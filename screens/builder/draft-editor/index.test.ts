@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
-import { type Draft, type DraftCheck, type DraftForm, emptySku } from '../../../contract/drafts.ts';
+import {
+  type Draft,
+  type DraftCheck,
+  type DraftForm,
+  emptySku,
+  type Publication,
+} from '../../../contract/drafts.ts';
 import {
   DRAFT_GONE,
   DRAFT_LOCKED,
@@ -179,6 +185,25 @@ test('an image that was added elsewhere is shown, and stops neither a save nor a
   assert.deepEqual(editor.state().draft?.assets, images);
   editor.undo();
   assert.equal(title(editor), 'new');
+});
+
+test('how far the stores are stays known until there is news of them, and is nothing of a copy', async () => {
+  const known: Publication = { phase: 'running', published_in: [], published_at: '' };
+  const ready: Draft = { ...add('a', {}), state: 'ready', publication: known };
+  stored.a = ready;
+  const editor = await open();
+  const { publication: _, ...answer } = ready;
+  editor.acceptBuilderItem(answer);
+  assert.deepEqual(editor.state().draft?.publication, known);
+
+  const before = editor.state();
+  await editor.followStored();
+  assert.equal(editor.state(), before);
+  stored.a = { ...ready, publication: { ...known, phase: 'success', published_in: ['ST01'] } };
+  await editor.followStored();
+  assert.equal(editor.state().draft?.publication?.phase, 'success');
+  await editor.createDraft('copy');
+  assert.equal(editor.state().draft?.publication, undefined);
 });
 
 test('images that are delivered while the seller types stay beside their edits', async () => {

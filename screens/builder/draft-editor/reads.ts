@@ -91,8 +91,13 @@ export function createReads({ facts, change }: FactStore) {
       const stored = await invokeInBackground('builder.get', { id });
       const { draft } = facts();
       if (draft?.id !== id || hasUnsavedEdits(facts())) return;
-      if (stored.revision !== draft.revision || stored.state !== draft.state)
-        accept(keepEqual(draft, stored));
+      const next = keepEqual(draft, withPublication(stored, draft));
+      if (
+        next.revision !== draft.revision ||
+        next.state !== draft.state ||
+        next.publication !== draft.publication
+      )
+        accept(next);
     } catch (failure) {
       if (isGone(failure) && facts().draft?.id === id) showGone();
     }
@@ -109,7 +114,7 @@ export function createReads({ facts, change }: FactStore) {
     // Only something else has changed, such as the images.
     const sameForm = same && draft.form === open.form;
     change({
-      draft,
+      draft: same ? withPublication(draft, open) : draft,
       // Another draft may be under way while the open one is read again.
       opening: same ? opening : null,
       storedForm: draft.form,
@@ -124,6 +129,11 @@ export function createReads({ facts, change }: FactStore) {
     });
     if (facts().pageOpen) writeStored(SELECTED_DRAFT, draft.id);
   }
+}
+
+/** Only `builder.get` answers how far the stores are. What is known stays until it does. */
+function withPublication(draft: Draft, { publication }: Draft): Draft {
+  return draft.publication || !publication ? draft : { ...draft, publication };
 }
 
 /** Whether the draft is gone, when the answer to its deletion was lost. */

@@ -7,6 +7,7 @@ import { Card } from '../../kit/page/index.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
+import { isPublished } from '../draft-standing.ts';
 import { BuilderImageTool } from '../image-tool/index.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
@@ -59,6 +60,16 @@ export const ImageMaterialsCard = memo((props: Props) => {
       if (changed) forgetLeftOut();
       return changed;
     });
+
+  const previews = (
+    <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
+  );
+  if (isPublished(item))
+    return (
+      <Card id="builder-edit-materials" title={title}>
+        {previews}
+      </Card>
+    );
 
   const folders = item.folder_batches ?? [];
   return (
@@ -120,7 +131,7 @@ export const ImageMaterialsCard = memo((props: Props) => {
         )}
       </div>
       <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
-      <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
+      {previews}
       <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
         <BuilderImageTool {...{ item, editable, act, change, follow, giveTitle }} />
       </RegionErrorBoundary>

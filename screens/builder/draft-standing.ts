@@ -1,0 +1,36 @@
+import type { Draft, DraftState, DraftSummary } from '../../contract/drafts.ts';
+import { TASK_PHASE_LABELS, type TaskPhase } from '../../contract/task-phases.ts';
+import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
+
+interface Standing {
+  text: string;
+  tone: Tone;
+}
+
+/** Until the stores have something to do with it. */
+const STANDINGS: Record<DraftState, Standing> = {
+  editing: { text: '填写中', tone: 'info' },
+  syncing: { text: '创建未完成', tone: 'warning' },
+  created: { text: '已创建', tone: 'neutral' },
+  ready: { text: TASK_PHASE_LABELS.waiting, tone: TASK_PHASE_TONES.waiting },
+};
+
+/** In these phases, the stores are at work or may have the product. A new start couldn't help. */
+const UNDER_WAY: readonly (TaskPhase | undefined)[] = ['planned', 'running', 'paused', 'uncertain'];
+
+/** How far a listing is, in the words of the publish tasks' page. */
+export function draftStanding({ state, publication }: Pick<DraftSummary, 'state' | 'publication'>): Standing {
+  if (state !== 'ready' || !publication) return STANDINGS[state];
+  const { phase } = publication;
+  return { text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+}
+
+/** Whether all its stores have the product. Then nothing is missing any more, and nothing is left to do. */
+export function isPublished({ publication }: Pick<Draft, 'publication'>): boolean {
+  return publication?.phase === 'success';
+}
+
+/** Whether the seller can only go on in the publish tasks. */
+export function isUnderWay({ publication }: Pick<Draft, 'publication'>): boolean {
+  return UNDER_WAY.includes(publication?.phase);
+}

@@ -1,0 +1,44 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { Publication } from '../../contract/drafts.ts';
+import type { TaskPhase } from '../../contract/task-phases.ts';
+import { testDraft } from '../../contract/test-draft.ts';
+import type { Listing } from './create-and-start.ts';
+import type { DraftEditor } from './draft-editor/index.ts';
+import { StandingNotice } from './standing-notice.tsx';
+
+const root = createRoot(document.getElementById('root') as HTMLElement);
+after(() => act(async () => root.unmount()));
+
+test('a listing is started again only when that can help', async () => {
+  const taken: string[] = [];
+  const step = (name: string) => async () => void taken.push(name);
+  const listing = { createAndStart: step('start'), openTasks: step('tasks') } as Partial<Listing> as Listing;
+  const cases: [phase: TaskPhase | undefined, published: string[], told: RegExp, step: string | undefined][] =
+    [
+      [undefined, [], /继续执行上架/, 'start'],
+      ['waiting', ['ST01'], /1\/2 家店铺已上架：ST01/, 'start'],
+      ['failed', ['ST01'], /1\/2 家店铺已上架：ST01/, 'start'],
+      ['cancelled', [], /已取消/, 'start'],
+      ['planned', [], /已计划/, 'tasks'],
+      ['running', ['ST02'], /进行中.*1\/2 家店铺已上架：ST02/, 'tasks'],
+      ['paused', [], /已暂停/, 'tasks'],
+      ['uncertain', ['ST01'], /待确认.*1\/2 家店铺已上架：ST01.*可能已经在店铺里/, 'tasks'],
+      ['success', ['ST01', 'ST02'], /已上架到 2 家店铺.*ST01、ST02/, undefined],
+    ];
+  for (const [phase, published_in, told, expected] of cases) {
+    const publication: Publication | undefined = phase && { phase, published_in, published_at: '' };
+    const draft = testDraft({ state: 'ready', form: { store_ids: ['s1', 's2'] }, publication });
+    await act(async () =>
+      root.render(<StandingNotice draft={draft} busy={false} listing={listing} editor={{} as DraftEditor} />),
+    );
+    assert.match(document.body.textContent ?? '', told);
+    const next = [...document.querySelectorAll('button')].filter(
+      ({ textContent }) => !textContent?.includes('复制为新商品'),
+    );
+    await act(async () => next[0]?.click());
+    assert.deepEqual([next.length, taken.pop()], [expected ? 1 : 0, expected], phase);
+  }
+});
