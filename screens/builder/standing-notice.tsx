@@ -93,7 +93,9 @@ function sayingOf(draft: Draft): Saying {
     NEXT_STEPS[state],
   ];
   const standing = `${publication ? storesSoFar(draft, publication) : ''}${text}`;
-  return { type, title, lines: [standing, !isUnderWay(draft) && HOW_TO_CORRECT[state]] };
+  // There is no task left that the seller would have to cancel.
+  const correction = HOW_TO_CORRECT[publication?.phase === 'cancelled' ? 'created' : state];
+  return { type, title, lines: [standing, !isUnderWay(draft) && correction] };
 }
 
 function published({ published_in: stores, published_at: at }: Publication): Saying {
