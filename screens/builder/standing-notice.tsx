@@ -63,11 +63,7 @@ export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => 
       description={lines.map(line => line && <p key={line}>{line}</p>)}
       action={
         <>
-          {HOW_TO_CORRECT[draft.state] && !isUnderWay(draft) && (
-            <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
-              复制为新商品
-            </ActionButton>
-          )}
+          {/* The copy comes last: the other button disappears when the last store has the product. */}
           {!isPublished(draft) && (
             <RunButton
               uiRole="functional"
@@ -77,6 +73,11 @@ export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => 
             >
               {isUnderWay(draft) ? SEE_TASKS : '继续'}
             </RunButton>
+          )}
+          {HOW_TO_CORRECT[draft.state] && (
+            <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
+              复制为新商品
+            </ActionButton>
           )}
         </>
       }
