@@ -16,7 +16,7 @@ export function RunDetailDrawer({ run: open, storeLabel, close }: Props) {
   const run = useLastOpened(open);
   return (
     <Drawer
-      title={run && `${run.product_code} · ${storeLabel(run.store)}`}
+      title={run && `${run.product_title || run.product_code} · ${storeLabel(run.store)}`}
       size={520}
       open={open !== null}
       onClose={close}

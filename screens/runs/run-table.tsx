@@ -43,6 +43,16 @@ export function RunTable({ rows, hasMore, reading, records, storeLabel }: Props)
   );
 }
 
+/** The code stays readable beside a long title, and the title beside a long code. */
+function RunProduct({ code, title }: { code: string; title: string }) {
+  return (
+    <div className="run-product" title={`${code} ${title}`}>
+      <span>{code}</span>
+      <span>{title}</span>
+    </div>
+  );
+}
+
 function runColumns(records: RunRecords, storeLabel: Props['storeLabel']): TableColumnType<RunRecord>[] {
   const changed = (run: RunRecord, before: RunRecord) => run !== before;
   return [
@@ -54,14 +64,22 @@ function runColumns(records: RunRecords, storeLabel: Props['storeLabel']): Table
     },
     // The names of the stores may come later than the records.
     { title: '店铺', width: 188, ellipsis: true, render: (_, { store }) => storeLabel(store) },
-    { title: '商品编码', dataIndex: 'product_code', width: 120, ellipsis: true, shouldCellUpdate: changed },
+    {
+      title: '商品编码',
+      width: '22%',
+      ellipsis: true,
+      shouldCellUpdate: changed,
+      render: (_, { product_code: code, product_title: title }) =>
+        title ? <RunProduct code={code} title={title} /> : code,
+    },
     {
       title: '状态',
       width: 92,
+      ellipsis: true,
       shouldCellUpdate: changed,
-      render: (_, { status }) => <StatusTag status={status} />,
+      render: (_, { status }) => <StatusTag className="run-status" status={status} />,
     },
-    { title: '阶段', dataIndex: 'stage', width: 88, shouldCellUpdate: changed },
+    { title: '阶段', dataIndex: 'stage', width: 88, ellipsis: true, shouldCellUpdate: changed },
     {
       title: '错误',
       ellipsis: true,

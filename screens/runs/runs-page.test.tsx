@@ -21,7 +21,7 @@ const DOUBTFUL: RunRecord = {
   updated_at: '2026-12-30T06:05:09Z',
   error: '没有返回商品编号 token=abcdef',
 };
-const PUBLISHED = { ...DOUBTFUL, id: 'r0001', status: '已发布', error: '' };
+const PUBLISHED = { ...DOUBTFUL, id: 'r0001', product_title: '彩色便利贴', status: '已发布', error: '' };
 
 let rows: RunRecord[];
 let failure: string;
@@ -91,6 +91,19 @@ test('the seller filters, exports what is on show, and starts over', async () =>
   assert.deepEqual(requests.at(-1), ['runs.list', { limit: 100, offset: 0 }]);
   assert.equal(store.value, '');
   assert.match(text(), /还没有运行记录/);
+});
+
+test('a run is named by its product, and by its code where the title is not known', async () => {
+  const [untitled, titled] = document.querySelectorAll('tbody .ant-table-row');
+  assert.match(untitled?.textContent ?? '', /WJ-4025待确认/);
+  assert.match(titled?.textContent ?? '', /WJ-4025彩色便利贴已发布/);
+  const named = () => document.querySelector('.ant-drawer-title')?.textContent;
+  await press('详情');
+  assert.equal(named(), 'WJ-4025 · ST05 · 拾光文具');
+  rows = [PUBLISHED];
+  await tick();
+  await press('详情');
+  assert.equal(named(), '彩色便利贴 · ST05 · 拾光文具');
 });
 
 test('a run in doubt says so in its details, and no secret is shown', async () => {

@@ -2,7 +2,7 @@ import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Typography } from 'antd';
 import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
-import { Card, EmptyState, FailedNotice, NoMatchState, ReadContent } from '../kit/page/index.ts';
+import { Card, EmptyState, FailedNotice, NoMatchState, ReadContent, SampleNote } from '../kit/page/index.ts';
 import { RunDetailDrawer } from './run-detail-drawer.tsx';
 import { RunFilters } from './run-filters.tsx';
 import type { RunRecordFilter } from './run-records.ts';
@@ -85,6 +85,7 @@ export function RunRecordsPage() {
           />
         )}
         <p className="hint">最新的记录排在最前，并会自动更新。</p>
+        {rows && rows.length > 0 && <SampleNote>这些记录来自示例店铺，商品没有真的上架。</SampleNote>}
       </Card>
       <RunDetailDrawer run={state.detail} storeLabel={storeLabel} close={records.closeDetail} />
     </div>
