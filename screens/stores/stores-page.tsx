@@ -4,7 +4,8 @@ import { useEffect, useMemo, useState } from 'react';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
-import { Card, EmptyState, NoMatchState, ReadContent } from '../kit/page/index.ts';
+import { Card, EmptyState, NoMatchState, ReadContent, SampleNote } from '../kit/page/index.ts';
+import { useSampleStores } from '../kit/sample-stores.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { BUSY, CheckControls } from './check-controls.tsx';
 import { CheckNotice } from './check-notice.tsx';
@@ -119,11 +120,7 @@ export function StoresPage({ navigate, shown }: Props) {
                     }
                   />
                 )}
-                <p className="hint">
-                  登录方式：{loginHint || '使用各店铺自己的浏览器'}。
-                  <br />
-                  复用已配置店铺的浏览器会话；需要扫码或验证码时请在对应窗口完成，随后自动核验。缺少平台店铺ID映射时仅显示身份待核实。
-                </p>
+                <LoginNote hint={loginHint} />
               </>
             )
           }
@@ -142,5 +139,23 @@ export function StoresPage({ navigate, shown }: Props) {
         />
       )}
     </Card>
+  );
+}
+
+/** How the stores are logged in to. Its place is there before the sidecar has said whether there is anything to log in to. */
+function LoginNote({ hint }: { hint: string }) {
+  const samples = useSampleStores();
+  return (
+    <div className="stores-login-note">
+      {samples === false ? (
+        <p className="hint">
+          登录方式：{hint || '使用各店铺自己的浏览器'}。
+          <br />
+          复用已配置店铺的浏览器会话；需要扫码或验证码时请在对应窗口完成，随后自动核验。缺少平台店铺ID映射时仅显示身份待核实。
+        </p>
+      ) : (
+        <SampleNote>这些店铺是示例，核验和上架都不会打开真实店铺。</SampleNote>
+      )}
+    </div>
   );
 }
