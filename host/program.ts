@@ -2,11 +2,12 @@ import { join } from 'node:path';
 import { inspect } from 'node:util';
 import { APP_TITLE } from '../contract/app.ts';
 import { DISK_FULL } from '../contract/phrases.ts';
+import { leaveSimulation } from '../images/providers/image-provider-test-request/simulation.ts';
 import { isLoopback, openDesktop, WindowClosedError } from '../platform/desktop/index.ts';
 import { showError } from '../platform/error-box.ts';
 import { isDiskFull, messageOf } from '../platform/failure.ts';
 import { lockProject, type ProjectLock } from '../platform/project-lock.ts';
-import { ensureLocalPaths, ensureSettings, type Paths } from './paths.ts';
+import { ensureLocalPaths, ensureSettings, isImageSimulation, type Paths } from './paths.ts';
 import type { RunningHost } from './start.ts';
 import { createStartupLog, type Log } from './startup-log.ts';
 import { FIRST_COLORS } from './window-theme.ts';
@@ -36,6 +37,9 @@ export async function runProgram(paths: Paths): Promise<void> {
       process.exit(0);
     }
     await ensureSettings(paths);
+    // Not before the lock: another start may still need the marker. If it can't be removed, the title goes on to show it.
+    if (!isImageSimulation())
+      await leaveSimulation(paths.root).catch(error => log(`test mode not left ${messageOf(error)}`));
     host = await openHost(paths, log);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, host.close);
     const { window, lastWork } = host;

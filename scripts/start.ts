@@ -23,7 +23,7 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 if (process.argv.includes('--image-simulation')) {
   prepareImageSimulation(root);
   console.log(
-    'AI images are simulated and cost nothing. The program is in test mode. To leave it, close the program, delete marketing-test-mode.json, and start without --image-simulation.',
+    'In the window that opens now, AI images are simulated and cost nothing. After the next start without --image-simulation, they are real again.',
   );
 }
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));

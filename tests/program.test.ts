@@ -1,12 +1,13 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findBrowser, pageOf } from '../platform/desktop/index.ts';
+import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { openProgram, projectFolder } from './setup/program.ts';
 
 const RUN = fileURLToPath(new URL('./setup/run-program.ts', import.meta.url));
@@ -114,4 +115,23 @@ test('in test mode, the title shows it, and the page cannot change the title', a
     document.title = 'Vendara';
   });
   await page.waitForFunction(() => document.title === 'Vendara · 单店营销测试版');
+});
+
+test('a start without the image simulation ends its test mode, but not that of a test edition', async t => {
+  const root = folder(t);
+  prepareImageSimulation(root);
+  const marker = join(root, 'marketing-test-mode.json');
+  const cases: [content: string, stays: boolean][] = [
+    [readFileSync(marker, 'utf8'), false],
+    ['{}\n', false],
+    ['{}', true],
+  ];
+  for (const [content, stays] of cases) {
+    writeFileSync(marker, content);
+    const program = start(root);
+    await opened(root, program);
+    assert.equal(existsSync(marker), stays, content);
+    await interrupt(program);
+    rmSync(join(root, 'runtime/logs'), { recursive: true });
+  }
 });

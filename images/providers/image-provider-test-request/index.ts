@@ -6,15 +6,13 @@ import type { ImageCodec } from '../../../platform/images.ts';
 import { logWriter } from '../../../platform/log-file.ts';
 import { capability } from '../sop-seedream-flash.ts';
 import type { ImageTransport } from '../transport.ts';
-import { isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './simulation.ts';
+import { fixtureFile, isTestMode, notSent, SIMULATION_FOLDER, sentJson } from './simulation.ts';
 
 export { createOneclick, oneclickFixtureFile } from './oneclick.ts';
-export { markerFile, SIMULATION_FOLDER } from './simulation.ts';
+export { fixtureFile, markerFile, SIMULATION_FOLDER, SIMULATION_MARKER } from './simulation.ts';
 
 export const endpoint = `${capability.base_url}${capability.endpoint_path}`;
 
-/** What every simulated request answers. */
-export const fixtureFile = (root: string) => join(root, SIMULATION_FOLDER, 'image-provider-test/input.png');
 export const logFile = (root: string) => join(root, SIMULATION_FOLDER, 'image-provider-log/requests.jsonl');
 
 interface SimulatorOptions {
