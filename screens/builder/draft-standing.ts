@@ -20,7 +20,8 @@ const UNDER_WAY: readonly (TaskPhase | undefined)[] = ['planned', 'running', 'pa
 
 /** How far a listing is, in the words of the publish tasks' page. */
 export function draftStanding({ state, publication }: Pick<DraftSummary, 'state' | 'publication'>): Standing {
-  if (state !== 'ready' || !publication) return STANDINGS[state];
+  // A newer sidecar may have further states.
+  if (state !== 'ready' || !publication) return STANDINGS[state] ?? { text: state, tone: 'neutral' };
   const { phase } = publication;
   return { text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
 }
