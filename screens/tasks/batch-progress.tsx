@@ -1,9 +1,17 @@
 import { ArrowRightOutlined, CloseOutlined } from '@ant-design/icons';
-import type { TaskExecutionStatus } from '../../contract/tasks.ts';
+import { type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
+import type { TaskHandoff } from '../kit/task-handoff.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { type BatchCounts, batchCounts, dismissLastRun } from './board/index.ts';
+import {
+  type BatchCounts,
+  type BoardState,
+  batchCounts,
+  dismissLastRun,
+  type LastRunRecord,
+} from './board/index.ts';
+import { EarlierDays } from './earlier-days.tsx';
 import { LoginLink } from './login-link.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -21,10 +29,24 @@ const OPEN: readonly Count[] = [
   ['paused', '已暂停', 'warning'],
 ];
 
-/** The progress of the running batch, or the result of the last batch of the day. */
+/** The progress of the running batch, or else the result of the last one, or else the other days with open products. */
 export function BatchSummary() {
   const running = useBoard(state => state.activeBatchStates);
-  return running.length > 0 ? <BatchProgress executions={running} /> : <LastRun />;
+  const lastRun = useBoard(untoldRun);
+  if (running.length > 0) return <BatchProgress executions={running} />;
+  return lastRun ? <LastRun lastRun={lastRun} /> : <EarlierDays />;
+}
+
+/** The last batch of the day, unless the card of the product that was handed over says the same. */
+function untoldRun({ lastRun, liveStatus, liveStatusRead, shownHandoff }: BoardState): LastRunRecord | null {
+  if (!lastRun || !shownHandoff) return lastRun;
+  const executions = Object.values(liveStatus).filter(({ batch_id }) => batch_id === lastRun.batch_id);
+  const told = executions.length > 0 && executions.every(({ task_key }) => isOnCard(task_key, shownHandoff));
+  return told || !liveStatusRead ? null : lastRun;
+}
+
+function isOnCard(key: string, handoff: TaskHandoff | null): boolean {
+  return handoff?.store_ids.some(store => key === taskKey(handoff.product_record_id, store)) ?? false;
 }
 
 function BatchProgress({ executions }: { executions: readonly TaskExecutionStatus[] }) {
@@ -72,10 +94,8 @@ function PausedTasks({ executions }: { executions: readonly TaskExecutionStatus[
   );
 }
 
-function LastRun() {
+function LastRun({ lastRun }: { lastRun: LastRunRecord }) {
   const board = useTaskBoard();
-  const lastRun = useBoard(state => state.lastRun);
-  if (!lastRun) return null;
   return (
     <span className="task-batch">
       上次上架 {shortTime(lastRun.finished_at)} · {lastRun.result}
@@ -87,10 +107,12 @@ function LastRun() {
   );
 }
 
-/** What the seller can do when a store took no product because its browser isn't logged in. */
+/** What the seller can do when a store took no product because its browser isn't logged in. The card says it itself. */
 function RefusedLogin({ batchIds }: { batchIds: readonly string[] }) {
-  const refused = useBoard(({ liveStatus, tasksWithoutLogin }) =>
-    tasksWithoutLogin.some(key => batchIds.includes(liveStatus[key]?.batch_id ?? '')),
+  const refused = useBoard(({ liveStatus, tasksWithoutLogin, shownHandoff }) =>
+    tasksWithoutLogin.some(
+      key => batchIds.includes(liveStatus[key]?.batch_id ?? '') && !isOnCard(key, shownHandoff),
+    ),
   );
   return refused && <LoginLink />;
 }

@@ -3,6 +3,8 @@ import dayjs from 'dayjs';
 import { localDay } from '../../contract/days.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { EmptyState } from '../kit/page/index.ts';
+import { EarlierDayButtons, useEarlierDaysText } from './earlier-days.tsx';
+import { isDayDone } from './listed-products.ts';
 import { NO_FILTER } from './task-filters.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -11,26 +13,28 @@ export function EmptyDay() {
   const board = useTaskBoard();
   const taskDate = useBoard(state => state.taskDate);
   const taskListBusy = useBoard(state => state.taskListBusy);
-  const today = localDay(new Date());
+  const earlierDays = useEarlierDaysText();
+  const sync = (
+    <ActionButton
+      uiRole={earlierDays ? 'normal' : 'functional'}
+      icon={<SyncOutlined />}
+      loading={taskListBusy}
+      onClick={() => void board.syncTaskList()}
+    >
+      同步任务
+    </ActionButton>
+  );
   return (
     <EmptyState
-      title={`${taskDate === today ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务`}
-      text="刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。"
+      title={`${taskDate === localDay(new Date()) ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务`}
+      text={
+        earlierDays || '刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'
+      }
       actions={
         <>
-          <ActionButton
-            uiRole="functional"
-            icon={<SyncOutlined />}
-            loading={taskListBusy}
-            onClick={() => void board.syncTaskList()}
-          >
-            同步任务
-          </ActionButton>
-          {taskDate !== today && (
-            <ActionButton disabled={taskListBusy} onClick={() => board.changeTaskDate(today)}>
-              看今天的任务
-            </ActionButton>
-          )}
+          {!earlierDays && sync}
+          <EarlierDayButtons />
+          {earlierDays && sync}
         </>
       }
     />
@@ -40,17 +44,19 @@ export function EmptyDay() {
 /** Shown instead of the products when none of them passes the filters. */
 export function NothingFound() {
   const board = useTaskBoard();
-  const filtered = useBoard(state => Boolean(state.taskQuery || state.storeFilter || state.phaseFilter));
+  const dayDone = useBoard(isDayDone);
+  const earlierDays = useEarlierDaysText();
   return (
     <EmptyState
-      title={filtered ? '没有符合条件的商品' : '当天的商品都已处理完'}
-      text="已上架的商品默认不显示，在筛选中选择“已上架”即可查看。"
+      title={dayDone ? '当天的商品都已处理完' : '没有符合条件的商品'}
+      text={(dayDone && earlierDays) || '已上架的商品默认不显示，在筛选中选择“已上架”即可查看。'}
       actions={
         <>
+          {dayDone && <EarlierDayButtons />}
           <ActionButton onClick={() => board.applyTaskFilter({ ...NO_FILTER, phaseFilter: 'success' })}>
             查看已上架商品
           </ActionButton>
-          {filtered && <ActionButton onClick={() => board.applyTaskFilter(NO_FILTER)}>重置筛选</ActionButton>}
+          {!dayDone && <ActionButton onClick={() => board.applyTaskFilter(NO_FILTER)}>重置筛选</ActionButton>}
         </>
       }
     />

@@ -1,97 +1,152 @@
 import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
+import { type ReactNode, useId } from 'react';
+import type { ProductTaskRow } from '../../contract/task-phases.ts';
+import { taskKey } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { Card } from '../kit/page/index.ts';
-import type { TaskHandoff } from '../kit/task-handoff.ts';
+import { invokeCommand } from '../kit/command.ts';
+import { SampleNote } from '../kit/page/index.ts';
+import type { HandoffState, TaskHandoff } from '../kit/task-handoff.ts';
+import { TaskThumbnail, useTaskThumbnails } from '../kit/thumbnails.tsx';
+import { LoginLink } from './login-link.tsx';
 import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
-/** The progress of the product that the listing builder has handed over last. */
+/** The product that the listing builder has handed over last, and how far each of its stores is. */
 export function HandoffCard() {
   const { navigate, openDraft } = useTaskBoard();
-  const handoff = useBoard(state => state.latestHandoff);
-  const taskDate = useBoard(state => state.taskDate);
+  const titleId = useId();
+  const handoff = useBoard(state => state.shownHandoff);
   const product = useBoard(state => state.products[handoff?.product_record_id ?? '']?.row);
-  // On another day, neither the product nor its stores are known.
-  if (handoff?.publish_date !== taskDate) return null;
+  if (!handoff) return null;
 
+  const title = product?.商品标题 || product?.商品编码 || '上架进度';
   return (
-    <Card
-      className="handoff-card"
-      title={<span title={product?.商品标题}>{product?.商品编码} 上架进度</span>}
-      note={<HandoffProgress handoff={handoff} />}
-      actions={
-        <>
-          <ActionButton
-            type="text"
-            size="small"
-            icon={<EditOutlined />}
-            onClick={() => void openDraft(handoff.item_id)}
-          >
-            返回商品填写
-          </ActionButton>
-          <ActionButton
-            type="text"
-            size="small"
-            icon={<HistoryOutlined />}
-            onClick={() => void navigate('runs')}
-          >
-            查看运行记录
-          </ActionButton>
-        </>
-      }
-    />
+    <section className="panel handoff-card" aria-labelledby={titleId}>
+      <FirstImage product={product} publishDate={handoff.publish_date} />
+      <div className="handoff-product">
+        <h2 id={titleId} title={title}>
+          {title}
+        </h2>
+        <HandoffProgress handoff={handoff} />
+        <SampleNote>
+          这些店铺是示例，商品不会真的上架。装上连接真实店铺的程序后，才会发到你的店铺。
+        </SampleNote>
+      </div>
+      <div className="handoff-actions">
+        <ActionButton
+          type="text"
+          size="small"
+          icon={<EditOutlined />}
+          onClick={() => void openDraft(handoff.item_id)}
+        >
+          返回商品填写
+        </ActionButton>
+        <ActionButton
+          type="text"
+          size="small"
+          icon={<HistoryOutlined />}
+          onClick={() => void navigate('runs')}
+        >
+          查看运行记录
+        </ActionButton>
+      </div>
+    </section>
   );
 }
 
+function FirstImage({ product, publishDate }: { product?: ProductTaskRow; publishDate: string }) {
+  const firstImageOf = useTaskThumbnails(product ? [product] : [], invokeCommand, `${publishDate}:handoff`);
+  return <TaskThumbnail image={product && firstImageOf(product)} />;
+}
+
+/** In these states, the page goes on by itself. */
+const AT_WORK: readonly HandoffState[] = ['prepared', 'consumed', 'starting'];
+const STORES_OF_LINE = 6;
+
+/** First the steps of the hand-off, then its stores. What the seller has to know takes the same place. */
 function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const board = useTaskBoard();
   const startNotice = useBoard(state => state.handoffNotice);
-  const taskRows = useBoard(state => state.taskRows);
+  const taskRows = useBoard(state => state.taskRows) ?? [];
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
-  const lines = HandoffProgressList(handoff, taskRows ?? [], liveStatus, precheckResults);
-  const firstStore = lines.findIndex(({ store }) => store);
-  const result = firstStore + handoff.store_ids.length;
-  const notice = storesHaveBegun(handoff, taskRows ?? [], liveStatus) ? '' : startNotice;
-  // The notice tells the reason, too.
-  const ending = lines.slice(result).filter(({ text }) => !notice.endsWith(text));
+  const tasksWithoutLogin = useBoard(state => state.tasksWithoutLogin);
+  const { state, store_ids, product_record_id } = handoff;
+
+  const progress = HandoffProgressList(handoff, taskRows, liveStatus, precheckResults);
+  const firstStore = progress.findIndex(({ store }) => store);
+  const steps = progress.slice(0, firstStore);
+  const stores = progress.slice(firstStore, firstStore + store_ids.length);
+  const [result, ...reasons] = progress.slice(firstStore + store_ids.length) as [
+    HandoffLine,
+    ...HandoffLine[],
+  ];
+
+  const atWork = AT_WORK.includes(state);
+  const begun = state === 'started' || storesHaveBegun(handoff, taskRows, liveStatus);
+  const notice = begun ? '' : startNotice;
+  const preparing = atWork && steps.some(({ tone }) => tone === 'info');
+  // One link leads to the logins of all stores.
+  const lastWithoutLogin = store_ids.findLastIndex(store =>
+    tasksWithoutLogin.includes(taskKey(product_record_id, store)),
+  );
+  const storeParts = stores.map((line, index) => (
+    // Stores may have the same name.
+    <Progress key={store_ids[index]} {...line}>
+      {index === lastWithoutLogin && <LoginLink />}
+    </Progress>
+  ));
+  const lines = Array.from({ length: Math.ceil(stores.length / STORES_OF_LINE) }, (_, line) =>
+    storeParts.slice(line * STORES_OF_LINE, (line + 1) * STORES_OF_LINE),
+  );
+  lines.at(-1)?.push(...reasons.map(part));
+
   return (
-    <div className="handoff-progress">
-      <ul className="handoff-steps" aria-live="polite" aria-label="方案连续进度">
-        {lines.slice(0, firstStore).map(step)}
-        <li className="handoff-stores">
-          <ul>
-            {lines.slice(firstStore, result).map((line, index) => (
-              // Stores may have the same name.
-              <HandoffStep key={handoff.store_ids[index]} {...line} />
-            ))}
-          </ul>
+    <ul
+      className="handoff-progress"
+      // Also before the stores are there.
+      style={{ minHeight: `${lines.length}lh` }}
+      aria-live="polite"
+      aria-label="方案连续进度"
+    >
+      {notice && !atWork ? (
+        <li>
+          <Alert
+            type={result.tone === 'warning' ? 'warning' : 'info'}
+            showIcon
+            closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
+            title={<span title={notice}>{notice}</span>}
+          />
         </li>
-        {ending.map(step)}
-      </ul>
-      {notice && (
-        <Alert
-          className="handoff-notice"
-          type={lines[result]?.tone === 'warning' ? 'warning' : 'info'}
-          showIcon
-          closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
-          title={notice}
-        />
+      ) : (
+        (preparing ? [steps.map(part)] : lines).map((line, index) => (
+          <li key={index}>
+            {index === 0 && (
+              <strong className="handoff-result" data-tone={result.tone}>
+                {notice || result.text}
+              </strong>
+            )}
+            {line}
+          </li>
+        ))
       )}
-    </div>
+    </ul>
   );
 }
 
-function step(line: HandoffLine) {
-  return <HandoffStep key={line.label} {...line} />;
+function part(line: HandoffLine) {
+  return <Progress key={line.label} {...line} />;
 }
 
-function HandoffStep({ label, text, tone, storeName }: HandoffLine) {
+function Progress({ label, text, tone, storeName, children }: HandoffLine & { children?: ReactNode }) {
   return (
-    <li data-tone={tone} title={storeName && `${storeName}：${text}`}>
-      <span>{label}</span> <b>{text}</b>
-    </li>
+    <>
+      <span className="handoff-part" data-tone={tone} title={storeName && `${storeName}：${text}`}>
+        {label} <b>{text}</b>
+      </span>
+      {children}
+    </>
   );
 }

@@ -63,7 +63,7 @@ export function TaskListCard() {
       {setupRequired ? (
         <>
           <SetupRequiredAlert navigate={navigate} />
-          <TaskFooter />
+          {total > 0 && <TaskFooter />}
         </>
       ) : (
         <ReadContent name="任务" content={taskCount} failure={failure} read={retryReads}>
@@ -71,8 +71,12 @@ export function TaskListCard() {
             <>
               {taskCount === 0 && <EmptyDay />}
               {taskCount > 0 && total === 0 && <NothingFound />}
-              {total > 0 && <TaskTable onResetReady={keepReset} />}
-              <TaskFooter />
+              {total > 0 && (
+                <>
+                  <TaskTable onResetReady={keepReset} />
+                  <TaskFooter />
+                </>
+              )}
             </>
           )}
         </ReadContent>

@@ -5,6 +5,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { localDay } from '../../contract/days.ts';
 import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
+import type { TaskHandoff } from '../kit/task-handoff.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from './board/index.ts';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
@@ -176,6 +177,62 @@ test('an empty list says why it is empty, and what helps', async () => {
   for (const [facts, text] of cases) {
     await change({ ...before, ...facts });
     assert.match(textOf(all('.task-list-card')[0] as HTMLElement), text);
+  }
+});
+
+test('earlier days with open products are named, and one can open each of them and come back', async () => {
+  const day = (publish_date: string, waiting: number, uncertain: number) => ({
+    publish_date,
+    waiting,
+    uncertain,
+  });
+  const openDays = [
+    day('2026-03-06', 2, 1),
+    day('2026-03-05', 0, 1),
+    day('2026-03-03', 4, 0),
+    day('2026-02-27', 1, 0),
+  ];
+  const links = () => all('.task-days button').map(textOf);
+  const [latest, second] = ['3月6日 3 个待处理', '3月5日 1 个待确认'];
+  await change({ openDays });
+  assert.deepEqual(links(), [latest, second, '更早']);
+  await press('更早');
+  assert.equal(board.state().taskDate, '2026-03-03');
+  assert.deepEqual(links(), [latest, second, '更早', '今天']);
+  await press('更早');
+  assert.equal(board.state().taskDate, '2026-02-27');
+  assert.deepEqual(links(), [latest, second, '今天']);
+  await press(latest);
+  assert.deepEqual(links(), [second, '3月3日 4 个待上架', '更早', '今天']);
+  await press('今天');
+
+  // The list of an empty day names them itself.
+  await change({ taskRows: [] });
+  assert.deepEqual(links(), []);
+  const list = () => textOf(all('.task-list-card .state')[0] as HTMLElement);
+  assert.match(list(), /3月6日还有 2 个商品待上架、1 个待确认，3月5日有 1 个待确认。/);
+  await press('看3月5日');
+  assert.equal(board.state().taskDate, '2026-03-05');
+});
+
+test('the result of the last batch is told once', async () => {
+  const ended = (key: string) =>
+    ({ task_key: key, batch_id: 'b1', publish_date: TODAY, state: '已完成' }) as TaskExecutionStatus;
+  const latestHandoff = {
+    product_record_id: 'r1',
+    store_ids: ['s1', 's2'],
+    publish_date: TODAY,
+  } as TaskHandoff;
+  const lastRun = { batch_id: 'b1', finished_at: `${TODAY}T09:05:00Z`, result: '1 成功' };
+  const cases: [what: string, facts: Partial<BoardFacts>, told: boolean][] = [
+    ['no card', { latestHandoff: null }, true],
+    ['the product of the card', {}, false],
+    ['another product, too', { liveStatus: { [KEY]: ended(KEY), 'r2:s1': ended('r2:s1') } }, true],
+    ['a card of another day', { latestHandoff: { ...latestHandoff, publish_date: '2026-03-06' } }, true],
+  ];
+  for (const [what, facts, told] of cases) {
+    await change({ lastRun, latestHandoff, liveStatus: { [KEY]: ended(KEY) }, ...facts });
+    assert.equal(textOf(all('.task-list-card')[0] as HTMLElement).includes('上次上架'), told, what);
   }
 });
 

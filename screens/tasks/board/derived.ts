@@ -15,7 +15,7 @@ import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that is computed from the facts. */
 export function boardState(facts: BoardFacts): BoardState {
-  const { taskDate, liveStatus, selectedRecordIds, currentPage, pageSize } = facts;
+  const { taskDate, liveStatus, selectedRecordIds, currentPage, pageSize, latestHandoff } = facts;
   const taskRows = facts.taskRows ?? [];
   const productRows = groupByProduct(taskRows);
   const products = Object.fromEntries(productRows.map(row => [row.record_id, productOf(row, facts)]));
@@ -26,6 +26,8 @@ export function boardState(facts: BoardFacts): BoardState {
   const state = {
     ...facts,
     products,
+    // On another day, neither the product nor its stores are known.
+    shownHandoff: latestHandoff?.publish_date === taskDate ? latestHandoff : null,
     visibleRows,
     pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
     ...startable(taskRows, facts),

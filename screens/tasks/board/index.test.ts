@@ -150,7 +150,13 @@ test('reads only while the seller looks at the window, and at once when they com
   await pass(60);
   assert.deepEqual(sent, []);
   setFocus(true);
-  assert.deepEqual(sent.toSorted(), ['tasks.list', 'tasks.prechecks', 'tasks.schedule.list', 'tasks.status']);
+  assert.deepEqual(sent.toSorted(), [
+    'tasks.list',
+    'tasks.open_days',
+    'tasks.prechecks',
+    'tasks.schedule.list',
+    'tasks.status',
+  ]);
 });
 
 test('follows a run every two seconds, a paused one with the tasks', async () => {
@@ -170,7 +176,7 @@ test('a product that was handed over has the tasks to itself until its start is 
   board.change({ autoStartPending: true });
   sent = [];
   await pass(10);
-  assert.deepEqual(new Set(sent), new Set(['tasks.schedule.list']));
+  assert.deepEqual(new Set(sent), new Set(['tasks.open_days', 'tasks.schedule.list']));
   board.change({ startInFlight: true });
   await pass(2);
   assert.equal(times('tasks.status'), 1);
@@ -197,6 +203,20 @@ test('a slow answer is waited for, and a lost one given up', async () => {
   assert.equal(times('tasks.list'), 1);
   await pass(11);
   assert.equal(times('tasks.list'), 2);
+});
+
+test('a sidecar that does not know the earlier days holds nothing back, and is seldom asked again', async () => {
+  answers['tasks.open_days'] = () => Promise.reject(new Error('未知命令'));
+  const board = await open();
+  await pass(50);
+  const { openDays, taskRows, taskReadFailure } = board.state();
+  assert.deepEqual([openDays, taskRows?.length, taskReadFailure], [[], 6, '']);
+  assert.equal(times('tasks.open_days'), 1);
+
+  const days = [{ publish_date: '2026-03-06', waiting: 1, uncertain: 0 }];
+  answers = { 'tasks.open_days': () => days };
+  await pass(10);
+  assert.deepEqual(board.state().openDays, days);
 });
 
 test('each part says why it could not be read, until it was read or belongs to another day', async () => {

@@ -34,6 +34,7 @@ export function openingFacts(): BoardFacts {
     liveStatusRead: false,
     storeLogins: null,
     precheckResults: {},
+    openDays: [],
     taskSchedules: null,
     taskReadFailure: '',
     liveReadFailure: '',

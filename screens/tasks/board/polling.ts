@@ -4,12 +4,15 @@ import type { BoardState } from './state.ts';
 const REFRESH_MS = 5000;
 /** For the executions while one of them is running. */
 const LIVE_MS = 2000;
+/** For a question that the sidecar has refused. It may not know it at all. */
+const REFUSED_MS = 60_000;
 
 interface Polled {
   state(): BoardState;
   readTasks(): Promise<void>;
   reloadLiveStatus(): Promise<void>;
   readLogins(): Promise<void>;
+  readOpenDays(): Promise<void>;
   refreshSchedules(): Promise<void>;
 }
 
@@ -19,6 +22,7 @@ interface Polled {
  */
 export function pollBoard({ state, ...reads }: Polled): () => void {
   let readingLogins = false;
+  let openDaysMs = REFRESH_MS;
 
   async function readLiveStatus(): Promise<void> {
     await reads.reloadLiveStatus();
@@ -33,6 +37,13 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
     readingLogins = false;
   }
 
+  async function readOpenDays(): Promise<void> {
+    openDaysMs = await reads.readOpenDays().then(
+      () => REFRESH_MS,
+      () => REFUSED_MS,
+    );
+  }
+
   /** Until its start is sent, a hand-off uses the tasks on the board. Nobody else may replace them. */
   async function unlessHandedOver(read: () => Promise<void>): Promise<void> {
     const { autoStartPending, startInFlight } = state();
@@ -41,6 +52,7 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
 
   const endings = [
     startPolling({ everyMs: () => REFRESH_MS, read: reads.refreshSchedules }),
+    startPolling({ everyMs: () => openDaysMs, read: readOpenDays }),
     startPolling({ everyMs: () => REFRESH_MS, read: () => unlessHandedOver(reads.readTasks) }),
     startPolling({
       everyMs: () => (isUnderway(state()) ? LIVE_MS : REFRESH_MS),

@@ -1,3 +1,4 @@
+import { localDay } from '../../../contract/days.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import { byTask } from '../../../contract/task-phases.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -47,6 +48,12 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
       if (failedForLogin(state()).length === 0) return;
       const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
       change({ storeLogins: stores });
+    },
+    /** Earlier days are a reminder. Nothing else waits for them. */
+    async readOpenDays(): Promise<void> {
+      const before = localDay(new Date());
+      const openDays = await invokeInBackground('tasks.open_days', { before }, READ_LIMIT);
+      change({ openDays: openDays ?? [] });
     },
     reloadTasks: () => takeOver([tasks, executions]),
     /** After a failure. What can be read is shown, and the board says why the rest can't. */

@@ -2,6 +2,7 @@ import type { StoreRecord } from '../../../contract/stores.ts';
 import type { LiveStatus, ProductTaskRow, TaskPhase } from '../../../contract/task-phases.ts';
 import type {
   ListingTaskRow,
+  OpenDay,
   PrecheckResult,
   TaskExecutionStatus,
   TaskSchedule,
@@ -36,6 +37,8 @@ export interface BoardFacts extends TaskFilters {
   storeLogins: readonly StoreRecord[] | null;
   /** The latest check of each task, by task key. */
   precheckResults: Readonly<Record<string, PrecheckResult>>;
+  /** The days before today on which products are open, the latest first. Empty while nobody has told them. */
+  openDays: readonly OpenDay[];
   /** Null until they were read. */
   taskSchedules: readonly TaskSchedule[] | null;
   /** Why the last read of the tasks, the executions and the schedules has failed. Empty when it hasn't. */
@@ -92,6 +95,8 @@ export interface Product {
 export interface BoardState extends BoardFacts {
   /** Products by record id. */
   products: Readonly<Record<string, Product>>;
+  /** The last hand-off, when its product is for the shown day. Its card says how far each store is. */
+  shownHandoff: TaskHandoff | null;
   /** Record ids of the products that pass the filters. */
   visibleRows: readonly string[];
   /** The part of them that is on the current page. */

@@ -1,0 +1,113 @@
+import dayjs from 'dayjs';
+import type { MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { localDay } from '../../contract/days.ts';
+import type { OpenDay } from '../../contract/tasks.ts';
+import { ActionButton, type ActionButtonProps } from '../kit/actions/index.ts';
+import { StatusTag } from '../kit/tones.tsx';
+import { isDayDone } from './listed-products.ts';
+import { useBoard, useTaskBoard } from './use-board.ts';
+
+/** How many days the page names. One before them can be opened, too. */
+const NAMED_DAYS = 2;
+
+/** Links to the earlier days on which products are open, and back to today. */
+export function EarlierDays() {
+  const { named, before, isToday } = useEarlierDays();
+  // Then the list itself names these days.
+  const dayDone = useBoard(isDayDone);
+  if (dayDone || (isToday && named.length === 0)) return null;
+  return (
+    <span className="task-days">
+      {named.length > 0 && <StatusTag kind="warning" status="前几天还有" />}
+      {named.map(day => (
+        <DayLink key={day.publish_date} day={day.publish_date} title={openProducts(day)}>
+          {dayName(day)}{' '}
+          {day.waiting && day.uncertain ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
+        </DayLink>
+      ))}
+      {before && (
+        <DayLink day={before.publish_date} title={`${dayName(before)} ${openProducts(before)}`}>
+          更早
+        </DayLink>
+      )}
+      {!isToday && <DayLink day={localDay(new Date())}>今天</DayLink>}
+    </span>
+  );
+}
+
+/** The same days as buttons, for a day on which nothing is left to do. */
+export function EarlierDayButtons() {
+  const { named, before, isToday } = useEarlierDays();
+  return (
+    <>
+      {named.map((day, index) => (
+        <DayButton
+          key={day.publish_date}
+          day={day.publish_date}
+          uiRole={index === 0 ? 'functional' : 'normal'}
+          icon={null}
+        >
+          看{dayName(day)}
+        </DayButton>
+      ))}
+      {before && <DayButton day={before.publish_date}>看更早的</DayButton>}
+      {!isToday && <DayButton day={localDay(new Date())}>看今天的任务</DayButton>}
+    </>
+  );
+}
+
+/** What the seller reads above these buttons. Empty when no earlier day is open. */
+export function useEarlierDaysText(): string {
+  const [latest, ...others] = useEarlierDays().named;
+  if (!latest) return '';
+  const days = [`${dayName(latest)}还有 ${openProducts(latest, '商品')}`];
+  for (const day of others) days.push(`${dayName(day)}有 ${openProducts(day)}`);
+  return `${days.join('，')}。`;
+}
+
+function useEarlierDays() {
+  const openDays = useBoard(state => state.openDays);
+  const taskDate = useBoard(state => state.taskDate);
+  const named = openDays.filter(day => day.publish_date !== taskDate).slice(0, NAMED_DAYS);
+  // From each day on, the seller can go further back.
+  const before = openDays.find(
+    ({ publish_date }) => publish_date < taskDate && named.every(day => publish_date < day.publish_date),
+  );
+  return { named, before, isToday: taskDate === localDay(new Date()) };
+}
+
+function DayLink(props: Omit<DayButtonProps, 'type'>) {
+  return <DayButton {...props} className="task-link" type="link" size="small" />;
+}
+
+interface DayButtonProps extends ActionButtonProps {
+  day: string;
+}
+
+function DayButton({ day, ...button }: DayButtonProps) {
+  const board = useTaskBoard();
+  const busy = useBoard(state => state.taskListBusy);
+  const open = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    const list = currentTarget.closest('section');
+    flushSync(() => board.changeTaskDate(day));
+    // The day that is shown has no button. The seller goes on in its list.
+    if (!list || currentTarget.isConnected) return;
+    list.tabIndex = -1;
+    list.focus({ preventScroll: true });
+  };
+  return <ActionButton {...button} disabled={busy} disabledReason="有任务正在处理，请稍候" onClick={open} />;
+}
+
+function dayName({ publish_date }: OpenDay): string {
+  return dayjs(publish_date).format('M月D日');
+}
+
+/** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */
+function openProducts({ waiting, uncertain }: OpenDay, noun = ''): string {
+  const counts = [
+    waiting > 0 && `${waiting} 个${noun}待上架`,
+    uncertain > 0 && `${uncertain} 个${waiting > 0 ? '' : noun}待确认`,
+  ];
+  return counts.filter(Boolean).join('、');
+}
