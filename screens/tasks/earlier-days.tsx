@@ -20,12 +20,18 @@ export function EarlierDays() {
   return (
     <span className="task-days">
       {named.length > 0 && <StatusTag kind="warning" status="前几天还有" />}
-      {named.map(day => (
-        <DayLink key={day.publish_date} day={day.publish_date} title={openProducts(day)}>
-          {dayName(day)}{' '}
-          {day.waiting && day.uncertain ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
-        </DayLink>
-      ))}
+      {named.map(day => {
+        const mixed = day.waiting > 0 && day.uncertain > 0;
+        return (
+          <DayLink
+            key={day.publish_date}
+            day={day.publish_date}
+            title={mixed ? openProducts(day) : undefined}
+          >
+            {dayName(day)} {mixed ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
+          </DayLink>
+        );
+      })}
       {before && (
         <DayLink day={before.publish_date} title={`${dayName(before)} ${openProducts(before)}`}>
           更早

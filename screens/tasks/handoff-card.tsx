@@ -1,6 +1,6 @@
 import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { type ReactNode, useId } from 'react';
+import { useId } from 'react';
 import type { ProductTaskRow } from '../../contract/task-phases.ts';
 import { taskKey } from '../../contract/tasks.ts';
 import { ActionButton } from '../kit/actions/index.ts';
@@ -8,6 +8,7 @@ import { invokeCommand } from '../kit/command.ts';
 import { SampleNote } from '../kit/page/index.ts';
 import type { HandoffState, TaskHandoff } from '../kit/task-handoff.ts';
 import { TaskThumbnail, useTaskThumbnails } from '../kit/thumbnails.tsx';
+import type { BoardState } from './board/index.ts';
 import { LoginLink } from './login-link.tsx';
 import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -72,81 +73,74 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const taskRows = useBoard(state => state.taskRows) ?? [];
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
-  const tasksWithoutLogin = useBoard(state => state.tasksWithoutLogin);
-  const { state, store_ids, product_record_id } = handoff;
 
   const progress = HandoffProgressList(handoff, taskRows, liveStatus, precheckResults);
   const firstStore = progress.findIndex(({ store }) => store);
   const steps = progress.slice(0, firstStore);
-  const stores = progress.slice(firstStore, firstStore + store_ids.length);
-  const [result, ...reasons] = progress.slice(firstStore + store_ids.length) as [
-    HandoffLine,
-    ...HandoffLine[],
-  ];
+  const stores = progress.filter(({ store }) => store);
+  const [result, ...reasons] = progress.slice(firstStore + stores.length) as [HandoffLine, ...HandoffLine[]];
+  const storeLines = linesOf(stores, reasons);
+  // Room for the stores is there before they are.
+  const style = { minHeight: `${storeLines.length}lh` };
 
-  const atWork = AT_WORK.includes(state);
-  const begun = state === 'started' || storesHaveBegun(handoff, taskRows, liveStatus);
+  const atWork = AT_WORK.includes(handoff.state);
+  const begun = handoff.state === 'started' || storesHaveBegun(handoff, taskRows, liveStatus);
   const notice = begun ? '' : startNotice;
-  const preparing = atWork && steps.some(({ tone }) => tone === 'info');
-  // One link leads to the logins of all stores.
-  const lastWithoutLogin = store_ids.findLastIndex(store =>
-    tasksWithoutLogin.includes(taskKey(product_record_id, store)),
-  );
-  const storeParts = stores.map((line, index) => (
-    // Stores may have the same name.
-    <Progress key={store_ids[index]} {...line}>
-      {index === lastWithoutLogin && <LoginLink />}
-    </Progress>
-  ));
-  const lines = Array.from({ length: Math.ceil(stores.length / STORES_OF_LINE) }, (_, line) =>
-    storeParts.slice(line * STORES_OF_LINE, (line + 1) * STORES_OF_LINE),
-  );
-  lines.at(-1)?.push(...reasons.map(part));
+  if (notice && !atWork)
+    return (
+      <Alert
+        className="handoff-progress"
+        style={style}
+        type={result.tone === 'warning' ? 'warning' : 'info'}
+        showIcon
+        closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
+        title={<span title={notice}>{notice}</span>}
+      />
+    );
 
+  const preparing = atWork && steps.some(({ tone }) => tone === 'info');
   return (
-    <ul
-      className="handoff-progress"
-      // Also before the stores are there.
-      style={{ minHeight: `${lines.length}lh` }}
-      aria-live="polite"
-      aria-label="方案连续进度"
-    >
-      {notice && !atWork ? (
-        <li>
-          <Alert
-            type={result.tone === 'warning' ? 'warning' : 'info'}
-            showIcon
-            closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
-            title={<span title={notice}>{notice}</span>}
-          />
+    <ul className="handoff-progress" style={style} aria-live="polite" aria-label="方案连续进度">
+      {(preparing ? [steps] : storeLines).map((line, index) => (
+        <li key={index}>
+          {index === 0 && (
+            <strong className="handoff-result" data-tone={result.tone}>
+              {notice || result.text}
+            </strong>
+          )}
+          {line.map(part => (
+            <Part key={part.store ?? part.label} {...part} />
+          ))}
         </li>
-      ) : (
-        (preparing ? [steps.map(part)] : lines).map((line, index) => (
-          <li key={index}>
-            {index === 0 && (
-              <strong className="handoff-result" data-tone={result.tone}>
-                {notice || result.text}
-              </strong>
-            )}
-            {line}
-          </li>
-        ))
-      )}
+      ))}
     </ul>
   );
 }
 
-function part(line: HandoffLine) {
-  return <Progress key={line.label} {...line} />;
+/** The reason why a hand-off has stopped stands behind its last store. */
+function linesOf(stores: readonly HandoffLine[], reasons: readonly HandoffLine[]): HandoffLine[][] {
+  const lines: HandoffLine[][] = [];
+  for (let first = 0; first < stores.length; first += STORES_OF_LINE)
+    lines.push(stores.slice(first, first + STORES_OF_LINE));
+  lines.at(-1)?.push(...reasons);
+  return lines;
 }
 
-function Progress({ label, text, tone, storeName, children }: HandoffLine & { children?: ReactNode }) {
+function Part({ label, text, tone, store, storeName }: HandoffLine) {
+  const needsLogin = useBoard(state => store !== undefined && store === lastWithoutLogin(state));
   return (
     <>
-      <span className="handoff-part" data-tone={tone} title={storeName && `${storeName}：${text}`}>
+      <span className="handoff-part" data-tone={tone} title={`${storeName ?? label}：${text}`}>
         {label} <b>{text}</b>
       </span>
-      {children}
+      {needsLogin && <LoginLink />}
     </>
+  );
+}
+
+/** One link leads to the logins of all stores. */
+function lastWithoutLogin({ shownHandoff, tasksWithoutLogin }: BoardState): string | undefined {
+  return shownHandoff?.store_ids.findLast(store =>
+    tasksWithoutLogin.includes(taskKey(shownHandoff.product_record_id, store)),
   );
 }

@@ -7,6 +7,7 @@ import { localDay } from '../../contract/days.ts';
 import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
 import type { TaskHandoff } from '../kit/task-handoff.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from './board/index.ts';
+import { HandoffCard } from './handoff-card.tsx';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
 import { Toolbar } from './toolbar.tsx';
@@ -51,6 +52,7 @@ beforeEach(async () => {
   await act(async () =>
     root.render(
       <BoardContext value={board}>
+        <HandoffCard />
         <Toolbar />
         <TaskListCard />
         <StartDialog />
@@ -187,20 +189,20 @@ test('earlier days with open products are named, and one can open each of them a
     uncertain,
   });
   const openDays = [
-    day('2026-03-06', 2, 1),
-    day('2026-03-05', 0, 1),
-    day('2026-03-03', 4, 0),
-    day('2026-02-27', 1, 0),
+    day('2024-03-06', 2, 1),
+    day('2024-03-05', 0, 1),
+    day('2024-03-03', 4, 0),
+    day('2024-02-27', 1, 0),
   ];
   const links = () => all('.task-days button').map(textOf);
   const [latest, second] = ['3月6日 3 个待处理', '3月5日 1 个待确认'];
   await change({ openDays });
   assert.deepEqual(links(), [latest, second, '更早']);
   await press('更早');
-  assert.equal(board.state().taskDate, '2026-03-03');
+  assert.equal(board.state().taskDate, '2024-03-03');
   assert.deepEqual(links(), [latest, second, '更早', '今天']);
   await press('更早');
-  assert.equal(board.state().taskDate, '2026-02-27');
+  assert.equal(board.state().taskDate, '2024-02-27');
   assert.deepEqual(links(), [latest, second, '今天']);
   await press(latest);
   assert.deepEqual(links(), [second, '3月3日 4 个待上架', '更早', '今天']);
@@ -212,7 +214,36 @@ test('earlier days with open products are named, and one can open each of them a
   const list = () => textOf(all('.task-list-card .state')[0] as HTMLElement);
   assert.match(list(), /3月6日还有 2 个商品待上架、1 个待确认，3月5日有 1 个待确认。/);
   await press('看3月5日');
-  assert.equal(board.state().taskDate, '2026-03-05');
+  assert.equal(board.state().taskDate, '2024-03-05');
+});
+
+test('the card of a hand-off shows its steps, then its stores, and in their place what has stopped it', async () => {
+  const stores = ['s1', 's2', 's3', 's4', 's5', 's6', 's7'];
+  const taskRows = stores.map(store => task('r1', store, { 店铺编号: store.toUpperCase() }));
+  const handoff = { product_record_id: 'r1', store_ids: stores, publish_date: TODAY, created_at: 0 };
+  const refused = (key: string) =>
+    ({
+      task_key: key,
+      batch_id: 'b1',
+      publish_date: TODAY,
+      state: '失败',
+      error: '请先登录店铺',
+      finished_at: `${TODAY}T09:05:00Z`,
+    }) as TaskExecutionStatus;
+  const liveStatus = Object.fromEntries(taskRows.map(({ task_key }) => [task_key, refused(task_key)]));
+  const cases: [state: string, facts: Partial<BoardFacts>, lines: RegExp[]][] = [
+    ['consumed', { handoffNotice: '正在同步' }, [/^正在同步.*同步上架任务 进行中…数据预检 等待同步$/]],
+    ['blocked', { handoffNotice: '没有主图' }, []],
+    ['blocked', { handoffNotice: '' }, [/^未全部完成，0\/7 店铺已发布S1 未启动.*S6 未启动$/, /^S7 未启动$/]],
+    ['started', { liveStatus, storeLogins: [] }, [/S1 请先登录店铺S2/, /^S7 请先登录店铺去核验登录$/]],
+  ];
+  for (const [state, facts, lines] of cases) {
+    await change({ taskRows, latestHandoff: { ...handoff, state } as TaskHandoff, ...facts });
+    const shown = all('.handoff-card li').map(textOf);
+    assert.equal(shown.length, lines.length, state);
+    for (const [index, line] of lines.entries()) assert.match(shown[index] ?? '', line);
+    assert.equal(all('.handoff-card [role=alert]').length, lines.length === 0 ? 1 : 0, state);
+  }
 });
 
 test('the result of the last batch is told once', async () => {
@@ -228,7 +259,7 @@ test('the result of the last batch is told once', async () => {
     ['no card', { latestHandoff: null }, true],
     ['the product of the card', {}, false],
     ['another product, too', { liveStatus: { [KEY]: ended(KEY), 'r2:s1': ended('r2:s1') } }, true],
-    ['a card of another day', { latestHandoff: { ...latestHandoff, publish_date: '2026-03-06' } }, true],
+    ['a card of another day', { latestHandoff: { ...latestHandoff, publish_date: '2024-03-06' } }, true],
   ];
   for (const [what, facts, told] of cases) {
     await change({ lastRun, latestHandoff, liveStatus: { [KEY]: ended(KEY) }, ...facts });

@@ -15,8 +15,8 @@ import { storeShortLabel } from '../store-lines.ts';
 export interface HandoffLine {
   label: string;
   text: string;
-  /** It is about one store. */
-  store: boolean;
+  /** The record id of the store that it is about. */
+  store?: string;
   /** The name of the store, whose label is only its code. */
   storeName?: string;
   tone: Tone;
@@ -56,7 +56,7 @@ export function HandoffProgressList(
     const entry = entrySince(handoff.created_at, liveStatus[key]);
     const storeName = row?.店铺后台名称 || entry?.store || `店铺${index + 1}`;
     // It stays the same while the store begins to work.
-    const about = { label: row ? storeShortLabel(row) : storeName, storeName, store: true };
+    const about = { label: row ? storeShortLabel(row) : storeName, storeName, store };
     // The seller's own mark counts as much as the store's answer.
     if (row && taskItemStatus(row, liveStatus) === 'success') {
       const text = validMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
@@ -77,9 +77,7 @@ export function HandoffProgressList(
     step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
     ...lines,
     result(published, store_ids.length, stopped, state),
-    ...(progress.reason
-      ? [{ label: '说明', text: progress.reason, store: false, tone: 'warning' as const }]
-      : []),
+    ...(progress.reason ? [{ label: '说明', text: progress.reason, tone: 'warning' as const }] : []),
   ];
 }
 
@@ -135,11 +133,11 @@ function storeProgress(
 
 function step(label: string, text: string): HandoffLine {
   const tones: Record<string, Tone> = { [DONE]: 'success', '进行中…': 'info' };
-  return { label, text, store: false, tone: tones[text] ?? 'neutral' };
+  return { label, text, tone: tones[text] ?? 'neutral' };
 }
 
 function result(published: number, stores: number, stopped: boolean, state: HandoffState): HandoffLine {
-  const line = { label: '最终结果', store: false };
+  const line = { label: '最终结果' };
   if (published === stores) return { ...line, text: '全部店铺已发布', tone: 'success' };
   const count = `${published}/${stores} 店铺已发布`;
   if (IN_DOUBT.includes(state)) return { ...line, text: `待核对，${count}`, tone: 'warning' };
