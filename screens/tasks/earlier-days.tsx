@@ -1,9 +1,9 @@
-import dayjs from 'dayjs';
 import type { MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { localDay } from '../../contract/days.ts';
 import type { OpenDay } from '../../contract/tasks.ts';
 import { ActionButton, type ActionButtonProps } from '../kit/actions/index.ts';
+import { shortDay } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { isDayDone } from './listed-products.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -28,12 +28,13 @@ export function EarlierDays() {
             day={day.publish_date}
             title={mixed ? openProducts(day) : undefined}
           >
-            {dayName(day)} {mixed ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
+            {shortDay(day.publish_date)}{' '}
+            {mixed ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
           </DayLink>
         );
       })}
       {before && (
-        <DayLink day={before.publish_date} title={`${dayName(before)} ${openProducts(before)}`}>
+        <DayLink day={before.publish_date} title={`${shortDay(before.publish_date)} ${openProducts(before)}`}>
           更早
         </DayLink>
       )}
@@ -54,7 +55,7 @@ export function EarlierDayButtons() {
           uiRole={index === 0 ? 'functional' : 'normal'}
           icon={null}
         >
-          看{dayName(day)}
+          看{shortDay(day.publish_date)}
         </DayButton>
       ))}
       {before && <DayButton day={before.publish_date}>看更早的</DayButton>}
@@ -67,8 +68,8 @@ export function EarlierDayButtons() {
 export function useEarlierDaysText(): string {
   const [latest, ...others] = useEarlierDays().named;
   if (!latest) return '';
-  const days = [`${dayName(latest)}还有 ${openProducts(latest, '商品')}`];
-  for (const day of others) days.push(`${dayName(day)}有 ${openProducts(day)}`);
+  const days = [`${shortDay(latest.publish_date)}还有 ${openProducts(latest, '商品')}`];
+  for (const day of others) days.push(`${shortDay(day.publish_date)}有 ${openProducts(day)}`);
   return `${days.join('，')}。`;
 }
 
@@ -103,10 +104,6 @@ function DayButton({ day, ...button }: DayButtonProps) {
     list.focus({ preventScroll: true });
   };
   return <ActionButton {...button} disabled={busy} disabledReason="有任务正在处理，请稍候" onClick={open} />;
-}
-
-function dayName({ publish_date }: OpenDay): string {
-  return dayjs(publish_date).format('M月D日');
 }
 
 /** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */

@@ -1,8 +1,8 @@
 import { SyncOutlined } from '@ant-design/icons';
-import dayjs from 'dayjs';
 import { localDay } from '../../contract/days.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { EmptyState } from '../kit/page/index.ts';
+import { shortDay } from '../kit/short-time.ts';
 import { EarlierDayButtons, useEarlierDaysText } from './earlier-days.tsx';
 import { isDayDone } from './listed-products.ts';
 import { NO_FILTER } from './task-filters.tsx';
@@ -26,7 +26,7 @@ export function EmptyDay() {
   );
   return (
     <EmptyState
-      title={`${taskDate === localDay(new Date()) ? '今天' : dayjs(taskDate).format('M月D日')}没有待处理的任务`}
+      title={`${taskDate === localDay(new Date()) ? '今天' : shortDay(taskDate)}没有待处理的任务`}
       text={
         earlierDays || '刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'
       }
