@@ -47,7 +47,7 @@ export default defineConfig({
 function frameColors(): Plugin {
   const rule = (selector: string, palette: keyof typeof PALETTE_TABLE) => {
     const { sideBg, pageBg } = PALETTE_TABLE[palette].colors;
-    return `${selector}{background:linear-gradient(${sideBg} 80px,${pageBg} 80px)}`;
+    return `${selector}{background:linear-gradient(${sideBg} 76px,${pageBg} 76px)}`;
   };
   const palettes = Object.keys(PALETTE_TABLE) as (keyof typeof PALETTE_TABLE)[];
   const rules = palettes.map(palette => rule(`html[data-appearance=${palette}]`, palette));

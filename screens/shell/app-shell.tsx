@@ -11,7 +11,6 @@ import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { useConflictDialogs } from './conflicts/use-conflict-dialogs.ts';
 import { NavigationBar } from './menu/navigation-bar.tsx';
 import { onDemand, whenIdle } from './on-demand.ts';
-import { PageHeader } from './page-header.tsx';
 import { PageRouter } from './page-router.tsx';
 import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
 import { IDLE_STATUS, nextStatus } from './running-step.ts';
@@ -50,7 +49,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
       <a className="skip-link" href="#page-content">
         跳到页面内容
       </a>
-      <TopBar page={page} appInfo={appInfo} status={status} navigate={navigate} />
+      <TopBar page={shownPage} appInfo={appInfo} status={status} navigate={navigate} />
       <NavigationBar page={page} navigate={navigate} />
       <progress
         className="progress status-progress"
@@ -65,7 +64,6 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         data-action-page={shownPage}
         aria-busy={shownPage !== page}
       >
-        <PageHeader page={shownPage} />
         {/* These three, and the stores page after its first visit, stay mounted when the page changes. */}
         <CommanderUiBridge navigate={navigate} />
         <RegionErrorBoundary region="商品方案弹窗">

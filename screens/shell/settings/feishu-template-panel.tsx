@@ -1,4 +1,4 @@
-import { ArrowRightOutlined, ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
+import { ReadOutlined, ReloadOutlined, ToolOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { leavesDoubt, NO_TABLES_YET, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { TemplateStatus } from '../../../contract/settings.ts';
@@ -7,6 +7,7 @@ import { redactSecrets } from '../../kit/error-text.ts';
 import { MANUAL_NOTICE, openFeishuManual } from '../../kit/feishu-manual.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { Card } from '../../kit/page/index.ts';
+import { TemplateNotice } from '../top-bar/template-notice.tsx';
 import { FeishuConnectionCard } from './feishu-connection-card.tsx';
 import { TemplateReport } from './template-report.tsx';
 import { type TemplateFailure, useTemplateStatus } from './use-template-status.ts';
@@ -15,7 +16,7 @@ import './settings.css';
 const BUSY = '正在处理飞书数据表，请稍候';
 
 interface FeishuTemplatePanelProps {
-  /** Shows the whole panel. Without it, there is only one line, and only when the tables need an upgrade. */
+  /** Shows the whole panel. Without it, there is only a notice, and only when the tables need an upgrade. */
   expanded: boolean;
   navigate: Navigate;
 }
@@ -24,27 +25,7 @@ interface FeishuTemplatePanelProps {
 export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelProps) {
   const { status, failure, setFailure, busy, read, upgrade } = useTemplateStatus();
 
-  if (!expanded) {
-    if (!status || status.current) return null;
-    return (
-      <Alert
-        className="template-notice"
-        type="warning"
-        showIcon
-        title="飞书数据表与当前版本的模板不一致，请到设置页查看并升级。"
-        action={
-          <ActionButton
-            uiRole="functional"
-            size="small"
-            icon={<ArrowRightOutlined />}
-            onClick={() => void navigate('settings')}
-          >
-            去升级
-          </ActionButton>
-        }
-      />
-    );
-  }
+  if (!expanded) return status && !status.current && <TemplateNotice navigate={navigate} />;
 
   const obstacle = upgradeObstacle(status, busy);
   const unconnected = Boolean(failure?.detail.includes(SETUP_REQUIRED_PHRASE));

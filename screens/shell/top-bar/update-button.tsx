@@ -35,7 +35,11 @@ export function UpdateButton({ version, open }: UpdateButtonProps) {
       <CloudSyncOutlined aria-hidden="true" />
       <span className="update-lines">
         <span>{pending ?? '版本与更新'}</span>
-        <small>{pending ? update.version && `V${update.version} 新版` : `当前 V${version}`}</small>
+        {pending ? (
+          update.version && <small>V{update.version} 新版</small>
+        ) : (
+          <small className="visually-hidden">当前 V{version}</small>
+        )}
       </span>
     </button>
   );

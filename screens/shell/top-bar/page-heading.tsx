@@ -1,0 +1,16 @@
+import type { PageKey } from '../../../contract/pages.ts';
+import { PAGE_DESCRIPTIONS, pageLabel } from '../pages.tsx';
+
+/** The id of the place that a notice can take. While one is there, the description is hidden. */
+export const NOTICE_PLACE = 'page-notice';
+
+/** Says which page is open, and what it is for. */
+export function PageHeading({ page }: { page: PageKey }) {
+  return (
+    <div className="page-heading">
+      <h4>{pageLabel(page)}</h4>
+      <div id={NOTICE_PLACE} className="page-notice" />
+      <p>{PAGE_DESCRIPTIONS[page]}</p>
+    </div>
+  );
+}
