@@ -3,7 +3,8 @@ import { type ReactNode, Suspense, useCallback, useEffect, useState } from 'reac
 import { RUN_FAILED, RUN_PUBLISHED, RUN_UNCONFIRMED, type RunRecord } from '../../../contract/runs.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
-import { Card, LoadingState } from '../../kit/page/index.ts';
+import { LoadingState, SampleNote } from '../../kit/page/index.ts';
+import { useSampleStores } from '../../kit/sample-stores.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { onDemand } from '../on-demand.ts';
@@ -45,8 +46,10 @@ const COUNTERS: readonly Counter[] = [
   },
 ];
 
-/** How the last runs ended, and what is being done now. */
+/** What is being done now, and how the last runs ended. */
 export function HomePage({ event: { stage, message, progress } }: { event: Status }) {
+  // Asked before the runs are read: then it is known whether they have a note above them.
+  useSampleStores();
   /** Null until they were read. Zeros would say that nothing was published. */
   const [runs, setRuns] = useState<RunRecord[] | null>(null);
   const [failure, setFailure] = useState('');
@@ -65,9 +68,6 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
   // The page may stay open while products are published. With each step, a run may have begun or ended.
   useEffect(() => void read(), [read, stage]);
 
-  /** All four counters are about these runs. There may be more. */
-  const total = runs?.length ?? 0;
-
   return (
     <div className="page">
       <section className="panel page-bar controls new-product" aria-label="录入商品">
@@ -81,6 +81,17 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
           </Suspense>
         </div>
       </section>
+      <section className="panel current-step" aria-labelledby="current-step">
+        <h2 id="current-step">执行进度</h2>
+        <small>当前步骤</small>
+        <h4>{stage}</h4>
+        <p title={message}>{message}</p>
+        <small>完成度</small>
+        <div className="progress-line">
+          <progress className="progress" aria-label="完成度" max={100} value={progress} />
+          <output>{progress}%</output>
+        </div>
+      </section>
       {!runs ? (
         <section className="panel run-counters-unread">
           {failure ? (
@@ -92,40 +103,32 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
           )}
         </section>
       ) : (
-        <div className="run-counters">
-          {COUNTERS.map(({ tone, label, icon, counts }) => {
-            const count = runs.filter(counts).length;
-            return (
-              <section key={tone} className={`panel run-counter run-counter-${tone}`}>
-                <small>
-                  {icon}
-                  {label}
-                </small>
-                <p>
-                  {tone === 'all' && total > 0 && '最近'}
-                  <strong>{count}</strong>
-                  {total > 0 && (tone === 'all' ? '次' : `/ ${total} 次`)}
-                </p>
-                <progress className="progress" aria-hidden="true" max={total || 1} value={count} />
-              </section>
-            );
-          })}
-        </div>
-      )}
-      <Card className="current-step" title="执行进度">
-        <div>
-          <small>当前步骤</small>
-          <h4>{stage}</h4>
-          <p>{message}</p>
-        </div>
-        <div>
-          <small>完成度</small>
-          <div className="progress-line">
-            <progress className="progress" aria-label="完成度" max={100} value={progress} />
-            <output>{progress}%</output>
+        <>
+          <SampleNote>
+            店铺和记录都是示例，商品不会真的上架。装上连接真实店铺的程序后，这里会换成你的店铺。
+          </SampleNote>
+          <div className="run-counters">
+            {COUNTERS.map(({ tone, label, icon, counts }) => {
+              const count = runs.filter(counts).length;
+              const isTotal = tone === 'all' && count > 0;
+              return (
+                <section key={tone} className={`panel run-counter run-counter-${tone}`}>
+                  <small>
+                    {icon}
+                    {label}
+                  </small>
+                  <p>
+                    {isTotal && '最近'}
+                    <strong>{count}</strong>
+                    {isTotal && '次'}
+                  </p>
+                  <progress className="progress" aria-hidden="true" max={runs.length || 1} value={count} />
+                </section>
+              );
+            })}
           </div>
-        </div>
-      </Card>
+        </>
+      )}
       {failure && runs && (
         <Suspense>
           <FailedNotice title="运行记录暂时没有更新" reason={failure} retry={read} />
