@@ -3,13 +3,13 @@ import { useSampleStores } from '../sample-stores.ts';
 import { StatusTag } from '../tones.tsx';
 
 /**
- * A line that is there only while the stores are examples. It says what the seller could take for real. When the sidecar
- * answers after the page was drawn, the line has its place already, so that nothing moves.
+ * A line that is there only while the stores are examples. It says what the seller could take for real. Whether it has a
+ * place is settled when the page is drawn, so that nothing moves when the sidecar answers later.
  */
 export function SampleNote({ children }: { children: ReactNode }) {
   const samples = useSampleStores();
-  const [awaited] = useState(samples === undefined);
-  if (!samples && !awaited) return null;
+  const [hasPlace] = useState(samples !== false);
+  if (!hasPlace) return null;
   return (
     <p className="sample-note">
       {samples && (
