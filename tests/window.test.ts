@@ -95,6 +95,9 @@ test('the Feishu connection is saved, and older tables are upgraded after a ques
   const stored = await program.router.invoke('settings.get');
   assert.equal(stored.feishu_base_url, 'https://example.feishu.cn/base/new');
 
+  // On the other pages, a notice in the top bar leads back here.
+  await openPage('home');
+  await page.locator('.page-heading [data-action-label=去升级]').click();
   await page.waitForSelector('[data-action-label=升级模板]:not([disabled])');
   await page.click('[data-action-label=升级模板]');
   // After the dialog has stopped moving.
@@ -147,4 +150,18 @@ test('the page can load images of the project, but no other files except its own
     );
     assert.equal(fetched, seen, address);
   }
+});
+
+test('a long status pushes nothing out of the top bar', async () => {
+  await page.setViewport({ width: 1080, height: 680 });
+  const message = 'ST02 · 小满厨房生活馆：正在上传第 4/10 张图片'.padEnd(60, '，请不要关闭店铺窗口');
+  const line = { type: 'task.progress', stage: '正在上架', message, execution_live: true };
+  program.script({ emit: [{ id: 'long', after_ms: 0, line }] });
+  await program.router.invoke('settings.get');
+  await says('.status-pill', message);
+  const parts = '.page-heading h4, .status-pill-message, .update-button';
+  const [title, status, button] = await page.$$eval(parts, found =>
+    found.map(part => part.getBoundingClientRect().toJSON()),
+  );
+  assert.ok(title.right < status.left && status.right < button.left && button.right < 1080);
 });
