@@ -11,7 +11,7 @@ import {
   dismissLastRun,
   type LastRunRecord,
 } from './board/index.ts';
-import { EarlierDays } from './earlier-days.tsx';
+import { EarlierDays, TodayLink } from './earlier-days.tsx';
 import { LoginLink } from './login-link.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -103,6 +103,7 @@ function LastRun({ lastRun }: { lastRun: LastRunRecord }) {
       <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
         关闭
       </ActionButton>
+      <TodayLink />
     </span>
   );
 }

@@ -38,9 +38,15 @@ export function EarlierDays() {
           更早
         </DayLink>
       )}
-      {!isToday && <DayLink day={localDay(new Date())}>今天</DayLink>}
+      <TodayLink />
     </span>
   );
+}
+
+/** The way back from another day. */
+export function TodayLink() {
+  const { isToday } = useEarlierDays();
+  return !isToday && <DayLink day={localDay(new Date())}>今天</DayLink>;
 }
 
 /** The same days as buttons, for a day on which nothing is left to do. */
