@@ -3,7 +3,7 @@ import { isRecord, requiredText } from '../../contract/payload.ts';
 import { unusableField } from '../../contract/usable-form.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { publications } from '../tasks/products.ts';
+import { publicationOfProduct, publications } from '../tasks/products.ts';
 import { fillAttributes } from './attribute-fill.ts';
 import { proposeCategory } from './category-proposals.ts';
 import { categoryRuleCommands } from './category-rules.ts';
@@ -61,7 +61,7 @@ function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
 function getDraft(request: { id: string }, { records }: Sidecar): Draft {
   const draft = findDraft(records, requiredText(request, 'id'));
   if (draft.state !== 'ready') return draft;
-  return { ...draft, publication: publications(records).get(draft.steps?.product?.id ?? '') };
+  return { ...draft, publication: publicationOfProduct(records, draft.steps?.product?.id ?? '') };
 }
 
 function createDraft({ copy_id }: { copy_id?: string }, sidecar: Sidecar): Draft | Promise<Draft> {

@@ -5,6 +5,7 @@ import {
   groupByProduct,
   type LiveStatus,
   type ProductTaskRow,
+  type TaskPhase,
   taskItemStatus,
   taskRowStatus,
   validMark,
@@ -20,20 +21,15 @@ export function openDays({ before }: { before: string }, { records }: Sidecar): 
   const earlier = readTasks(records).filter(
     ({ publish_date, dismissed }) => publish_date && publish_date < before && !dismissed,
   );
-  // Most products of earlier days are done.
-  const open = new Set(
-    earlier.filter(({ status }) => status !== RUN_PUBLISHED).map(({ record_id }) => record_id),
-  );
-  if (open.size === 0) return [];
-  const liveStatus = byTask(presentStatuses(records));
-  const days = Map.groupBy(
-    earlier.filter(({ record_id }) => open.has(record_id)),
-    ({ publish_date }) => publish_date,
-  );
-  return [...days]
-    .map(([publish_date, tasks]) => {
-      const phases = groupByProduct(rowsOf(tasks)).map(product => taskRowStatus(product, liveStatus));
-      const count = (wanted: string) => phases.filter(phase => phase === wanted).length;
+  // Most products of earlier days are done. Pages ask every few seconds, so these are passed over.
+  const unpublished = earlier.filter(({ status }) => status !== RUN_PUBLISHED);
+  const open = new Set(unpublished.map(({ record_id }) => record_id));
+  const tasks = earlier.filter(({ record_id }) => open.has(record_id));
+  const liveStatus = byTask(presentStatuses(records, tasks));
+  return [...Map.groupBy(tasks, ({ publish_date }) => publish_date)]
+    .map(([publish_date, ofDay]) => {
+      const phases = groupByProduct(rowsOf(ofDay)).map(product => taskRowStatus(product, liveStatus));
+      const count = (wanted: TaskPhase) => phases.filter(phase => phase === wanted).length;
       return { publish_date, waiting: count('waiting'), uncertain: count('uncertain') };
     })
     .filter(({ waiting, uncertain }) => waiting + uncertain > 0)
@@ -41,10 +37,16 @@ export function openDays({ before }: { before: string }, { records }: Sidecar): 
 }
 
 /** How far the stores are with each product that has publish tasks, by the id of its record. */
-export function publications(records: Records): Map<string, Publication> {
-  const liveStatus = byTask(presentStatuses(records));
-  const products = groupByProduct(rowsOf(readTasks(records)));
+export function publications(records: Records, tasks = readTasks(records)): Map<string, Publication> {
+  const liveStatus = byTask(presentStatuses(records, tasks));
+  const products = groupByProduct(rowsOf(tasks));
   return new Map(products.map(product => [product.record_id, publicationOf(product, liveStatus)]));
+}
+
+/** The same for one product. Undefined when it has no tasks. */
+export function publicationOfProduct(records: Records, recordId: string): Publication | undefined {
+  const tasks = readTasks(records).filter(({ record_id }) => record_id === recordId);
+  return publications(records, tasks).get(recordId);
 }
 
 function publicationOf(product: ProductTaskRow, liveStatus: LiveStatus): Publication {

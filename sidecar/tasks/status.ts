@@ -34,10 +34,12 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
   return presentStatuses(sidecar.records);
 }
 
-/** The same without moving anything on. */
-export function presentStatuses(records: Records): TaskExecutionStatus[] {
-  const statuses = new Map(executionStatuses(records).map(status => [status.task_key, status]));
+/** The same for some of the tasks, without moving anything on. */
+export function presentStatuses(records: Records, tasks = readTasks(records)): TaskExecutionStatus[] {
+  const wanted = new Map(tasks.map(task => [task.key, task]));
+  const statuses = new Map(executionStatuses(records, wanted).map(status => [status.task_key, status]));
   for (const [task, created_at] of plannedTasks(records)) {
+    if (!wanted.has(task.key)) continue;
     const status = statuses.get(task.key) ?? neverStarted(task);
     if (!status.execution_live && status.finished_at <= created_at)
       statuses.set(task.key, { ...status, ...PLANNED });
@@ -45,11 +47,11 @@ export function presentStatuses(records: Records): TaskExecutionStatus[] {
   return [...statuses.values()];
 }
 
-function executionStatuses(records: Records): TaskExecutionStatus[] {
+function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): TaskExecutionStatus[] {
   // Read all at once: thousands of single reads would make every poll slow.
   const batches = new Map(readBatches(records).map(batch => [batch.id, batch]));
-  const tasks = new Map(readTasks(records).map(task => [task.key, task]));
-  return readExecutions(records).map(execution => {
+  const executions = readExecutions(records).filter(({ task_key }) => tasks.has(task_key));
+  return executions.map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;
     const batch = batches.get(batch_id) as Batch;
     const { store, manual_state } = tasks.get(task_key) as Task;
