@@ -61,11 +61,13 @@ function recordOptions(records: DraftSummary[], draft: Draft | null) {
   const listed = records.map(record => (record.id === open?.id ? open : record));
   if (open && !listed.includes(open)) listed.unshift(open);
   return listed.map(record => {
-    const { code = '', publish_date = '' } = record;
+    const code = record.code ?? '';
     const { text, tone } = draftStanding(record);
     // Without a title, the code stands in its place.
     const name = record.title === code ? productCode({ code }) : record.title;
-    const facts = [productCode({ code }), shortDay(publish_date)].filter(fact => fact && fact !== name);
+    const facts = [productCode({ code }), shortDay(record.publish_date ?? '')].filter(
+      fact => fact && fact !== name,
+    );
     return {
       value: record.id,
       // The list is also searched in it.

@@ -20,10 +20,11 @@ const UNDER_WAY: readonly (TaskPhase | undefined)[] = ['planned', 'running', 'pa
 
 /** How far a listing is, in the words of the publish tasks' page. */
 export function draftStanding({ state, publication }: Pick<DraftSummary, 'state' | 'publication'>): Standing {
-  // A newer sidecar may have further states.
-  if (state !== 'ready' || !publication) return STANDINGS[state] ?? { text: state, tone: 'neutral' };
-  const { phase } = publication;
-  return { text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+  const phase = state === 'ready' && publication?.phase;
+  // A newer sidecar may have further phases and states.
+  if (phase && TASK_PHASE_LABELS[phase])
+    return { text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+  return STANDINGS[state] ?? { text: state, tone: 'neutral' };
 }
 
 /** Whether all its stores have the product. Then nothing is missing any more, and nothing is left to do. */

@@ -2,11 +2,12 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { Publication } from '../../contract/drafts.ts';
+import type { DraftSummary, Publication } from '../../contract/drafts.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import { testDraft } from '../../contract/test-draft.ts';
 import type { Listing } from './create-and-start.ts';
 import type { DraftEditor } from './draft-editor/index.ts';
+import { draftStanding } from './draft-standing.ts';
 import { StandingNotice } from './standing-notice.tsx';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -41,4 +42,18 @@ test('a listing is started again only when that can help', async () => {
     await act(async () => next[0]?.click());
     assert.deepEqual([next.length, taken.pop()], [expected ? 1 : 0, expected], phase);
   }
+});
+
+test('of what only a newer sidecar knows, nothing is made up', async () => {
+  const further = (state: string, phase: string) =>
+    ({ state, publication: { phase, published_in: [], published_at: '' } }) as unknown as DraftSummary;
+  assert.equal(draftStanding(further('ready', 'reviewing')).text, '待上架');
+  assert.equal(draftStanding(further('归档', 'success')).text, '归档');
+  const draft = testDraft({ state: further('归档', '').state });
+  await act(async () =>
+    root.render(
+      <StandingNotice draft={draft} busy={false} listing={{} as Listing} editor={{} as DraftEditor} />,
+    ),
+  );
+  assert.equal(document.getElementById('root')?.textContent, '');
 });

@@ -52,7 +52,8 @@ const OF_TASKS: Partial<Record<TaskPhase, [type: Saying['type'], title: string, 
 
 /** How far a listing is that can't be changed any more, and the next step if there is one. */
 export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => {
-  if (draft.state === 'editing') return null;
+  // A newer sidecar may have further states. Nobody knows the next step then.
+  if (!NEXT_STEPS[draft.state]) return null;
   const { type, title, lines } = sayingOf(draft);
   return (
     <Alert
