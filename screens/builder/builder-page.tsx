@@ -4,7 +4,6 @@ import type { Draft } from '../../contract/drafts.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
-import { startPolling } from '../kit/polling.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { CheckCard } from './check-card.tsx';
@@ -29,8 +28,6 @@ import './builder.css';
 /** Whether the seller has unfolded the summary, in a window that has no place for it beside the cards. */
 const SUMMARY_UNFOLDED = 'builder.summary.unfolded';
 
-const FOLLOW_STORES_MS = 5000;
-
 interface Props {
   navigate: Navigate;
   leaveGuard: LeaveGuardSlot;
@@ -50,12 +47,6 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
       leaveGuard.current = null;
     };
   }, [leaveGuard, editor]);
-
-  // Its tasks may be started and end while the page is open.
-  const isAwaited = draft?.state === 'ready' && !published;
-  useEffect(() => {
-    if (isAwaited) return startPolling({ everyMs: () => FOLLOW_STORES_MS, read: editor.followStored });
-  }, [isAwaited, editor]);
 
   const showHints = useCallback(() => {
     flushSync(() => unfold(true));

@@ -10,6 +10,7 @@ import {
   type DraftState,
   emptySku,
 } from '../../contract/drafts.ts';
+import type { TaskPhase } from '../../contract/task-phases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { typeInto } from '../kit/test-typing.ts';
@@ -210,7 +211,19 @@ test('a listing counts as published only when each of its stores has it', async 
   const task = { task_key: 'rec1:s1', display_status: '已发布', manual_state: null, is_live: false };
   job = { ...job, task_keys: ['rec1:s1', 'rec1:s2'], runtime: [task as TaskExecutionStatus] };
   await open();
-  assert.match(standing() ?? '', /1\/2 家店铺已上架/);
+  assert.match(standing() ?? '', /待处理.*1\/2 家店铺已上架/);
+
+  // The same word as on the page of publish tasks, where the seller may have marked a task that never ran.
+  const cases: [phase: TaskPhase, published_in: string[], says: RegExp][] = [
+    ['failed', ['ST01'], /失败.*1\/2 家店铺已上架/],
+    ['success', ['ST01', 'ST02'], /已上架.*已上架到 2 家店铺/],
+  ];
+  for (const [phase, published_in, says] of cases) {
+    draft = { ...draft, publication: { phase, published_in, published_at: '' } };
+    await act(async () => root.unmount());
+    await open();
+    assert.match(standing() ?? '', says);
+  }
 });
 
 test('a hand-off that names no plan reads nothing', async () => {

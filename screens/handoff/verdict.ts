@@ -9,6 +9,7 @@ import {
   KEEP_AS_TASK,
   PUBLISH,
 } from '../builder/draft-editor/index.ts';
+import { draftStanding, isPublished } from '../builder/draft-standing.ts';
 import type { Tone } from '../kit/tones.tsx';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import type { Obstacle } from './obstacles.ts';
@@ -45,12 +46,9 @@ export function verdictOf(situation: Situation): Verdict {
   if (awaited) return verdict(awaited);
   const message = finalMessage(situation);
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
-  if (draft.state === 'ready') {
-    if (job.runtime?.length) return verdict(publicationOf(job, job.runtime));
-    // The seller has marked tasks as done that were never started.
-    const { publication } = draft;
-    if (publication?.phase === 'success') return verdict(publishedIn(publication.published_in.length));
-  }
+  // The seller may have marked tasks as done that were never started.
+  if (draft.state === 'ready' && (isPublished(draft) || job.runtime?.length))
+    return verdict(publicationOf(situation));
   const begun = BEGUN[draft.state];
   if (begun) {
     // After a failure, the seller still has to know how far the listing is.
@@ -111,21 +109,25 @@ export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null 
   return ['已创建', 'info', `商品记录已创建，还在等最后的答复，${patience}`];
 }
 
-/** How far the stores are with a listing whose tasks were started. */
-function publicationOf({ task_keys = [] }: PlannedJob, started: TaskExecutionStatus[]): Saying {
-  const published = started.filter(
-    ({ display_status, manual_state }) =>
-      display_status === RUN_PUBLISHED || manual_state?.status === MARKED_DONE,
-  ).length;
-  if (published === task_keys.length) return publishedIn(published);
+/** How far the stores are, in the same words as on the other pages. */
+function publicationOf({ job, draft }: Sent): Saying {
+  const { task_keys = [], runtime = [] } = job;
+  const published = draft.publication?.published_in.length ?? runtime.filter(isTaken).length;
+  if (isPublished(draft) || published === task_keys.length)
+    return [TASK_PHASE_LABELS.success, 'success', `已上架到 ${published} 家店铺`];
   const text = `${published}/${task_keys.length} 家店铺已上架，其余请在上架任务中查看`;
-  return started.some(({ is_live }) => is_live)
+  if (draft.publication) {
+    const { text: tag, tone } = draftStanding(draft);
+    return [tag, tone, text];
+  }
+  // Another sidecar tells only what has become of each task.
+  return runtime.some(({ is_live }) => is_live)
     ? [TASK_PHASE_LABELS.running, 'info', text]
     : ['待处理', 'warning', text];
 }
 
-function publishedIn(stores: number): Saying {
-  return [TASK_PHASE_LABELS.success, 'success', `已上架到 ${stores} 家店铺`];
+function isTaken({ display_status, manual_state }: TaskExecutionStatus): boolean {
+  return display_status === RUN_PUBLISHED || manual_state?.status === MARKED_DONE;
 }
 
 function doubt(draft: Draft): Saying {
