@@ -99,7 +99,7 @@ export const SkuTableEditor = memo((props: Props) => {
             <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
           )}
           <BatchImage
-            key={item.id}
+            key={`${item.id} images`}
             draft={item.builder_id ?? item.id}
             skus={skus}
             assets={item.assets}
