@@ -8,7 +8,8 @@ export const NOTICE_PLACE = 'page-notice';
 export function PageHeading({ page }: { page: PageKey }) {
   return (
     <div className="page-heading">
-      <h4>{pageLabel(page)}</h4>
+      {/* The cards of a page have headings of the second level. */}
+      <h4 aria-level={1}>{pageLabel(page)}</h4>
       <div id={NOTICE_PLACE} className="page-notice" />
       <p>{PAGE_DESCRIPTIONS[page]}</p>
     </div>
