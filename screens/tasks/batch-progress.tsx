@@ -1,6 +1,6 @@
 import { ArrowRightOutlined, CloseOutlined } from '@ant-design/icons';
 import { type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
 import type { TaskHandoff } from '../kit/task-handoff.ts';
 import type { Tone } from '../kit/tones.tsx';
@@ -100,7 +100,12 @@ function LastRun({ lastRun }: { lastRun: LastRunRecord }) {
     <span className="task-batch">
       上次上架 {shortTime(lastRun.finished_at)} · {lastRun.result}
       <RefusedLogin batchIds={[lastRun.batch_id]} />
-      <ActionButton type="text" size="small" icon={<CloseOutlined />} onClick={() => dismissLastRun(board)}>
+      <ActionButton
+        type="text"
+        size="small"
+        icon={<CloseOutlined />}
+        onClick={({ currentTarget }) => changeAround(currentTarget, () => dismissLastRun(board))}
+      >
         关闭
       </ActionButton>
       <TodayLink />

@@ -1,8 +1,6 @@
-import type { MouseEvent } from 'react';
-import { flushSync } from 'react-dom';
 import { localDay } from '../../contract/days.ts';
 import type { OpenDay } from '../../contract/tasks.ts';
-import { ActionButton, type ActionButtonProps } from '../kit/actions/index.ts';
+import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { isDayDone } from './listed-products.ts';
@@ -101,15 +99,15 @@ interface DayButtonProps extends ActionButtonProps {
 function DayButton({ day, ...button }: DayButtonProps) {
   const board = useTaskBoard();
   const busy = useBoard(state => state.taskListBusy);
-  const open = ({ currentTarget }: MouseEvent<HTMLElement>) => {
-    const list = currentTarget.closest('section');
-    flushSync(() => board.changeTaskDate(day));
-    // The day that is shown has no button. The seller goes on in its list.
-    if (!list || currentTarget.isConnected) return;
-    list.tabIndex = -1;
-    list.focus({ preventScroll: true });
-  };
-  return <ActionButton {...button} disabled={busy} disabledReason="有任务正在处理，请稍候" onClick={open} />;
+  return (
+    <ActionButton
+      {...button}
+      disabled={busy}
+      disabledReason="有任务正在处理，请稍候"
+      // The day that is shown has no button.
+      onClick={({ currentTarget }) => changeAround(currentTarget, () => board.changeTaskDate(day))}
+    />
+  );
 }
 
 /** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */

@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { useId } from 'react';
 import type { ProductTaskRow } from '../../contract/task-phases.ts';
 import { taskKey } from '../../contract/tasks.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { SampleNote } from '../kit/page/index.ts';
 import type { HandoffState, TaskHandoff } from '../kit/task-handoff.ts';
@@ -93,7 +93,10 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
         style={style}
         type={result.tone === 'warning' ? 'warning' : 'info'}
         showIcon
-        closable={{ onClose: () => board.change({ handoffNotice: '' }) }}
+        closable={{
+          onClose: ({ currentTarget }) =>
+            changeAround(currentTarget, () => board.change({ handoffNotice: '' })),
+        }}
         title={<span title={notice}>{notice}</span>}
       />
     );

@@ -265,6 +265,10 @@ test('the result of the last batch is told once', async () => {
     await change({ lastRun, latestHandoff, liveStatus: { [KEY]: ended(KEY) }, ...facts });
     assert.equal(textOf(all('.task-list-card')[0] as HTMLElement).includes('上次上架'), told, what);
   }
+
+  // With the result, its button disappears.
+  await press('关闭');
+  assert.ok(document.activeElement?.matches('.task-list-card'));
 });
 
 test('a start is sent after the seller has read what it is about', async t => {

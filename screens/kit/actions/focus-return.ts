@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 
 /**
  * A control that is disabled while its work runs loses the keyboard focus. It gets it back at the end, unless the user
@@ -24,10 +25,21 @@ export function useFocusAfter(): void {
   useEffect(
     () => () => {
       if (before instanceof HTMLElement) before.focus();
-      if (document.activeElement !== document.body || !around) return;
-      around.tabIndex = -1;
-      around.focus({ preventScroll: true });
+      if (document.activeElement === document.body) focusPart(around);
     },
     [before, around],
   );
+}
+
+/** For a click that can remove its own button. The seller then goes on in the part of the page around it. */
+export function changeAround(button: Element, change: () => void): void {
+  const around = button.closest('section');
+  flushSync(change);
+  if (!button.isConnected) focusPart(around);
+}
+
+function focusPart(part: HTMLElement | null | undefined): void {
+  if (!part) return;
+  part.tabIndex = -1;
+  part.focus({ preventScroll: true });
 }
