@@ -73,8 +73,9 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const taskRows = useBoard(state => state.taskRows) ?? [];
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
+  const tasksWithNewLogin = useBoard(state => state.tasksWithNewLogin);
 
-  const progress = HandoffProgressList(handoff, taskRows, liveStatus, precheckResults);
+  const progress = HandoffProgressList(handoff, taskRows, liveStatus, precheckResults, tasksWithNewLogin);
   const firstStore = progress.findIndex(({ store }) => store);
   const steps = progress.slice(0, firstStore);
   const stores = progress.filter(({ store }) => store);

@@ -61,6 +61,9 @@ export function isDismissible(phase: TaskPhase | undefined): boolean {
   return phase === 'failed' || phase === 'cancelled';
 }
 
+/** Takes the place of the reason when the store has been logged in since. */
+export const LOGGED_IN_SINCE = '已登录，可以再次启动';
+
 /** Whether an execution has failed because the store was not logged in. */
 export function lackedLogin({ state, error }: TaskExecutionStatus): boolean {
   return state === '失败' && /登录/.test(error);

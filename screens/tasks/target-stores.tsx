@@ -33,7 +33,8 @@ export function TargetStores() {
       disabled={!mayChoose}
       showSearch={{ optionFilterProp: 'label' }}
       options={options}
-      value={[...targets]}
+      // The chosen stores stay for the next products. Until there are some, the field says what comes first.
+      value={hasSelection ? [...targets] : []}
       onChange={choose}
       // Otherwise Tab would first choose or drop the store that is marked in the open list.
       onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}

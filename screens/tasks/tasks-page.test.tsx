@@ -4,6 +4,7 @@ import { message } from 'antd';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { localDay } from '../../contract/days.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
 import { type ListingTaskRow, type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
 import type { TaskHandoff } from '../kit/task-handoff.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from './board/index.ts';
@@ -231,11 +232,17 @@ test('the card of a hand-off shows its steps, then its stores, and in their plac
       finished_at: `${TODAY}T09:05:00Z`,
     }) as TaskExecutionStatus;
   const liveStatus = Object.fromEntries(taskRows.map(({ task_key }) => [task_key, refused(task_key)]));
+  const loggedIn = {
+    record_id: 's7',
+    login_status: '已登录',
+    last_checked: Date.parse(`${TODAY}T09:10:00Z`) / 1000,
+  } as StoreRecord;
   const cases: [state: string, facts: Partial<BoardFacts>, lines: RegExp[]][] = [
     ['consumed', { handoffNotice: '正在同步' }, [/^正在同步.*同步上架任务 进行中…数据预检 等待同步$/]],
     ['blocked', { handoffNotice: '没有主图' }, []],
     ['blocked', { handoffNotice: '' }, [/^未全部完成，0\/7 店铺已发布S1 未启动.*S6 未启动$/, /^S7 未启动$/]],
     ['started', { liveStatus, storeLogins: [] }, [/S1 请先登录店铺S2/, /^S7 请先登录店铺去核验登录$/]],
+    ['started', { storeLogins: [loggedIn] }, [/S6 请先登录店铺去核验登录$/, /^S7 已登录，可以再次启动$/]],
   ];
   for (const [state, facts, lines] of cases) {
     await change({ taskRows, latestHandoff: { ...handoff, state } as TaskHandoff, ...facts });

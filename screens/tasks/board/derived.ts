@@ -10,7 +10,7 @@ import { startBlockedReason } from '../allowed-actions.ts';
 import { filterTaskRows } from '../listed-products.ts';
 import { isDismissible } from '../phases.ts';
 import { isOfBatch } from './batch-counts.ts';
-import { tasksWithoutLogin } from './missing-logins.ts';
+import { loginsSince } from './missing-logins.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';
 
 /** Everything that is computed from the facts. */
@@ -32,7 +32,7 @@ export function boardState(facts: BoardFacts): BoardState {
     pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
     ...startable(taskRows, facts),
     dismissibleIds: selectedRecordIds.filter(id => isDismissible(products[id]?.phase)),
-    tasksWithoutLogin: tasksWithoutLogin(facts),
+    ...loginsSince(facts),
     taskListBusy: facts.syncing || facts.startUnclear || facts.autoStartPending,
     anyExecutionLive: executions.some(({ execution_live }) => execution_live),
     activeBatchStates: executions.filter(

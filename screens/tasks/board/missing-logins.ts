@@ -2,7 +2,7 @@ import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { statusTone } from '../../kit/tones.tsx';
 import { lackedLogin } from '../phases.ts';
 import { isOfBatch } from './batch-counts.ts';
-import type { BoardFacts } from './state.ts';
+import type { BoardFacts, BoardState } from './state.ts';
 
 /** The day's tasks that failed because the store was not logged in. */
 export function failedForLogin({
@@ -12,8 +12,8 @@ export function failedForLogin({
   return Object.values(liveStatus).filter(entry => lackedLogin(entry) && isOfBatch(entry, taskDate));
 }
 
-/** Those of them whose store isn't logged in yet. */
-export function tasksWithoutLogin(facts: BoardFacts): string[] {
+/** Whether their stores have been logged in since then. */
+export function loginsSince(facts: BoardFacts): Pick<BoardState, 'tasksWithoutLogin' | 'tasksWithNewLogin'> {
   const { storeLogins } = facts;
   const isLoggedIn = ({ task_key, finished_at }: TaskExecutionStatus) =>
     storeLogins?.some(
@@ -22,9 +22,11 @@ export function tasksWithoutLogin(facts: BoardFacts): string[] {
         statusTone(login_status) === 'success' &&
         last_checked * 1000 > Date.parse(finished_at),
     );
-  const failed = storeLogins ? failedForLogin(facts) : [];
   // Once the seller has settled a task, it needs no login any more.
-  return failed.flatMap(execution =>
-    execution.manual_state || isLoggedIn(execution) ? [] : execution.task_key,
-  );
+  const failed = storeLogins ? failedForLogin(facts).filter(({ manual_state }) => !manual_state) : [];
+  const keys = (executions: TaskExecutionStatus[]) => executions.map(({ task_key }) => task_key);
+  return {
+    tasksWithoutLogin: keys(failed.filter(execution => !isLoggedIn(execution))),
+    tasksWithNewLogin: keys(failed.filter(isLoggedIn)),
+  };
 }

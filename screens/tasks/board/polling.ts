@@ -11,7 +11,6 @@ interface Polled {
   state(): BoardState;
   readTasks(): Promise<void>;
   reloadLiveStatus(): Promise<void>;
-  readLogins(): Promise<void>;
   readOpenDays(): Promise<void>;
   refreshSchedules(): Promise<void>;
 }
@@ -21,21 +20,7 @@ interface Polled {
  * function that ends this.
  */
 export function pollBoard({ state, ...reads }: Polled): () => void {
-  let readingLogins = false;
   let openDaysMs = REFRESH_MS;
-
-  async function readLiveStatus(): Promise<void> {
-    await reads.reloadLiveStatus();
-    // The next read of the executions doesn't wait for these.
-    void readLogins();
-  }
-
-  async function readLogins(): Promise<void> {
-    if (readingLogins) return;
-    readingLogins = true;
-    await reads.readLogins();
-    readingLogins = false;
-  }
 
   async function readOpenDays(): Promise<void> {
     openDaysMs = await reads.readOpenDays().then(
@@ -56,7 +41,7 @@ export function pollBoard({ state, ...reads }: Polled): () => void {
     startPolling({ everyMs: () => REFRESH_MS, read: () => unlessHandedOver(reads.readTasks) }),
     startPolling({
       everyMs: () => (isUnderway(state()) ? LIVE_MS : REFRESH_MS),
-      read: () => unlessHandedOver(readLiveStatus),
+      read: () => unlessHandedOver(reads.reloadLiveStatus),
     }),
   ];
   return () => {

@@ -35,19 +35,28 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
     change(Object.assign({}, ...answers.map(news => news()), further?.()));
   }
 
+  let readingLogins = false;
+
+  /** The logins of the stores are only needed when a task has failed because of one. */
+  async function readLogins(): Promise<void> {
+    if (readingLogins || failedForLogin(state()).length === 0) return;
+    readingLogins = true;
+    const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
+    readingLogins = false;
+    change({ storeLogins: stores });
+  }
+
   return {
     readTasks: () => takeOver([tasks]),
-    reloadLiveStatus: () => takeOver([executions]),
+    async reloadLiveStatus(): Promise<void> {
+      await takeOver([executions]);
+      // The next read of the executions doesn't wait for these.
+      void readLogins();
+    },
     /** Reads the checks from before this visit. They don't replace newer ones. */
     async readEarlierChecks(): Promise<void> {
       const earlier = await invokeInBackground('tasks.prechecks', {}, READ_LIMIT);
       change({ precheckResults: { ...earlier, ...state().precheckResults } });
-    },
-    /** The logins of the stores are only needed when a task has failed because of one. */
-    async readLogins(): Promise<void> {
-      if (failedForLogin(state()).length === 0) return;
-      const stores = await invokeInBackground('stores.list').catch(() => state().storeLogins ?? []);
-      change({ storeLogins: stores });
     },
     /** Earlier days are a reminder. Nothing else waits for them. */
     async readOpenDays(): Promise<void> {

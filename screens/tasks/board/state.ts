@@ -113,6 +113,8 @@ export interface BoardState extends BoardFacts {
   dismissibleIds: readonly string[];
   /** The tasks that failed because the store wasn't logged in, except for stores with a login since then. */
   tasksWithoutLogin: readonly string[];
+  /** Those of the other stores. Their reason is gone, and they only have to be started again. */
+  tasksWithNewLogin: readonly string[];
   /** A sync is running, or a start whose tasks aren't seen running yet. */
   taskListBusy: boolean;
   anyExecutionLive: boolean;

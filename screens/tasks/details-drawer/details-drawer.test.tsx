@@ -23,6 +23,7 @@ beforeEach(async () => {
     mock.method(message, kind, (text: string) => void toasts.push(text));
   const invoke = async (type: string) => {
     if (type === 'tasks.status') return [{ task_key: KEY, ...execution }];
+    if (type === 'stores.list') return board.state().storeLogins;
     sent.push(type);
     if (!execution.execution_live) throw new Error('该任务没有在执行');
     execution.paused = type === 'tasks.pause';

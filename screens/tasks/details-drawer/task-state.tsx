@@ -3,7 +3,7 @@ import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LoginLink } from '../login-link.tsx';
-import { pageWord, taskStanding } from '../phases.ts';
+import { LOGGED_IN_SINCE, pageWord, taskStanding } from '../phases.ts';
 import { useBoard } from '../use-board.ts';
 
 /** The state of a task, the seller's own mark, and the reason of a failure. */
@@ -14,6 +14,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
   const text = pageWord(execution?.display_status ?? '') || standing;
   const error = execution?.error ?? '';
   const lacksLogin = useBoard(({ tasksWithoutLogin }) => tasksWithoutLogin.includes(task.task_key));
+  const hasNewLogin = useBoard(({ tasksWithNewLogin }) => tasksWithNewLogin.includes(task.task_key));
   return (
     <>
       <StatusTag kind={marked ? 'neutral' : tone}>
@@ -29,7 +30,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
       {/* Once a person has settled it, it calls for nothing more. */}
       {error && !marked && (
         <div className="task-fault" style={{ color: `var(--result-${tone})` }}>
-          {userErrorText(error)}
+          {hasNewLogin ? LOGGED_IN_SINCE : userErrorText(error)}
         </div>
       )}
       {lacksLogin && !marked && <LoginLink />}

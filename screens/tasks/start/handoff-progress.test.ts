@@ -55,6 +55,17 @@ test('tells how far each store is, and what came of it all', () => {
       '进行中 · 上传图片',
       '进行中，1/2 店铺已发布',
     ],
+    [
+      'in doubt, then marked by the seller',
+      {
+        state: '待确认',
+        finished_at: '2026-12-30T01:05:00Z',
+        manual_state: { status: '已取消', note: '', at: '2026-12-30T01:06:00Z' },
+      },
+      {},
+      '已取消',
+      '未全部完成，1/2 店铺已发布',
+    ],
     ['never started', {}, { state: 'blocked' }, '未启动', '未全部完成，1/2 店铺已发布'],
     ['no answer', {}, { state: 'uncertain' }, '待核对', '待核对，1/2 店铺已发布'],
   ];

@@ -9,6 +9,7 @@ import {
 import { userErrorText } from '../../kit/error-text.ts';
 import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
+import { LOGGED_IN_SINCE } from '../phases.ts';
 import { storeShortLabel } from '../store-lines.ts';
 
 /** The progress of a product that was handed over, line by line. */
@@ -39,6 +40,7 @@ export function HandoffProgressList(
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
   prechecks: Readonly<Record<string, PrecheckResult>>,
+  tasksWithNewLogin: readonly string[] = [],
 ): HandoffLine[] {
   const { product_record_id, store_ids } = handoff;
   // After that, the stores' own answers show the progress, whatever the result of the automatic start is.
@@ -58,10 +60,12 @@ export function HandoffProgressList(
     // It stays the same while the store begins to work.
     const about = { label: row ? storeShortLabel(row) : storeName, storeName, store };
     // The seller's own mark counts as much as the store's answer.
-    if (row && taskItemStatus(row, liveStatus) === 'success') {
-      const text = validMark(row, liveStatus)?.status ?? RUN_PUBLISHED;
-      return { ...about, text, tone: 'success' };
-    }
+    const phase = row && taskItemStatus(row, liveStatus);
+    const mark = row && validMark(row, liveStatus);
+    if (phase === 'success') return { ...about, text: mark?.status ?? RUN_PUBLISHED, tone: 'success' };
+    if (phase === 'cancelled' && mark && Date.parse(mark.at) >= handoff.created_at)
+      return { ...about, text: mark.status, tone: 'warning' };
+    if (entry && tasksWithNewLogin.includes(key)) return { ...about, text: LOGGED_IN_SINCE, tone: 'warning' };
     return { ...about, ...storeProgress(entry, prechecks[key], waiting) };
   });
   const published = lines.filter(({ tone }) => tone === 'success').length;

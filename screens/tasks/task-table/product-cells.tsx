@@ -9,8 +9,9 @@ import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/task
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
-import { lackedLogin, pageWord, productStanding, taskStanding } from '../phases.ts';
+import { LOGGED_IN_SINCE, lackedLogin, pageWord, productStanding, taskStanding } from '../phases.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
+import { useBoard } from '../use-board.ts';
 import { FirstImage } from './first-images.tsx';
 
 interface Props {
@@ -97,13 +98,17 @@ interface StorePhaseProps {
 }
 
 function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
+  const tasksWithNewLogin = useBoard(state => state.tasksWithNewLogin);
   const { phase, text, tone } = taskStanding(task, liveStatus);
   const shared = line.length > 1;
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
   const marked = !shared && MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
   const needsReason = phase === 'failed' || phase === 'uncertain';
   const executions = needsReason ? line.flatMap(({ task_key }) => liveStatus[task_key] ?? []) : [];
-  const [reason, ...others] = new Set(executions.map(shortReason).filter(Boolean));
+  const reasons = executions.map(execution =>
+    tasksWithNewLogin.includes(execution.task_key) ? LOGGED_IN_SINCE : shortReason(execution),
+  );
+  const [reason, ...others] = new Set(reasons.filter(Boolean));
   const shown = (
     <div
       className={`stage-${phase}`}
@@ -119,7 +124,10 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
   if (!reason) return shown;
   const full = line.map(({ task_key, 店铺后台名称 }) => (
     <div key={task_key}>
-      {店铺后台名称}：{userErrorText(liveStatus[task_key]?.error ?? '')}
+      {店铺后台名称}：
+      {tasksWithNewLogin.includes(task_key)
+        ? LOGGED_IN_SINCE
+        : userErrorText(liveStatus[task_key]?.error ?? '')}
     </div>
   ));
   return <Tooltip title={full}>{shown}</Tooltip>;
