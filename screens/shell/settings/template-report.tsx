@@ -62,8 +62,12 @@ function LastRun({ run }: { run: TemplateRun }) {
         title={`上次升级：${run.status}，处理了 ${applied.length} 项`}
         description={redactSecrets(run.error || (succeeded ? '' : '没有错误信息'))}
       />
-      <Rows rows={applied} rowKey={({ table, field }) => `${table}:${field}`} columns={APPLIED_COLUMNS} />
-      <p className="hint template-path">备份与执行记录：{run.backup_path}</p>
+      {/* The report stays until the next upgrade. Without a fault, it leaves the page to the other settings. */}
+      <details className="template-run" open={!succeeded}>
+        <summary>查看改动和备份</summary>
+        <Rows rows={applied} rowKey={({ table, field }) => `${table}:${field}`} columns={APPLIED_COLUMNS} />
+        <p className="hint template-path">备份与执行记录：{run.backup_path}</p>
+      </details>
     </>
   );
 }
