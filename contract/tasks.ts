@@ -251,8 +251,9 @@ export interface TaskSku {
 export interface OpenDay {
   /** YYYY-MM-DD */
   publish_date: string;
-  /** How many products are waiting, and how many have to be confirmed. */
+  /** How many products are waiting, how many have failed, and how many have to be confirmed. */
   waiting: number;
+  failed: number;
   uncertain: number;
 }
 

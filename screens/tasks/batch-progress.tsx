@@ -1,4 +1,5 @@
 import { ArrowRightOutlined, CloseOutlined } from '@ant-design/icons';
+import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
 import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
@@ -11,7 +12,7 @@ import {
   dismissLastRun,
   type LastRunRecord,
 } from './board/index.ts';
-import { EarlierDays, TodayLink } from './earlier-days.tsx';
+import { EarlierDays, OneDayLink } from './earlier-days.tsx';
 import { LoginLink } from './login-link.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -37,10 +38,16 @@ export function BatchSummary() {
   return lastRun ? <LastRun lastRun={lastRun} /> : <EarlierDays />;
 }
 
-/** The last batch of the day, unless the card of the product that was handed over says the same. */
+/**
+ * The last batch of the day, unless the card of the product that was handed over says the same, or the seller has settled
+ * everything that it has left open.
+ */
 function untoldRun({ lastRun, liveStatus, liveStatusRead, shownHandoff }: BoardState): LastRunRecord | null {
-  if (!lastRun || !shownHandoff) return lastRun;
+  if (!lastRun) return null;
   const executions = Object.values(liveStatus).filter(({ batch_id }) => batch_id === lastRun.batch_id);
+  const open = executions.filter(({ status }) => status !== RUN_PUBLISHED);
+  if (open.length > 0 && open.every(({ manual_state }) => manual_state)) return null;
+  if (!shownHandoff) return lastRun;
   const told = executions.length > 0 && executions.every(({ task_key }) => isOnCard(task_key, shownHandoff));
   return told || !liveStatusRead ? null : lastRun;
 }
@@ -108,7 +115,7 @@ function LastRun({ lastRun }: { lastRun: LastRunRecord }) {
       >
         关闭
       </ActionButton>
-      <TodayLink />
+      <OneDayLink />
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import { localDay } from '../../contract/days.ts';
+import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import type { OpenDay } from '../../contract/tasks.ts';
 import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
@@ -19,15 +20,14 @@ export function EarlierDays() {
     <span className="task-days">
       {named.length > 0 && <StatusTag kind="warning" status="前几天还有" />}
       {named.map(day => {
-        const mixed = day.waiting > 0 && day.uncertain > 0;
+        const mixed = productCounts(day).length > 1;
         return (
           <DayLink
             key={day.publish_date}
             day={day.publish_date}
             title={mixed ? openProducts(day) : undefined}
           >
-            {shortDay(day.publish_date)}{' '}
-            {mixed ? `${day.waiting + day.uncertain} 个待处理` : openProducts(day)}
+            {shortDay(day.publish_date)} {mixed ? `${numberOfProducts(day)} 个待处理` : openProducts(day)}
           </DayLink>
         );
       })}
@@ -45,6 +45,18 @@ export function EarlierDays() {
 export function TodayLink() {
   const { isToday } = useEarlierDays();
   return !isToday && <DayLink day={localDay(new Date())}>今天</DayLink>;
+}
+
+/** Where there is no room for more: back to today, or from today to the latest of the earlier days. */
+export function OneDayLink() {
+  const openDays = useBoard(state => state.openDays);
+  const dayDone = useBoard(isDayDone);
+  const { named, isToday } = useEarlierDays();
+  const [latest] = named;
+  if (!isToday) return <TodayLink />;
+  if (!latest || dayDone) return null;
+  const products = openDays.reduce((sum, day) => sum + numberOfProducts(day), 0);
+  return <DayLink day={latest.publish_date}>前几天还有 {products} 个商品</DayLink>;
 }
 
 /** The same days as buttons, for a day on which nothing is left to do. */
@@ -110,11 +122,25 @@ function DayButton({ day, ...button }: DayButtonProps) {
   );
 }
 
-/** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */
-function openProducts({ waiting, uncertain }: OpenDay, noun = ''): string {
-  const counts = [
-    waiting > 0 && `${waiting} 个${noun}待上架`,
-    uncertain > 0 && `${uncertain} 个${waiting > 0 ? '' : noun}待确认`,
+type Count = readonly [products: number, state: string];
+
+/** How many products of a day are in which state, without the states that none is in. */
+function productCounts({ waiting, failed, uncertain }: OpenDay): Count[] {
+  const counts: Count[] = [
+    [waiting, TASK_PHASE_LABELS.waiting],
+    [failed, TASK_PHASE_LABELS.failed],
+    [uncertain, TASK_PHASE_LABELS.uncertain],
   ];
-  return counts.filter(Boolean).join('、');
+  return counts.filter(([products]) => products > 0);
+}
+
+function numberOfProducts(day: OpenDay): number {
+  return productCounts(day).reduce((sum, [products]) => sum + products, 0);
+}
+
+/** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */
+function openProducts(day: OpenDay, noun = ''): string {
+  return productCounts(day)
+    .map(([products, state], index) => `${products} 个${index === 0 ? noun : ''}${state}`)
+    .join('、');
 }

@@ -184,13 +184,14 @@ test('an empty list says why it is empty, and what helps', async () => {
 });
 
 test('earlier days with open products are named, and one can open each of them and come back', async () => {
-  const day = (publish_date: string, waiting: number, uncertain: number) => ({
+  const day = (publish_date: string, waiting: number, uncertain: number, failed = 0) => ({
     publish_date,
     waiting,
+    failed,
     uncertain,
   });
   const openDays = [
-    day('2024-03-06', 2, 1),
+    day('2024-03-06', 1, 1, 1),
     day('2024-03-05', 0, 1),
     day('2024-03-03', 4, 0),
     day('2024-02-27', 1, 0),
@@ -213,7 +214,7 @@ test('earlier days with open products are named, and one can open each of them a
   await change({ taskRows: [] });
   assert.deepEqual(links(), []);
   const list = () => textOf(all('.task-list-card .state')[0] as HTMLElement);
-  assert.match(list(), /3月6日还有 2 个商品待上架、1 个待确认，3月5日有 1 个待确认。/);
+  assert.match(list(), /3月6日还有 1 个商品待上架、1 个失败、1 个待确认，3月5日有 1 个待确认。/);
   await press('看3月5日');
   assert.equal(board.state().taskDate, '2024-03-05');
 });
@@ -256,6 +257,11 @@ test('the card of a hand-off shows its steps, then its stores, and in their plac
 test('the result of the last batch is told once', async () => {
   const ended = (key: string) =>
     ({ task_key: key, batch_id: 'b1', publish_date: TODAY, state: '已完成' }) as TaskExecutionStatus;
+  const settled = {
+    ...ended(KEY),
+    state: '待确认',
+    manual_state: { status: '已取消', note: '', at: '' },
+  } as const;
   const latestHandoff = {
     product_record_id: 'r1',
     store_ids: ['s1', 's2'],
@@ -267,12 +273,16 @@ test('the result of the last batch is told once', async () => {
     ['the product of the card', {}, false],
     ['another product, too', { liveStatus: { [KEY]: ended(KEY), 'r2:s1': ended('r2:s1') } }, true],
     ['a card of another day', { latestHandoff: { ...latestHandoff, publish_date: '2024-03-06' } }, true],
+    ['settled by the seller', { latestHandoff: null, liveStatus: { [KEY]: settled } }, false],
   ];
   for (const [what, facts, told] of cases) {
     await change({ lastRun, latestHandoff, liveStatus: { [KEY]: ended(KEY) }, ...facts });
     assert.equal(textOf(all('.task-list-card')[0] as HTMLElement).includes('上次上架'), told, what);
   }
 
+  const openDays = [{ publish_date: '2024-03-05', waiting: 1, failed: 1, uncertain: 0 }];
+  await change({ latestHandoff: null, liveStatus: {}, openDays });
+  assert.ok(all('.task-batch button').map(textOf).includes('前几天还有 2 个商品'));
   // With the result, its button disappears.
   await press('关闭');
   assert.ok(document.activeElement?.matches('.task-list-card'));

@@ -30,9 +30,14 @@ export function openDays({ before }: { before: string }, { records }: Sidecar): 
     .map(([publish_date, ofDay]) => {
       const phases = groupByProduct(rowsOf(ofDay)).map(product => taskRowStatus(product, liveStatus));
       const count = (wanted: TaskPhase) => phases.filter(phase => phase === wanted).length;
-      return { publish_date, waiting: count('waiting'), uncertain: count('uncertain') };
+      return {
+        publish_date,
+        waiting: count('waiting'),
+        failed: count('failed'),
+        uncertain: count('uncertain'),
+      };
     })
-    .filter(({ waiting, uncertain }) => waiting + uncertain > 0)
+    .filter(({ waiting, failed, uncertain }) => waiting + failed + uncertain > 0)
     .toSorted((a, b) => (a.publish_date < b.publish_date ? 1 : -1));
 }
 

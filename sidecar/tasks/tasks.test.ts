@@ -127,11 +127,11 @@ test('a product that waits or is in doubt stays known after its day, and its lis
     return draft.publication;
   };
   assert.deepEqual(await open(DAY), []);
-  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1, uncertain: 0 }]);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1, failed: 0, uncertain: 0 }]);
   assert.deepEqual(await publication(), { phase: 'waiting', published_in: [], published_at: '' });
 
   await invoke('tasks.run', SELECTION);
-  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 0, uncertain: 1 }]);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 0, failed: 0, uncertain: 1 }]);
   const inDoubt = await publication();
   assert.deepEqual([inDoubt?.phase, inDoubt?.published_in], ['uncertain', ['ST01']]);
 
@@ -162,13 +162,15 @@ test('an approval of warnings counts only for the listing that was checked, and 
   assert.deepEqual(Object.values(await invoke('tasks.prechecks')), approved.results);
 });
 
-test('a run of an incomplete listing fails', async t => {
+test('a run of an incomplete listing fails, and its product stays known after its day', async t => {
   const { invoke } = await withTasks(t, 1, { title: '' });
   const { results } = await invoke('tasks.run', SELECTION);
   assert.deepEqual(
     results.map(result => [result.ok, result.status, result.product_id, result.error !== '']),
     Array(2).fill([false, '发布失败', '', true]),
   );
+  const open = await invoke('tasks.open_days', { before: '2026-03-03' });
+  assert.deepEqual(open, [{ publish_date: DAY, waiting: 0, failed: 1, uncertain: 0 }]);
 });
 
 test('a store asks for a login, refuses a product, or never answers', async t => {

@@ -213,7 +213,7 @@ test('a sidecar that does not know the earlier days holds nothing back, and is s
   assert.deepEqual([openDays, taskRows?.length, taskReadFailure], [[], 6, '']);
   assert.equal(times('tasks.open_days'), 1);
 
-  const days = [{ publish_date: '2026-03-06', waiting: 1, uncertain: 0 }];
+  const days = [{ publish_date: '2026-03-06', waiting: 1, failed: 0, uncertain: 0 }];
   answers = { 'tasks.open_days': () => days };
   await pass(10);
   assert.deepEqual(board.state().openDays, days);
