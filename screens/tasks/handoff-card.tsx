@@ -10,7 +10,7 @@ import type { HandoffState, TaskHandoff } from '../kit/task-handoff.ts';
 import { TaskThumbnail, useTaskThumbnails } from '../kit/thumbnails.tsx';
 import type { BoardState } from './board/index.ts';
 import { LoginLink } from './login-link.tsx';
-import { type HandoffLine, HandoffProgressList, storesHaveBegun } from './start/handoff-progress.ts';
+import { anyStoreHasBegun, type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
@@ -85,7 +85,8 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const style = { minHeight: `${storeLines.length}lh` };
 
   const atWork = AT_WORK.includes(handoff.state);
-  const begun = handoff.state === 'started' || storesHaveBegun(handoff, taskRows, liveStatus);
+  const published = result.tone === 'success';
+  const begun = handoff.state === 'started' || published || anyStoreHasBegun(handoff, liveStatus);
   const notice = begun ? '' : startNotice;
   if (notice && !atWork)
     return (

@@ -242,6 +242,12 @@ test('the card of a hand-off shows its steps, then its stores, and in their plac
     ['consumed', { handoffNotice: '正在同步' }, [/^正在同步.*同步上架任务 进行中…数据预检 等待同步$/]],
     ['blocked', { handoffNotice: '没有主图' }, []],
     ['blocked', { handoffNotice: '' }, [/^未全部完成，0\/7 店铺已发布S1 未启动.*S6 未启动$/, /^S7 未启动$/]],
+    // The seller has started one of the stores by hand.
+    [
+      'blocked',
+      { handoffNotice: '有店铺已停用', liveStatus: { [KEY]: refused(KEY) } },
+      [/^未全部完成，0\/7 店铺已发布S1 请先登录店铺S2 未启动/, /^S7 未启动$/],
+    ],
     ['started', { liveStatus, storeLogins: [] }, [/S1 请先登录店铺S2/, /^S7 请先登录店铺去核验登录$/]],
     ['started', { storeLogins: [loggedIn] }, [/S6 请先登录店铺去核验登录$/, /^S7 已登录，可以再次启动$/]],
   ];

@@ -44,7 +44,7 @@ export function HandoffProgressList(
 ): HandoffLine[] {
   const { product_record_id, store_ids } = handoff;
   // After that, the stores' own answers show the progress, whatever the result of the automatic start is.
-  const begun = storesHaveBegun(handoff, rows, liveStatus);
+  const begun = allStoresHaveBegun(handoff, rows, liveStatus);
   const state = begun ? 'started' : handoff.state;
   const checked =
     handoff.progress?.validated || store_ids.every(store => prechecks[taskKey(product_record_id, store)]?.ok);
@@ -85,18 +85,30 @@ export function HandoffProgressList(
   ];
 }
 
-/** Whether every store has worked on the product since it was handed over. It doesn't matter how this was started. */
-export function storesHaveBegun(
-  { product_record_id, store_ids, created_at }: TaskHandoff,
+/**
+ * Whether a store has worked on the product since it was handed over. It doesn't matter how this was started. From then
+ * on, the stores say more than what has stopped the hand-off.
+ */
+export function anyStoreHasBegun(handoff: TaskHandoff, liveStatus: LiveStatus): boolean {
+  return handoff.store_ids.some(store => hasBegun(handoff, store, liveStatus));
+}
+
+/** Whether all of them have, or have had the product before. */
+function allStoresHaveBegun(
+  handoff: TaskHandoff,
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
 ): boolean {
-  return store_ids.every(store => {
-    const key = taskKey(product_record_id, store);
-    const entry = entrySince(created_at, liveStatus[key]);
+  return handoff.store_ids.every(store => {
+    const key = taskKey(handoff.product_record_id, store);
     const done = rows.some(row => row.task_key === key && taskItemStatus(row, liveStatus) === 'success');
-    return done || (entry !== undefined && entry.state !== '已计划');
+    return done || hasBegun(handoff, store, liveStatus);
   });
+}
+
+function hasBegun({ product_record_id, created_at }: TaskHandoff, store: string, live: LiveStatus): boolean {
+  const entry = entrySince(created_at, live[taskKey(product_record_id, store)]);
+  return entry !== undefined && entry.state !== '已计划';
 }
 
 function precheckText(state: HandoffState, progress: HandoffProgress, halted: string | undefined): string {
