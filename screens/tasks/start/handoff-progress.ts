@@ -70,6 +70,8 @@ export function HandoffProgressList(
   });
   const published = lines.filter(({ tone }) => tone === 'success').length;
   const underWay = lines.some(({ tone }) => tone === 'info');
+  // The reason can be what one of the stores has said.
+  const reason = lines.some(({ text }) => progress.reason?.includes(text)) ? '' : progress.reason;
   const stopped =
     !underWay && (halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning'));
 
@@ -81,7 +83,7 @@ export function HandoffProgressList(
     step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
     ...lines,
     result(published, store_ids.length, stopped, state),
-    ...(progress.reason ? [{ label: '说明', text: progress.reason, tone: 'warning' as const }] : []),
+    ...(reason ? [{ label: '说明', text: reason, tone: 'warning' as const }] : []),
   ];
 }
 
