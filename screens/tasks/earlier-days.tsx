@@ -42,7 +42,7 @@ export function EarlierDays() {
 }
 
 /** The way back from another day. */
-export function TodayLink() {
+function TodayLink() {
   const { isToday } = useEarlierDays();
   return !isToday && <DayLink day={localDay(new Date())}>今天</DayLink>;
 }
