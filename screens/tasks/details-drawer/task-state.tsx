@@ -29,7 +29,7 @@ export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStat
       )}
       {/* Once a person has settled it, it calls for nothing more. */}
       {error && !marked && (
-        <div className="task-fault" style={{ color: `var(--result-${tone})` }}>
+        <div className="task-fault" style={{ color: `var(--result-${hasNewLogin ? 'warning' : tone})` }}>
           {hasNewLogin ? LOGGED_IN_SINCE : userErrorText(error)}
         </div>
       )}
