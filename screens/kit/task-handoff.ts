@@ -1,4 +1,5 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { taskKey } from '../../contract/tasks.ts';
 import { parseStored, writeStored } from './storage.ts';
 
 /** Under these keys, the listing builder stores what the page of publish tasks selects when it opens. */
@@ -109,6 +110,11 @@ export function readTaskHandoff(storage: Storage = sessionStorage): TaskHandoff 
 /** The same, or else the last one whose start was sent. */
 export function readLatestTaskHandoff(storage: Storage = sessionStorage): TaskHandoff | null {
   return read(TASK_HANDOFF, storage) ?? read(SENT_HANDOFF, storage);
+}
+
+/** The tasks of the product, one for each of its stores. */
+export function handoffTaskKeys({ product_record_id, store_ids }: TaskHandoff): string[] {
+  return store_ids.map(store => taskKey(product_record_id, store));
 }
 
 /** Whether a hand-off still waits for its start. */

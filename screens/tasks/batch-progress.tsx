@@ -1,9 +1,9 @@
 import { ArrowRightOutlined, CloseOutlined } from '@ant-design/icons';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
-import { type TaskExecutionStatus, taskKey } from '../../contract/tasks.ts';
+import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
-import type { TaskHandoff } from '../kit/task-handoff.ts';
+import { handoffTaskKeys, type TaskHandoff } from '../kit/task-handoff.ts';
 import type { Tone } from '../kit/tones.tsx';
 import {
   type BatchCounts,
@@ -53,7 +53,7 @@ function untoldRun({ lastRun, liveStatus, liveStatusRead, shownHandoff }: BoardS
 }
 
 function isOnCard(key: string, handoff: TaskHandoff | null): boolean {
-  return handoff?.store_ids.some(store => key === taskKey(handoff.product_record_id, store)) ?? false;
+  return handoff !== null && handoffTaskKeys(handoff).includes(key);
 }
 
 function BatchProgress({ executions }: { executions: readonly TaskExecutionStatus[] }) {

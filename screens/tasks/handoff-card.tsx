@@ -2,15 +2,14 @@ import { EditOutlined, HistoryOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useId } from 'react';
 import type { ProductTaskRow } from '../../contract/task-phases.ts';
-import { taskKey } from '../../contract/tasks.ts';
 import { ActionButton, changeAround } from '../kit/actions/index.ts';
 import { invokeCommand } from '../kit/command.ts';
 import { SampleNote } from '../kit/page/index.ts';
-import type { HandoffState, TaskHandoff } from '../kit/task-handoff.ts';
+import { type HandoffState, handoffTaskKeys, type TaskHandoff } from '../kit/task-handoff.ts';
 import { TaskThumbnail, useTaskThumbnails } from '../kit/thumbnails.tsx';
 import type { BoardState } from './board/index.ts';
 import { LoginLink } from './login-link.tsx';
-import { anyStoreHasBegun, type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
+import { type HandoffLine, handoffLines } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
@@ -75,18 +74,18 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const precheckResults = useBoard(state => state.precheckResults);
   const tasksWithNewLogin = useBoard(state => state.tasksWithNewLogin);
 
-  const progress = HandoffProgressList(handoff, taskRows, liveStatus, precheckResults, tasksWithNewLogin);
-  const firstStore = progress.findIndex(({ store }) => store);
-  const steps = progress.slice(0, firstStore);
-  const stores = progress.filter(({ store }) => store);
-  const [result, ...reasons] = progress.slice(firstStore + stores.length) as [HandoffLine, ...HandoffLine[]];
-  const storeLines = linesOf(stores, reasons);
+  const { steps, stores, result, reason, begun } = handoffLines(
+    handoff,
+    taskRows,
+    liveStatus,
+    precheckResults,
+    tasksWithNewLogin,
+  );
+  const storeLines = linesOf(stores, reason);
   // Room for the stores is there before they are.
   const style = { minHeight: `${storeLines.length}lh` };
 
   const atWork = AT_WORK.includes(handoff.state);
-  const published = result.tone === 'success';
-  const begun = handoff.state === 'started' || published || anyStoreHasBegun(handoff, liveStatus);
   const notice = begun ? '' : startNotice;
   if (notice && !atWork)
     return (
@@ -114,7 +113,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
             </strong>
           )}
           {line.map(part => (
-            <Part key={part.store ?? part.label} {...part} />
+            <Part key={part.task ?? part.label} {...part} />
           ))}
         </li>
       ))}
@@ -123,16 +122,16 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
 }
 
 /** The reason why a hand-off has stopped stands behind its last store. */
-function linesOf(stores: readonly HandoffLine[], reasons: readonly HandoffLine[]): HandoffLine[][] {
+function linesOf(stores: readonly HandoffLine[], reason?: HandoffLine): HandoffLine[][] {
   const lines: HandoffLine[][] = [];
   for (let first = 0; first < stores.length; first += STORES_OF_LINE)
     lines.push(stores.slice(first, first + STORES_OF_LINE));
-  lines.at(-1)?.push(...reasons);
+  if (reason) lines.at(-1)?.push(reason);
   return lines;
 }
 
-function Part({ label, text, tone, store, storeName }: HandoffLine) {
-  const needsLogin = useBoard(state => store !== undefined && store === lastWithoutLogin(state));
+function Part({ label, text, tone, task, storeName }: HandoffLine) {
+  const needsLogin = useBoard(state => task !== undefined && task === lastWithoutLogin(state));
   return (
     <>
       <span className="handoff-part" data-tone={tone} title={`${storeName ?? label}：${text}`}>
@@ -145,7 +144,7 @@ function Part({ label, text, tone, store, storeName }: HandoffLine) {
 
 /** One link leads to the logins of all stores. */
 function lastWithoutLogin({ shownHandoff, tasksWithoutLogin }: BoardState): string | undefined {
-  return shownHandoff?.store_ids.findLast(store =>
-    tasksWithoutLogin.includes(taskKey(shownHandoff.product_record_id, store)),
-  );
+  return shownHandoff
+    ? handoffTaskKeys(shownHandoff).findLast(key => tasksWithoutLogin.includes(key))
+    : undefined;
 }

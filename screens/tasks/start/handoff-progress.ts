@@ -1,23 +1,37 @@
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
 import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../../../contract/task-phases.ts';
-import {
-  type ListingTaskRow,
-  type PrecheckResult,
-  type TaskExecutionStatus,
-  taskKey,
-} from '../../../contract/tasks.ts';
+import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import type { HandoffProgress, HandoffState, TaskHandoff } from '../../kit/task-handoff.ts';
+import {
+  type HandoffProgress,
+  type HandoffState,
+  handoffTaskKeys,
+  type TaskHandoff,
+} from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { LOGGED_IN_SINCE } from '../phases.ts';
 import { storeShortLabel } from '../store-lines.ts';
 
-/** The progress of a product that was handed over, line by line. */
+/** How far a product is that was handed over. */
+export interface HandoffLines {
+  /** Until its tasks can be started. */
+  steps: HandoffLine[];
+  stores: HandoffLine[];
+  result: HandoffLine;
+  /** Why the hand-off has stopped, unless a store says the same. */
+  reason?: HandoffLine;
+  /**
+   * Whether a store has worked on the product since it was handed over. It doesn't matter how this was started. From then
+   * on, the stores say more than what has stopped the hand-off.
+   */
+  begun: boolean;
+}
+
 export interface HandoffLine {
   label: string;
   text: string;
-  /** The record id of the store that it is about. */
-  store?: string;
+  /** The key of the task that it is about. */
+  task?: string;
   /** The name of the store, whose label is only its code. */
   storeName?: string;
   tone: Tone;
@@ -35,30 +49,34 @@ const IN_DOUBT: readonly HandoffState[] = ['unconfirmed', 'uncertain'];
 const DONE = '✓';
 const HELD_STATES = ['失败', '已暂停', '已取消'];
 
-export function HandoffProgressList(
+export function handoffLines(
   handoff: TaskHandoff,
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
   prechecks: Readonly<Record<string, PrecheckResult>>,
   tasksWithNewLogin: readonly string[] = [],
-): HandoffLine[] {
-  const { product_record_id, store_ids } = handoff;
+): HandoffLines {
+  const tasks = handoffTaskKeys(handoff);
+  const begun = tasks.filter(key => {
+    const entry = entrySince(handoff.created_at, liveStatus[key]);
+    return entry !== undefined && entry.state !== '已计划';
+  });
+  const hasProduct = (key: string) =>
+    rows.some(row => row.task_key === key && taskItemStatus(row, liveStatus) === 'success');
   // After that, the stores' own answers show the progress, whatever the result of the automatic start is.
-  const begun = allStoresHaveBegun(handoff, rows, liveStatus);
-  const state = begun ? 'started' : handoff.state;
-  const checked =
-    handoff.progress?.validated || store_ids.every(store => prechecks[taskKey(product_record_id, store)]?.ok);
-  const progress = begun ? { synced: true, validated: checked } : (handoff.progress ?? {});
+  const allBegun = tasks.every(key => begun.includes(key) || hasProduct(key));
+  const state = allBegun ? 'started' : handoff.state;
+  const checked = handoff.progress?.validated || tasks.every(key => prechecks[key]?.ok);
+  const progress = allBegun ? { synced: true, validated: checked } : (handoff.progress ?? {});
   const halted = HALTED[state];
   const waiting = IN_DOUBT.includes(state) ? '待核对' : halted ? '未启动' : '等待执行';
 
-  const lines = store_ids.map((store, index): HandoffLine => {
-    const key = taskKey(product_record_id, store);
+  const stores = tasks.map((key, index): HandoffLine => {
     const row = rows.find(({ task_key }) => task_key === key);
     const entry = entrySince(handoff.created_at, liveStatus[key]);
     const storeName = row?.店铺后台名称 || entry?.store || `店铺${index + 1}`;
     // It stays the same while the store begins to work.
-    const about = { label: row ? storeShortLabel(row) : storeName, storeName, store };
+    const about = { label: row ? storeShortLabel(row) : storeName, storeName, task: key };
     // The seller's own mark counts as much as the store's answer.
     const phase = row && taskItemStatus(row, liveStatus);
     const mark = row && validMark(row, liveStatus);
@@ -68,49 +86,26 @@ export function HandoffProgressList(
     if (entry && tasksWithNewLogin.includes(key)) return { ...about, text: LOGGED_IN_SINCE, tone: 'warning' };
     return { ...about, ...storeProgress(entry, prechecks[key], waiting) };
   });
-  const published = lines.filter(({ tone }) => tone === 'success').length;
-  const underWay = lines.some(({ tone }) => tone === 'info');
+  const published = stores.filter(({ tone }) => tone === 'success').length;
+  const underWay = stores.some(({ tone }) => tone === 'info');
   // The reason can be what one of the stores has said.
-  const reason = lines.some(({ text }) => progress.reason?.includes(text)) ? '' : progress.reason;
+  const reason = stores.some(({ text }) => progress.reason?.includes(text)) ? '' : progress.reason;
   const stopped =
-    !underWay && (halted !== undefined || lines.some(({ tone }) => tone === 'error' || tone === 'warning'));
+    !underWay && (halted !== undefined || stores.some(({ tone }) => tone === 'error' || tone === 'warning'));
 
-  return [
-    step('检查资料', DONE),
-    step('创建商品', DONE),
-    step('上架授权', DONE),
-    step('同步上架任务', progress.synced ? DONE : (halted ?? '进行中…')),
-    step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
-    ...lines,
-    result(published, store_ids.length, stopped, state),
-    ...(reason ? [{ label: '说明', text: reason, tone: 'warning' as const }] : []),
-  ];
-}
-
-/**
- * Whether a store has worked on the product since it was handed over. It doesn't matter how this was started. From then
- * on, the stores say more than what has stopped the hand-off.
- */
-export function anyStoreHasBegun(handoff: TaskHandoff, liveStatus: LiveStatus): boolean {
-  return handoff.store_ids.some(store => hasBegun(handoff, store, liveStatus));
-}
-
-/** Whether all of them have, or have had the product before. */
-function allStoresHaveBegun(
-  handoff: TaskHandoff,
-  rows: readonly ListingTaskRow[],
-  liveStatus: LiveStatus,
-): boolean {
-  return handoff.store_ids.every(store => {
-    const key = taskKey(handoff.product_record_id, store);
-    const done = rows.some(row => row.task_key === key && taskItemStatus(row, liveStatus) === 'success');
-    return done || hasBegun(handoff, store, liveStatus);
-  });
-}
-
-function hasBegun({ product_record_id, created_at }: TaskHandoff, store: string, live: LiveStatus): boolean {
-  const entry = entrySince(created_at, live[taskKey(product_record_id, store)]);
-  return entry !== undefined && entry.state !== '已计划';
+  return {
+    steps: [
+      step('检查资料', DONE),
+      step('创建商品', DONE),
+      step('上架授权', DONE),
+      step('同步上架任务', progress.synced ? DONE : (halted ?? '进行中…')),
+      step('数据预检', progress.validated ? DONE : precheckText(state, progress, halted)),
+    ],
+    stores,
+    result: result(published, stores.length, stopped, state),
+    reason: reason ? { label: '说明', text: reason, tone: 'warning' } : undefined,
+    begun: state === 'started' || begun.length > 0,
+  };
 }
 
 function precheckText(state: HandoffState, progress: HandoffProgress, halted: string | undefined): string {

@@ -2,20 +2,24 @@ import { localDay } from '../../../contract/days.ts';
 import type { Draft } from '../../../contract/drafts.ts';
 import { RUN_CANCELLED, RUN_PUBLISHED } from '../../../contract/runs.ts';
 import { SUBMITTED_UNCLEAR } from '../../../contract/task-phases.ts';
-import {
-  type ListingTaskRow,
-  type PrecheckResult,
-  type RunReply,
-  type RunRequest,
-  type TaskApprovals,
-  type TaskExecutionStatus,
-  type TaskSelection,
-  taskKey,
-  type ValidationReply,
+import type {
+  ListingTaskRow,
+  PrecheckResult,
+  RunReply,
+  RunRequest,
+  TaskApprovals,
+  TaskExecutionStatus,
+  TaskSelection,
+  ValidationReply,
 } from '../../../contract/tasks.ts';
 import type { Question } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import type { HandoffProgress, HandoffState, TakenHandoff } from '../../kit/task-handoff.ts';
+import {
+  type HandoffProgress,
+  type HandoffState,
+  handoffTaskKeys,
+  type TakenHandoff,
+} from '../../kit/task-handoff.ts';
 import { handoffTasksActive, resolveHandoffTasks, validationAllowsStart } from './handoff-tasks.ts';
 import { approveDuplicates, approvePrecheck, restartCancelled } from './questions.ts';
 
@@ -108,8 +112,8 @@ export function startOfHandoff(handoff: TakenHandoff): Start {
 
 /** A start of an earlier visit. Its tasks may still be running. */
 export function sentHandoff(handoff: TakenHandoff): Start {
-  const { request_id, product_record_id, store_ids, publish_date, state, progress = {} } = handoff;
-  const taskKeys = store_ids.map(store => taskKey(product_record_id, store));
+  const { request_id, store_ids, publish_date, state, progress = {} } = handoff;
+  const taskKeys = handoffTaskKeys(handoff);
   const request = { taskKeys, storeIds: store_ids, publishDate: publish_date, tasks: 1 };
   return { id: request_id, handoff, request, state, progress, ...NOTHING_YET };
 }
