@@ -21,7 +21,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { pageWord } from './phases.ts';
+import { pageWord } from './task-standing.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 

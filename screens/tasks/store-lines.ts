@@ -1,8 +1,8 @@
 import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
 import type { Product } from './board/index.ts';
-import { taskStanding } from './phases.ts';
 import { precheckOutcome } from './precheck-outcome.ts';
+import { taskStanding } from './task-standing.ts';
 
 /** With this number of stores in the same state, only the number is shown. */
 const MANY_ALIKE = 4;

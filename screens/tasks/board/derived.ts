@@ -8,7 +8,7 @@ import {
 import { type ListingTaskRow, type PrecheckResult, taskKey } from '../../../contract/tasks.ts';
 import { startBlockedReason } from '../allowed-actions.ts';
 import { filterTaskRows } from '../listed-products.ts';
-import { isDismissible } from '../phases.ts';
+import { isDismissible } from '../task-standing.ts';
 import { isOfBatch } from './batch-counts.ts';
 import { loginsSince } from './missing-logins.ts';
 import type { BoardFacts, BoardState, Product } from './state.ts';

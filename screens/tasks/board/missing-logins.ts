@@ -1,6 +1,6 @@
 import type { TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { statusTone } from '../../kit/tones.tsx';
-import { lackedLogin } from '../phases.ts';
+import { lackedLogin } from '../task-standing.ts';
 import { isOfBatch } from './batch-counts.ts';
 import type { BoardFacts, BoardState } from './state.ts';
 

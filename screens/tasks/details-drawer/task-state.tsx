@@ -3,7 +3,7 @@ import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LoginLink } from '../login-link.tsx';
-import { LOGGED_IN_SINCE, pageWord, taskStanding } from '../phases.ts';
+import { LOGGED_IN_SINCE, pageWord, taskStanding } from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
 
 /** The state of a task, the seller's own mark, and the reason of a failure. */

@@ -4,7 +4,7 @@ import type { ScheduleState, TaskSchedule } from '../../../contract/tasks.ts';
 import { redactSecrets } from '../../kit/error-text.ts';
 import { RowActions, RowButton } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { pageWord } from '../phases.ts';
+import { pageWord } from '../task-standing.ts';
 import { useTaskBoard } from '../use-board.ts';
 import { confirmScheduleDuplicate, scheduleCancellable } from './schedules.ts';
 

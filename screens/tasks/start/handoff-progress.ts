@@ -9,8 +9,8 @@ import {
   type TaskHandoff,
 } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { LOGGED_IN_SINCE } from '../phases.ts';
 import { storeShortLabel } from '../store-lines.ts';
+import { LOGGED_IN_SINCE } from '../task-standing.ts';
 
 /** How far a product is that was handed over. */
 export interface HandoffLines {

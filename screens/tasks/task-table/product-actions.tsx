@@ -3,7 +3,7 @@ import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { isIdle } from '../allowed-actions.ts';
 import type { Product, TaskBoard } from '../board/index.ts';
 import { dismissTaskRows, NOT_DISMISSIBLE } from '../dismiss-products.ts';
-import { isDismissible } from '../phases.ts';
+import { isDismissible } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { copyAsNewTask } from './copy-task.ts';
 

@@ -9,8 +9,8 @@ import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/task
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
-import { LOGGED_IN_SINCE, lackedLogin, pageWord, productStanding, taskStanding } from '../phases.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
+import { LOGGED_IN_SINCE, lackedLogin, pageWord, productStanding, taskStanding } from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
 import { FirstImage } from './first-images.tsx';
 
