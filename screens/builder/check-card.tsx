@@ -6,7 +6,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
+import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
 import {
   type BuilderStatusMessage,
   checkOutcome,
@@ -123,11 +123,7 @@ function statusOf({
   const isStarted = draft.publication && draft.publication.phase !== 'waiting';
   if (message?.id === draft.id && !(isStarted && message.kind === 'success')) return message;
   if (isStarted) return null;
-  if (draft.state === 'syncing')
-    return {
-      kind: 'warning',
-      text: '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。',
-    };
+  if (draft.state === 'syncing') return { kind: 'warning', text: CREATION_UNFINISHED };
   if (draft.state === 'ready') return { kind: 'success', text: '已加入上架列表，尚未执行发布' };
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;

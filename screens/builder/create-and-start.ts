@@ -39,6 +39,9 @@ export const MAIN_ACTIONS: Readonly<Record<DraftState, string>> = {
 };
 
 export const CREATE_TASK_AGAIN = '继续核对创建结果';
+/** What the seller reads until then. */
+export const CREATION_UNFINISHED =
+  '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。';
 export const SEE_TASKS = '查看上架任务';
 
 /** Afterwards, no image can be put into the listing any more. */

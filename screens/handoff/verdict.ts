@@ -3,6 +3,7 @@ import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import { CREATION_UNFINISHED } from '../builder/create-and-start.ts';
 import {
   type BuilderStatusMessage,
   type EditorState,
@@ -89,11 +90,7 @@ function ending(message: BuilderStatusMessage | undefined, saying: Saying, after
 
 /** What is left to do once the product record was asked for. The draft can't change any more. */
 const BEGUN: Partial<Record<Draft['state'], Saying>> = {
-  syncing: [
-    '创建未完成',
-    'warning',
-    '创建尚未完成，内容已锁定。继续核对会先查询远端记录，不重复创建；请保持原飞书配置。',
-  ],
+  syncing: ['创建未完成', 'warning', CREATION_UNFINISHED],
   created: ['已创建', 'success', '已保存为待上架任务，还没有加入上架列表。确认发布后授权并开始上架。'],
   ready: ['待上架', 'neutral', '已加入上架列表，尚未执行发布。确认发布后转到上架任务并开始。'],
 };
