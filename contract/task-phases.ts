@@ -114,7 +114,6 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
 export function validMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
   const live = liveStatus[item.task_key];
   const mark = live?.manual_state ?? item.manual_state;
-  // The store's answer after the mark counts more than the mark.
   const overtaken =
     mark && live && live.finished_at > mark.at && (live.status === RUN_PUBLISHED || isUnclear(live));
   return overtaken ? null : mark;

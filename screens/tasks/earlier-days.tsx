@@ -36,15 +36,13 @@ export function EarlierDays() {
           更早
         </DayLink>
       )}
-      <TodayLink />
+      {!isToday && <TodayLink />}
     </span>
   );
 }
 
-/** The way back from another day. */
 function TodayLink() {
-  const { isToday } = useEarlierDays();
-  return !isToday && <DayLink day={localDay(new Date())}>今天</DayLink>;
+  return <DayLink day={localDay(new Date())}>今天</DayLink>;
 }
 
 /** Where there is no room for more: back to today, or from today to the latest of the earlier days. */
@@ -134,8 +132,8 @@ function productCounts({ waiting, failed, uncertain }: OpenDay): Count[] {
   return counts.filter(([products]) => products > 0);
 }
 
-function numberOfProducts(day: OpenDay): number {
-  return productCounts(day).reduce((sum, [products]) => sum + products, 0);
+function numberOfProducts({ waiting, failed, uncertain }: OpenDay): number {
+  return waiting + failed + uncertain;
 }
 
 /** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */

@@ -51,10 +51,7 @@ export const draftsCommands = {
 function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
   const known = publications(records);
   return listedDrafts(records)
-    .map(({ id, title, state, code, publish_date, product_id = '' }) => ({
-      ...{ id, title, state, code, publish_date },
-      publication: known.get(product_id),
-    }))
+    .map(({ product_id = '', ...summary }) => ({ ...summary, publication: known.get(product_id) }))
     .toReversed();
 }
 
