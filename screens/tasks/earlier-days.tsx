@@ -4,7 +4,6 @@ import type { OpenDay } from '../../contract/tasks.ts';
 import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
-import { isDayDone } from './listed-products.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
 /** How many days the page names. One before them can be opened, too. */
@@ -14,7 +13,7 @@ const NAMED_DAYS = 2;
 export function EarlierDays() {
   const { named, before, isToday } = useEarlierDays();
   // Then the list itself names these days.
-  const dayDone = useBoard(isDayDone);
+  const dayDone = useBoard(state => state.dayDone);
   if (dayDone || (isToday && named.length === 0)) return null;
   return (
     <span className="task-days">
@@ -48,7 +47,7 @@ function TodayLink() {
 /** Where there is no room for more: back to today, or from today to the latest of the earlier days. */
 export function OneDayLink() {
   const openDays = useBoard(state => state.openDays);
-  const dayDone = useBoard(isDayDone);
+  const dayDone = useBoard(state => state.dayDone);
   const { named, isToday } = useEarlierDays();
   const [latest] = named;
   if (!isToday) return <TodayLink />;

@@ -4,7 +4,6 @@ import { ActionButton } from '../kit/actions/index.ts';
 import { EmptyState } from '../kit/page/index.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { EarlierDayButtons, useEarlierDaysText } from './earlier-days.tsx';
-import { isDayDone } from './listed-products.ts';
 import { NO_FILTER } from './task-filters.tsx';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -44,7 +43,7 @@ export function EmptyDay() {
 /** Shown instead of the products when none of them passes the filters. */
 export function NothingFound() {
   const board = useTaskBoard();
-  const dayDone = useBoard(isDayDone);
+  const dayDone = useBoard(state => state.dayDone);
   const earlierDays = useEarlierDaysText();
   return (
     <EmptyState

@@ -4,7 +4,6 @@ import {
   type TaskPhase,
   taskRowStatus,
 } from '../../contract/task-phases.ts';
-import type { BoardState } from './board/index.ts';
 
 /** The filters of the list. Everything passes an empty filter. */
 export interface RowFilters {
@@ -28,16 +27,4 @@ export function filterTaskRows(
     const own = taskRowStatus(product, liveStatus);
     return phase ? own === phase : own !== 'success';
   });
-}
-
-/** Whether nothing is left to do on the day. When a filter has hidden the products, nobody knows. */
-export function isDayDone({
-  taskRows,
-  visibleRows,
-  taskQuery,
-  storeFilter,
-  phaseFilter,
-}: BoardState): boolean {
-  const filtered = Boolean(taskQuery || storeFilter || phaseFilter);
-  return taskRows !== null && visibleRows.length === 0 && (taskRows.length === 0 || !filtered);
 }

@@ -22,6 +22,7 @@ export function boardState(facts: BoardFacts): BoardState {
   const { taskQuery: query, storeFilter: store, phaseFilter: phase } = facts;
   const shown = filterTaskRows(productRows, { query, store, phase }, liveStatus);
   const visibleRows = shown.map(row => row.record_id);
+  const filtered = Boolean(query || store || phase);
   const executions = Object.values(liveStatus);
   const state = {
     ...facts,
@@ -30,6 +31,7 @@ export function boardState(facts: BoardFacts): BoardState {
     shownHandoff: latestHandoff?.publish_date === taskDate ? latestHandoff : null,
     visibleRows,
     pageRows: visibleRows.slice((currentPage - 1) * pageSize, currentPage * pageSize),
+    dayDone: facts.taskRows !== null && visibleRows.length === 0 && (taskRows.length === 0 || !filtered),
     ...startable(taskRows, facts),
     dismissibleIds: selectedRecordIds.filter(id => isDismissible(products[id]?.phase)),
     ...loginsSince(facts),

@@ -101,6 +101,8 @@ export interface BoardState extends BoardFacts {
   visibleRows: readonly string[];
   /** The part of them that is on the current page. */
   pageRows: readonly string[];
+  /** Nothing is left to do on the day. False when a filter has hidden its products: then nobody knows. */
+  dayDone: boolean;
   /** The stores of the day's tasks. */
   storeOptions: readonly StoreRecord[];
   /** The stores that have every selected product already. */
