@@ -247,7 +247,7 @@ export interface TaskSku {
   shared: boolean;
 }
 
-/** A day with products that nobody has started, or whose result only a person can find out. */
+/** A day on which products still need the seller. */
 export interface OpenDay {
   /** YYYY-MM-DD */
   publish_date: string;
