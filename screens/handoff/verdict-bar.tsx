@@ -1,6 +1,7 @@
 import { SaveOutlined, SendOutlined } from '@ant-design/icons';
 import type { Draft } from '../../contract/drafts.ts';
 import { BuilderAssetThumb } from '../builder/asset-thumb.tsx';
+import { SEE_TASKS } from '../builder/create-and-start.ts';
 import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
@@ -107,7 +108,7 @@ function Standing({ verdict, ...props }: StandingProps) {
 /** Null when a final button or one of the steps leads on. */
 function wayOn({ job, obstacle, handoff, actions, navigate, checkAgain }: Omit<StandingProps, 'verdict'>) {
   const { id } = job.preparation.operation_plan?.adopted_version ?? {};
-  if (job.runtime?.length) return { label: '查看上架任务', go: actions.openTasks };
+  if (job.runtime?.length) return { label: SEE_TASKS, go: actions.openTasks };
   if (obstacle?.way === 'newer' && id)
     return { label: '按新方案继续', go: () => navigate('builder', { ...handoff, frozen_version_id: id }) };
   if (obstacle) return { label: '去商品方案', go: () => navigate('plan-check') };
