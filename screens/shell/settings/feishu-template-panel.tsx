@@ -21,7 +21,10 @@ interface FeishuTemplatePanelProps {
   navigate: Navigate;
 }
 
-/** Says whether the seller's Feishu tables have all fields that this version needs, and adds what is missing. */
+/**
+ * The seller's Feishu tables: how they are connected, and whether they have all fields that this version needs. It adds
+ * what is missing.
+ */
 export function FeishuTemplatePanel({ expanded, navigate }: FeishuTemplatePanelProps) {
   const { status, failure, setFailure, busy, read, upgrade } = useTemplateStatus();
 
