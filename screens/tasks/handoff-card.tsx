@@ -9,7 +9,7 @@ import { type HandoffState, handoffTaskKeys, type TaskHandoff } from '../kit/tas
 import { TaskThumbnail, useTaskThumbnails } from '../kit/thumbnails.tsx';
 import type { BoardState } from './board/index.ts';
 import { LoginLink } from './login-link.tsx';
-import { type HandoffLine, handoffLines } from './start/handoff-progress.ts';
+import { type HandoffLine, HandoffProgressList } from './start/handoff-progress.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './handoff-card.css';
 
@@ -74,7 +74,7 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const precheckResults = useBoard(state => state.precheckResults);
   const tasksWithNewLogin = useBoard(state => state.tasksWithNewLogin);
 
-  const { steps, stores, result, reason, begun } = handoffLines(
+  const { steps, stores, result, reason, begun } = HandoffProgressList(
     handoff,
     taskRows,
     liveStatus,

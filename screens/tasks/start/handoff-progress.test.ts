@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
-import { handoffLines } from './handoff-progress.ts';
+import { HandoffProgressList } from './handoff-progress.ts';
 
 const HANDOFF: TaskHandoff = {
   version: 1,
@@ -72,7 +72,7 @@ test('tells how far each store is, and what came of it all', () => {
   for (const [what, entry, changes, store, result] of cases) {
     const live: Record<string, TaskExecutionStatus> = {};
     if (entry.state) live['rec1:s2'] = entry as TaskExecutionStatus;
-    const lines = handoffLines({ ...HANDOFF, ...changes }, ROWS, live, {});
+    const lines = HandoffProgressList({ ...HANDOFF, ...changes }, ROWS, live, {});
     const texts = [...lines.stores, lines.result].map(({ text }) => text);
     assert.deepEqual(texts, ['已发布', store, result], what);
   }
@@ -87,7 +87,7 @@ test('a product that is started by hand without a passed check has none ticked o
   const live = { 'rec1:s2': { state: '运行中', stage: '上传图片' } as TaskExecutionStatus };
   const checkLine = (ok: boolean) => {
     const results = ['rec1:s1', 'rec1:s2'].map(key => [key, { ok } as PrecheckResult]);
-    const { steps } = handoffLines(refused, ROWS, live, Object.fromEntries(results));
+    const { steps } = HandoffProgressList(refused, ROWS, live, Object.fromEntries(results));
     return steps.at(-1)?.text;
   };
   assert.deepEqual([checkLine(false), checkLine(true)], ['未完成', '✓']);

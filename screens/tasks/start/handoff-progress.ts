@@ -49,7 +49,7 @@ const IN_DOUBT: readonly HandoffState[] = ['unconfirmed', 'uncertain'];
 const DONE = '✓';
 const HELD_STATES = ['失败', '已暂停', '已取消'];
 
-export function handoffLines(
+export function HandoffProgressList(
   handoff: TaskHandoff,
   rows: readonly ListingTaskRow[],
   liveStatus: LiveStatus,
