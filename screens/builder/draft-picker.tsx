@@ -1,5 +1,6 @@
 import { Select } from 'antd';
 import type { Draft, DraftSummary } from '../../contract/drafts.ts';
+import { asText } from '../../contract/payload.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
@@ -61,10 +62,11 @@ function recordOptions(records: DraftSummary[], draft: Draft | null) {
   const listed = records.map(record => (record.id === open?.id ? open : record));
   if (open && !listed.includes(open)) listed.unshift(open);
   return listed.map(record => {
-    const code = record.code ?? '';
+    // Another sidecar may have listings without a code or a title.
+    const code = asText(record.code);
     const { text, tone } = draftStanding(record);
     // Without a title, the code stands in its place.
-    const name = record.title === code ? productCode({ code }) : record.title;
+    const name = !record.title || record.title === code ? productCode({ code }) : record.title;
     const facts = [productCode({ code }), shortDay(record.publish_date ?? '')].filter(
       fact => fact && fact !== name,
     );

@@ -104,8 +104,9 @@ function published({ published_in: stores, published_at: at }: Publication): Say
   const facts = [at && shortTime(at), stores.join('、')].filter(Boolean).join(' · ');
   return {
     type: 'success',
-    title: `已上架到 ${stores.length} 家店铺`,
-    lines: [`${facts}。资料不能再改；要在其他店铺上架，请复制为新商品。`],
+    // Another sidecar may not name the stores.
+    title: stores.length > 0 ? `已上架到 ${stores.length} 家店铺` : '已上架',
+    lines: [`${facts && `${facts}。`}资料不能再改；要在其他店铺上架，请复制为新商品。`],
   };
 }
 

@@ -1,4 +1,3 @@
-import { localDay } from '../../contract/days.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import type { OpenDay } from '../../contract/tasks.ts';
 import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
@@ -41,7 +40,8 @@ export function EarlierDays() {
 }
 
 function TodayLink() {
-  return <DayLink day={localDay(new Date())}>今天</DayLink>;
+  const today = useBoard(state => state.today);
+  return <DayLink day={today}>今天</DayLink>;
 }
 
 /** Where there is no room for more: back to today, or from today to the latest of the earlier days. */
@@ -58,6 +58,7 @@ export function OneDayLink() {
 
 /** The same days as buttons, for a day on which nothing is left to do. */
 export function EarlierDayButtons() {
+  const today = useBoard(state => state.today);
   const { named, before, isToday } = useEarlierDays();
   return (
     <>
@@ -72,7 +73,7 @@ export function EarlierDayButtons() {
         </DayButton>
       ))}
       {before && <DayButton day={before.publish_date}>看更早的</DayButton>}
-      {!isToday && <DayButton day={localDay(new Date())}>看今天的任务</DayButton>}
+      {!isToday && <DayButton day={today}>看今天的任务</DayButton>}
     </>
   );
 }
@@ -89,12 +90,13 @@ export function useEarlierDaysText(): string {
 function useEarlierDays() {
   const openDays = useBoard(state => state.openDays);
   const taskDate = useBoard(state => state.taskDate);
+  const isToday = useBoard(state => state.taskDate === state.today);
   const named = openDays.filter(day => day.publish_date !== taskDate).slice(0, NAMED_DAYS);
   // From each day on, the seller can go further back.
   const before = openDays.find(
     ({ publish_date }) => publish_date < taskDate && named.every(day => publish_date < day.publish_date),
   );
-  return { named, before, isToday: taskDate === localDay(new Date()) };
+  return { named, before, isToday };
 }
 
 function DayLink(props: Omit<DayButtonProps, 'type'>) {

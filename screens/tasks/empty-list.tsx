@@ -1,5 +1,4 @@
 import { SyncOutlined } from '@ant-design/icons';
-import { localDay } from '../../contract/days.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { EmptyState } from '../kit/page/index.ts';
 import { shortDay } from '../kit/short-time.ts';
@@ -11,6 +10,7 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 export function EmptyDay() {
   const board = useTaskBoard();
   const taskDate = useBoard(state => state.taskDate);
+  const today = useBoard(state => state.today);
   const taskListBusy = useBoard(state => state.taskListBusy);
   const earlierDays = useEarlierDaysText();
   const sync = (
@@ -25,7 +25,7 @@ export function EmptyDay() {
   );
   return (
     <EmptyState
-      title={`${taskDate === localDay(new Date()) ? '今天' : shortDay(taskDate)}没有待处理的任务`}
+      title={`${taskDate === today ? '今天' : shortDay(taskDate)}没有待处理的任务`}
       text={
         earlierDays || '刚在飞书里新增的任务和移出列表的商品，同步后会出现在这里。也可以换一个发布日期查看。'
       }

@@ -202,6 +202,10 @@ test('how far the stores are stays known until there is news of them, and is not
   stored.a = { ...ready, publication: { ...known, phase: 'success', published_in: ['ST01'] } };
   await editor.followStored();
   assert.equal(editor.state().draft?.publication?.phase, 'success');
+  // Another sidecar may leave out what it doesn't know.
+  stored.a = { ...ready, publication: { phase: 'failed' } as Publication };
+  await editor.followStored();
+  assert.deepEqual(editor.state().draft?.publication, { ...known, phase: 'failed' });
   await editor.createDraft('copy');
   assert.equal(editor.state().draft?.publication, undefined);
 });

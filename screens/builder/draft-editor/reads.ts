@@ -9,6 +9,7 @@ import { readStored, writeStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
+import { knownPublication } from '../draft-standing.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
 import { type FactStore, hasUnsavedEdits } from './state.ts';
 
@@ -114,7 +115,7 @@ export function createReads({ facts, change }: FactStore) {
     // Only something else has changed, such as the images.
     const sameForm = same && draft.form === open.form;
     change({
-      draft: same ? withPublication(draft, open) : draft,
+      draft: withPublication(draft, same ? open : undefined),
       // Another draft may be under way while the open one is read again.
       opening: same ? opening : null,
       storedForm: draft.form,
@@ -132,8 +133,9 @@ export function createReads({ facts, change }: FactStore) {
 }
 
 /** Only `builder.get` answers how far the stores are. What is known stays until it does. */
-function withPublication(draft: Draft, { publication }: Draft): Draft {
-  return draft.publication || !publication ? draft : { ...draft, publication };
+function withPublication(draft: Draft, open?: Draft): Draft {
+  const publication = knownPublication(draft) ?? open?.publication;
+  return publication || draft.publication ? { ...draft, publication } : draft;
 }
 
 /** Whether the draft is gone, when the answer to its deletion was lost. */

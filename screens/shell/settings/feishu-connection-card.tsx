@@ -26,7 +26,8 @@ export function FeishuConnectionCard({ unconnected, tablesRead }: Props) {
     `connection after ${saves} saves`,
     async (): Promise<Partial<Settings>> => (await cachedInvoke('settings.get')) ?? {},
   );
-  const stored = content ?? cachedCommandResult('settings.get');
+  // A sidecar without a connection may answer null.
+  const stored = content ?? cachedCommandResult('settings.get') ?? undefined;
   const samples = useSampleStores();
   const { open } = useSyncExternalStore(connectionForm.subscribe, connectionForm.state);
 

@@ -1,3 +1,4 @@
+import { localDay } from '../../../contract/days.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import {
   groupByProduct,
@@ -26,6 +27,7 @@ export function boardState(facts: BoardFacts): BoardState {
   const executions = Object.values(liveStatus);
   const state = {
     ...facts,
+    today: localDay(new Date()),
     products,
     // On another day, neither the product nor its stores are known.
     shownHandoff: latestHandoff?.publish_date === taskDate ? latestHandoff : null,

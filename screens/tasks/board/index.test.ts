@@ -217,6 +217,21 @@ test('a sidecar that does not know the earlier days holds nothing back, and is s
   answers = { 'tasks.open_days': () => days };
   await pass(10);
   assert.deepEqual(board.state().openDays, days);
+
+  const unusable = [null, {}, { publish_date: '2026-03-05' }, { ...days[0], publish_date: '2026-03-08' }];
+  for (const answer of [null, {}, unusable]) {
+    answers = { 'tasks.open_days': () => answer };
+    await pass(5);
+    assert.deepEqual(board.state().openDays, []);
+  }
+});
+
+test('a day that ends while the page is open is no longer today', async () => {
+  const board = await open();
+  mock.timers.setTime(Date.parse(`${TODAY}T23:59:58`));
+  await pass(6);
+  const { taskDate, today } = board.state();
+  assert.deepEqual([taskDate, today], [TODAY, '2026-03-08']);
 });
 
 test('each part says why it could not be read, until it was read or belongs to another day', async () => {

@@ -1,6 +1,8 @@
 import { localDay } from '../../../contract/days.ts';
+import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import { byTask } from '../../../contract/task-phases.ts';
+import type { OpenDay } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -61,8 +63,8 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
     /** Earlier days are a reminder. Nothing else waits for them. */
     async readOpenDays(): Promise<void> {
       const before = localDay(new Date());
-      const openDays = await invokeInBackground('tasks.open_days', { before }, READ_LIMIT);
-      change({ openDays: openDays ?? [] });
+      const answer = await invokeInBackground('tasks.open_days', { before }, READ_LIMIT);
+      change({ openDays: usableDays(answer, before) });
     },
     reloadTasks: () => takeOver([tasks, executions]),
     /** After a failure. What can be read is shown, and the board says why the rest can't. */
@@ -95,6 +97,23 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
       }
     },
   };
+}
+
+/** Another sidecar may answer less than the page needs. A day without open products is left out. */
+function usableDays(answer: unknown, before: string): OpenDay[] {
+  const number = (products: unknown) => (typeof products === 'number' ? products : 0);
+  return asList(answer)
+    .filter(isRecord)
+    .map(({ publish_date, waiting, failed, uncertain }) => ({
+      publish_date: asText(publish_date),
+      waiting: number(waiting),
+      failed: number(failed),
+      uncertain: number(uncertain),
+    }))
+    .filter(
+      ({ publish_date, waiting, failed, uncertain }) =>
+        /^\d{4}-\d{2}-\d{2}$/.test(publish_date) && publish_date < before && waiting + failed + uncertain > 0,
+    );
 }
 
 interface Read {

@@ -93,6 +93,8 @@ export interface Product {
 
 /** What the page shows. Unchanged parts are the same objects as before. */
 export interface BoardState extends BoardFacts {
+  /** The page may stay open past midnight. */
+  today: string;
   /** Products by record id. */
   products: Readonly<Record<string, Product>>;
   /** The last hand-off, when its product is for the shown day. Its card says how far each store is. */
