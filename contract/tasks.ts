@@ -247,14 +247,13 @@ export interface TaskSku {
   shared: boolean;
 }
 
-/** A day on which products still need the seller. */
-export interface OpenDay {
+/** The phases of products that are not finished, in the order in which the seller reads them. */
+export const OPEN_PHASES = ['running', 'paused', 'waiting', 'failed', 'uncertain'] as const;
+
+/** A day with such products. Only phases with products are named. */
+export interface OpenDay extends Partial<Record<(typeof OPEN_PHASES)[number], number>> {
   /** YYYY-MM-DD */
   publish_date: string;
-  /** How many products are waiting, how many have failed, and how many have to be confirmed. */
-  waiting: number;
-  failed: number;
-  uncertain: number;
 }
 
 export function taskKey(recordId: string, storeId: string): string {

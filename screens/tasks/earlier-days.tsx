@@ -1,5 +1,5 @@
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
-import type { OpenDay } from '../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay } from '../../contract/tasks.ts';
 import { ActionButton, type ActionButtonProps, changeAround } from '../kit/actions/index.ts';
 import { shortDay } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
@@ -124,13 +124,10 @@ function DayButton({ day, ...button }: DayButtonProps) {
 type Count = readonly [products: number, state: string];
 
 /** How many products of a day are in which state, without the states that none is in. */
-function productCounts({ waiting, failed, uncertain }: OpenDay): Count[] {
-  const counts: Count[] = [
-    [waiting, TASK_PHASE_LABELS.waiting],
-    [failed, TASK_PHASE_LABELS.failed],
-    [uncertain, TASK_PHASE_LABELS.uncertain],
-  ];
-  return counts.filter(([products]) => products > 0);
+function productCounts(day: OpenDay): Count[] {
+  return OPEN_PHASES.map((phase): Count => [day[phase] ?? 0, TASK_PHASE_LABELS[phase]]).filter(
+    ([products]) => products > 0,
+  );
 }
 
 function numberOfProducts({ waiting, failed, uncertain }: OpenDay): number {

@@ -5,18 +5,17 @@ import {
   groupByProduct,
   type LiveStatus,
   type ProductTaskRow,
-  type TaskPhase,
   taskItemStatus,
   taskRowStatus,
   validMark,
 } from '../../contract/task-phases.ts';
-import type { OpenDay } from '../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
 import { readTasks, rowsOf } from './task-records.ts';
 
-/** The days before a given one on which the seller still has something to do. */
+/** The days before a given one on which products are not finished. */
 export function openDays({ before }: { before: string }, { records }: Sidecar): OpenDay[] {
   const earlier = readTasks(records).filter(
     ({ publish_date, dismissed }) => publish_date && publish_date < before && !dismissed,
@@ -27,17 +26,12 @@ export function openDays({ before }: { before: string }, { records }: Sidecar): 
   const tasks = earlier.filter(({ record_id }) => open.has(record_id));
   const liveStatus = byTask(presentStatuses(records, tasks));
   return [...Map.groupBy(tasks, ({ publish_date }) => publish_date)]
-    .map(([publish_date, ofDay]) => {
+    .flatMap(([publish_date, ofDay]): OpenDay[] => {
       const phases = groupByProduct(rowsOf(ofDay)).map(product => taskRowStatus(product, liveStatus));
-      const count = (wanted: TaskPhase) => phases.filter(phase => phase === wanted).length;
-      return {
-        publish_date,
-        waiting: count('waiting'),
-        failed: count('failed'),
-        uncertain: count('uncertain'),
-      };
+      const open = OPEN_PHASES.filter(phase => phases.includes(phase));
+      const counts = open.map(phase => [phase, phases.filter(other => other === phase).length]);
+      return open.length > 0 ? [{ publish_date, ...Object.fromEntries(counts) }] : [];
     })
-    .filter(({ waiting, failed, uncertain }) => waiting + failed + uncertain > 0)
     .toSorted((a, b) => (a.publish_date < b.publish_date ? 1 : -1));
 }
 

@@ -127,11 +127,11 @@ test('a product that waits or is in doubt stays known after its day, and its lis
     return draft.publication;
   };
   assert.deepEqual(await open(DAY), []);
-  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1, failed: 0, uncertain: 0 }]);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 1 }]);
   assert.deepEqual(await publication(), { phase: 'waiting', published_in: [], published_at: '' });
 
   await invoke('tasks.run', SELECTION);
-  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, waiting: 0, failed: 0, uncertain: 1 }]);
+  assert.deepEqual(await open('2026-03-03'), [{ publish_date: DAY, uncertain: 1 }]);
   const inDoubt = await publication();
   assert.deepEqual([inDoubt?.phase, inDoubt?.published_in], ['uncertain', ['ST01']]);
 
@@ -170,7 +170,7 @@ test('a run of an incomplete listing fails, and its product stays known after it
     Array(2).fill([false, '发布失败', '', true]),
   );
   const open = await invoke('tasks.open_days', { before: '2026-03-03' });
-  assert.deepEqual(open, [{ publish_date: DAY, waiting: 0, failed: 1, uncertain: 0 }]);
+  assert.deepEqual(open, [{ publish_date: DAY, failed: 1 }]);
 });
 
 test('a store asks for a login, refuses a product, or never answers', async t => {
@@ -217,6 +217,9 @@ test('a run is paused, continued and stopped; a cancelled task starts again only
   await invoke('tasks.status');
   const [, paused] = await invoke('tasks.status');
   assert.deepEqual([paused?.state, paused?.stage, paused?.execution_live], ['已暂停', '上传图片', true]);
+  // Nobody else would remind the seller of it after midnight.
+  const open = await invoke('tasks.open_days', { before: '2026-03-03' });
+  assert.deepEqual(open, [{ publish_date: DAY, paused: 1 }]);
   await invoke('tasks.resume', { task_key: second });
   await readUntil(sidecar, ([, status]) => status?.stage === '保存草稿');
   await invoke('tasks.stop');

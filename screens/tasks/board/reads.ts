@@ -1,8 +1,9 @@
+import type { Payload } from '../../../contract/commands/index.ts';
 import { localDay } from '../../../contract/days.ts';
 import { asList, asText, isRecord } from '../../../contract/payload.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import { byTask } from '../../../contract/task-phases.ts';
-import type { OpenDay } from '../../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay } from '../../../contract/tasks.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { CommandErrorDialog } from '../../kit/command-error-dialog.tsx';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -99,21 +100,11 @@ export function createReads({ state, change }: FactStore, shown: () => boolean) 
   };
 }
 
-/** Another sidecar may answer less than the page needs. A day without open products is left out. */
+/** Another sidecar may answer less than the page needs. */
 function usableDays(answer: unknown, before: string): OpenDay[] {
-  const number = (products: unknown) => (typeof products === 'number' ? products : 0);
-  return asList(answer)
-    .filter(isRecord)
-    .map(({ publish_date, waiting, failed, uncertain }) => ({
-      publish_date: asText(publish_date),
-      waiting: number(waiting),
-      failed: number(failed),
-      uncertain: number(uncertain),
-    }))
-    .filter(
-      ({ publish_date, waiting, failed, uncertain }) =>
-        /^\d{4}-\d{2}-\d{2}$/.test(publish_date) && publish_date < before && waiting + failed + uncertain > 0,
-    );
+  const isDay = ({ publish_date }: Payload) => /^\d{4}-\d{2}-\d{2}$/.test(asText(publish_date));
+  const days = asList(answer).filter(isRecord).filter(isDay) as unknown[] as OpenDay[];
+  return days.filter(day => day.publish_date < before && OPEN_PHASES.some(phase => Number(day[phase]) > 0));
 }
 
 interface Read {
