@@ -163,6 +163,13 @@ export function archiveTaskHandoff({ request_id }: TakenHandoff, storage: Storag
   storage.removeItem(TASK_HANDOFF);
 }
 
+/** The seller doesn't want to see these products any more. */
+export function forgetTaskHandoffs(recordIds: readonly string[], storage: Storage = sessionStorage): void {
+  for (const key of [TASK_HANDOFF, SENT_HANDOFF]) {
+    if (recordIds.includes(read(key, storage)?.product_record_id ?? '')) storage.removeItem(key);
+  }
+}
+
 function read(key: string, storage: Storage): TaskHandoff | null {
   const value = parseStored(storage.getItem(key));
   return isTaskHandoff(value) ? value : null;

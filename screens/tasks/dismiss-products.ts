@@ -1,5 +1,6 @@
 import { message } from 'antd';
 import { invokeInBackground } from '../kit/command.ts';
+import { forgetTaskHandoffs, readLatestTaskHandoff } from '../kit/task-handoff.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import type { TaskBoard } from './board/index.ts';
 
@@ -20,11 +21,13 @@ export async function dismissTaskRows(board: TaskBoard, recordIds: readonly stri
     tellFailure(failure);
     return;
   }
+  forgetTaskHandoffs(recordIds);
   const { taskRows, selectedRecordIds } = board.state();
   board.change({
     taskRows: taskRows?.filter(row => !recordIds.includes(row.record_id)) ?? null,
     selectedRecordIds: selectedRecordIds.filter(id => !recordIds.includes(id)),
     detailsRecordId: '',
+    latestHandoff: readLatestTaskHandoff(),
   });
   void message.success('已取消，再次加载飞书任务可恢复显示');
 }

@@ -76,6 +76,11 @@ test('tells how far each store is, and what came of it all', () => {
     const texts = [...lines.stores, lines.result].map(({ text }) => text);
     assert.deepEqual(texts, ['已发布', store, result], what);
   }
+
+  // The seller may have deleted the product in the task table.
+  const published = { state: '已完成', status: '已发布', stage: '已发布' } as TaskExecutionStatus;
+  const [result] = HandoffProgressList(HANDOFF, [], { 'rec1:s1': published }, {}).slice(-1);
+  assert.match(result?.text ?? '', /1\/2 店铺已发布/);
 });
 
 test('a product that is started by hand without a passed check has none ticked off', () => {

@@ -80,7 +80,9 @@ export function HandoffProgressList(
     // The seller's own mark counts as much as the store's answer.
     const phase = row && taskItemStatus(row, liveStatus);
     const mark = row && validMark(row, liveStatus);
-    if (phase === 'success') return { ...about, text: mark?.status ?? RUN_PUBLISHED, tone: 'success' };
+    // Its row may be gone from the task table.
+    const published = row ? phase === 'success' : entry?.status === RUN_PUBLISHED;
+    if (published) return { ...about, text: mark?.status ?? RUN_PUBLISHED, tone: 'success' };
     if (phase === 'cancelled' && mark && Date.parse(mark.at) >= handoff.created_at)
       return { ...about, text: mark.status, tone: 'warning' };
     if (entry && tasksWithNewLogin.includes(key)) return { ...about, text: LOGGED_IN_SINCE, tone: 'warning' };
