@@ -3,7 +3,7 @@ import { Alert } from 'antd';
 import { memo } from 'react';
 import { type Draft, type DraftState, type Publication, targetStores } from '../../contract/drafts.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { RunButton } from '../kit/actions/index.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { copyDraft } from './copy-draft.ts';
 import { type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
@@ -76,9 +76,9 @@ export const StandingNotice = memo(({ draft, busy, listing, editor }: Props) => 
             </RunButton>
           )}
           {HOW_TO_CORRECT[draft.state] && (
-            <ActionButton disabled={busy} onClick={() => void copyDraft(editor)}>
+            <RunButton disabled={busy} run={() => copyDraft(editor)}>
               复制为新商品
-            </ActionButton>
+            </RunButton>
           )}
         </>
       }
