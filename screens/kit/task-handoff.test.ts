@@ -32,6 +32,14 @@ test('a hand-off names the product and its stores, and replaces the one before',
   });
 });
 
+test('after the clock was set back, the stores have not answered before the hand-off', () => {
+  const inAnHour = { ...writeTaskHandoff(READY), created_at: Date.now() + 3_600_000 };
+  sessionStorage.setItem('publish.handoff', JSON.stringify(inAnHour));
+  const created = readLatestTaskHandoff()?.created_at ?? Number.NaN;
+  assert.ok(created <= Date.now());
+  assert.equal(readLatestTaskHandoff()?.created_at, created);
+});
+
 test('an incomplete one is refused, and nothing is written', () => {
   sessionStorage.clear();
   const withForm = (form: DraftForm): Draft => ({ ...READY, form: { ...FORM, ...form } });

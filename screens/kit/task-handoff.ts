@@ -172,7 +172,12 @@ export function forgetTaskHandoffs(recordIds: readonly string[], storage: Storag
 
 function read(key: string, storage: Storage): TaskHandoff | null {
   const value = parseStored(storage.getItem(key));
-  return isTaskHandoff(value) ? value : null;
+  if (!isTaskHandoff(value)) return null;
+  if (value.created_at <= Date.now()) return value;
+  // The clock was set back. All that the stores have done today counts, or else their answers would seem too old.
+  const handoff = { ...value, created_at: new Date().setHours(0, 0, 0, 0) };
+  write(key, handoff, storage);
+  return handoff;
 }
 
 function write(key: string, handoff: TaskHandoff, storage: Storage): void {
