@@ -73,7 +73,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
         </RegionErrorBoundary>
         {shownPage !== 'agent' && (
           <RegionErrorBoundary region="飞书模板">
-            <Suspense>
+            <Suspense fallback={shownPage === 'settings' && <div className="feishu-cards-place" />}>
               <FeishuTemplatePanel expanded={shownPage === 'settings'} navigate={navigate} />
             </Suspense>
           </RegionErrorBoundary>
