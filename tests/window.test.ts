@@ -155,7 +155,8 @@ test('the page can load images of the project, but no other files except its own
 test('a long status pushes nothing out of the top bar', async () => {
   await page.setViewport({ width: 1080, height: 680 });
   const message = 'ST02 · 小满厨房生活馆：正在上传第 4/10 张图片'.padEnd(60, '，请不要关闭店铺窗口');
-  const line = { type: 'task.progress', stage: '正在上架', message, execution_live: true };
+  const stage = '正在上架'.padEnd(60, '，请稍候');
+  const line = { type: 'task.progress', stage, message, execution_live: true };
   program.script({ emit: [{ id: 'long', after_ms: 0, line }] });
   await program.router.invoke('settings.get');
   await says('.status-pill', message);
@@ -164,4 +165,5 @@ test('a long status pushes nothing out of the top bar', async () => {
     found.map(part => part.getBoundingClientRect().toJSON()),
   );
   assert.ok(title.right < status.left && status.right < button.left && button.right < 1080);
+  assert.equal(await page.evaluate(() => document.documentElement.scrollWidth), 1080);
 });

@@ -84,7 +84,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
       <section className="panel current-step" aria-labelledby="current-step">
         <h2 id="current-step">执行进度</h2>
         <small>当前步骤</small>
-        <h4>{stage}</h4>
+        <h4 title={stage}>{stage}</h4>
         <p title={message}>{message}</p>
         <small>完成度</small>
         <div className="progress-line">
