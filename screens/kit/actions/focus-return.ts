@@ -42,4 +42,6 @@ function focusPart(part: HTMLElement | null | undefined): void {
   if (!part) return;
   part.tabIndex = -1;
   part.focus({ preventScroll: true });
+  // Otherwise it would take the focus with each later click between its controls.
+  part.addEventListener('blur', () => part.removeAttribute('tabindex'), { once: true });
 }
