@@ -130,8 +130,8 @@ function productCounts(day: OpenDay): Count[] {
   );
 }
 
-function numberOfProducts({ waiting, failed, uncertain }: OpenDay): number {
-  return waiting + failed + uncertain;
+function numberOfProducts(day: OpenDay): number {
+  return productCounts(day).reduce((sum, [products]) => sum + products, 0);
 }
 
 /** Such as "2 个待上架、1 个待确认". Only the first number has a noun. */

@@ -79,8 +79,8 @@ test('tells how far each store is, and what came of it all', () => {
 
   // The seller may have deleted the product in the task table.
   const published = { state: '已完成', status: '已发布', stage: '已发布' } as TaskExecutionStatus;
-  const [result] = HandoffProgressList(HANDOFF, [], { 'rec1:s1': published }, {}).slice(-1);
-  assert.match(result?.text ?? '', /1\/2 店铺已发布/);
+  const { result } = HandoffProgressList(HANDOFF, [], { 'rec1:s1': published }, {});
+  assert.match(result.text, /1\/2 店铺已发布/);
 });
 
 test('a product that is started by hand without a passed check has none ticked off', () => {
