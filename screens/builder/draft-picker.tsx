@@ -66,7 +66,8 @@ function recordOptions(records: DraftSummary[], draft: Draft | null) {
     const code = asText(record.code);
     const { text, tone } = draftStanding(record);
     // Without a title, the code stands in its place.
-    const name = !record.title || record.title === code ? productCode({ code }) : record.title;
+    const title = record.title === code ? '' : record.title;
+    const name = title || productCode({ code }) || '未命名商品';
     const facts = [productCode({ code }), shortDay(record.publish_date ?? '')].filter(
       fact => fact && fact !== name,
     );
