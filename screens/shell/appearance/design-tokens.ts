@@ -36,6 +36,8 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
       colorBgContainer: colors.panel,
       colorBgElevated: 'var(--ui-raised)',
       colorBorder: colors.line2,
+      // In a dark palette, antd's own colour stands out more than the border of what can be used.
+      colorBorderDisabled: colors.line2,
       colorBorderSecondary: 'var(--ui-line)',
       colorSplit: 'var(--ui-line)',
       colorText: colors.text,
