@@ -1,7 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { invokeInBackground } from './command.ts';
 import { followedState } from './followed-state.ts';
-import { READ_LIMIT } from './time-limit.ts';
+import { failureText } from './ui-report.ts';
 
 const known = followedState<{ samples?: boolean }>({});
 let asked = false;
@@ -19,12 +20,19 @@ export function useSampleStores(): boolean | undefined {
 
 async function ask(): Promise<void> {
   asked = true;
-  try {
-    const answer = await invokeInBackground('stores.samples', {}, READ_LIMIT);
-    known.change({ samples: answer?.samples === true });
-  } catch {
-    // The next page asks again: the answer may only have been late.
-    asked = false;
-    known.change({ samples: false });
+  let failures = 0;
+  for (let pauseMs = 1000; failures < 2; pauseMs *= 2) {
+    try {
+      const answer = await invokeInBackground('stores.samples');
+      known.change({ samples: answer?.samples === true });
+      return;
+    } catch (failure) {
+      // A sidecar that has ended says nothing about the stores. It is started again with the next question.
+      if (failureText(failure).includes(SIDECAR_ENDED)) await new Promise(end => setTimeout(end, pauseMs));
+      else failures += 1;
+    }
   }
+  // The next page asks again: the answers may only have been late.
+  asked = false;
+  known.change({ samples: false });
 }
