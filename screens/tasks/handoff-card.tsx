@@ -73,6 +73,8 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
   const liveStatus = useBoard(state => state.liveStatus);
   const precheckResults = useBoard(state => state.precheckResults);
   const tasksWithNewLogin = useBoard(state => state.tasksWithNewLogin);
+  const isRead = useBoard(state => state.taskRows !== null && state.liveStatusRead);
+  const readFailure = useBoard(state => state.taskReadFailure || state.liveReadFailure);
 
   const { steps, stores, result, reason, begun } = HandoffProgressList(
     handoff,
@@ -103,6 +105,13 @@ function HandoffProgress({ handoff }: { handoff: TaskHandoff }) {
     );
 
   const preparing = atWork && steps.some(({ tone }) => tone === 'info');
+  // Stores that have the product already would seem to wait for it.
+  if (!isRead && !preparing)
+    return (
+      <p className="handoff-progress" style={style}>
+        <span className="appears-late">{readFailure ? '上架进度没有读取成功' : '正在读取上架进度…'}</span>
+      </p>
+    );
   return (
     <ul className="handoff-progress" style={style} aria-live="polite" aria-label="方案连续进度">
       {(preparing ? [steps] : storeLines).map((line, index) => (

@@ -258,6 +258,10 @@ test('the card of a hand-off shows its steps, then its stores, and in their plac
     for (const [index, line] of lines.entries()) assert.match(shown[index] ?? '', line);
     assert.equal(all('.handoff-card [role=alert]').length, lines.length === 0 ? 1 : 0, state);
   }
+
+  // The stores may have the product already.
+  await change({ liveStatus: {}, liveStatusRead: false });
+  assert.equal(textOf(all('.handoff-progress')[0] as HTMLElement), '正在读取上架进度…');
 });
 
 test('the result of the last batch is told once', async () => {
