@@ -224,6 +224,13 @@ test('a listing counts as published only when each of its stores has it', async 
     await open();
     assert.match(standing() ?? '', says);
   }
+
+  // The draft tells it before the product was read again.
+  draft = { ...draft, publication: { phase: 'running', published_in: [], published_at: '' } };
+  job = { ...job, task_keys: undefined, runtime: [] };
+  await act(async () => root.unmount());
+  await open();
+  assert.match(standing() ?? '', /进行中.*0\/1 家店铺已上架.*查看上架任务/);
 });
 
 test('a hand-off that names no plan reads nothing', async () => {

@@ -11,7 +11,7 @@ import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
 import type { ListingActions } from './listing-actions.ts';
 import type { Obstacle } from './obstacles.ts';
-import type { Verdict } from './verdict.ts';
+import { isWithStores, type Verdict } from './verdict.ts';
 
 interface Props {
   product: OpenProduct;
@@ -62,7 +62,7 @@ export function VerdictBar({ product, job, draft, state, verdict, actions, ...pr
           {PUBLISH}
         </RunButton>
       </div>
-      <Standing {...props} job={job} verdict={verdict} actions={actions} />
+      <Standing {...props} job={job} draft={draft} verdict={verdict} actions={actions} />
     </section>
   );
 }
@@ -86,7 +86,7 @@ function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
   );
 }
 
-type StandingProps = Omit<Props, 'product' | 'draft' | 'state'>;
+type StandingProps = Omit<Props, 'product' | 'state'>;
 
 /** What the page says about the listing, with the button that leads on. */
 function Standing({ verdict, ...props }: StandingProps) {
@@ -106,9 +106,17 @@ function Standing({ verdict, ...props }: StandingProps) {
 }
 
 /** Null when a final button or one of the steps leads on. */
-function wayOn({ job, obstacle, handoff, actions, navigate, checkAgain }: Omit<StandingProps, 'verdict'>) {
+function wayOn({
+  job,
+  draft,
+  obstacle,
+  handoff,
+  actions,
+  navigate,
+  checkAgain,
+}: Omit<StandingProps, 'verdict'>) {
   const { id } = job.preparation.operation_plan?.adopted_version ?? {};
-  if (job.runtime?.length) return { label: SEE_TASKS, go: actions.openTasks };
+  if (isWithStores({ job, draft })) return { label: SEE_TASKS, go: actions.openTasks };
   if (obstacle?.way === 'newer' && id)
     return { label: '按新方案继续', go: () => navigate('builder', { ...handoff, frozen_version_id: id }) };
   if (obstacle) return { label: '去商品方案', go: () => navigate('plan-check') };

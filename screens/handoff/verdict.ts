@@ -10,7 +10,7 @@ import {
   KEEP_AS_TASK,
   PUBLISH,
 } from '../builder/draft-editor/index.ts';
-import { draftStanding, isPublished } from '../builder/draft-standing.ts';
+import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
 import type { Tone } from '../kit/tones.tsx';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import type { Obstacle } from './obstacles.ts';
@@ -47,9 +47,7 @@ export function verdictOf(situation: Situation): Verdict {
   if (awaited) return verdict(awaited);
   const message = finalMessage(situation);
   if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
-  // The seller may have marked tasks as done that were never started.
-  if (draft.state === 'ready' && (isPublished(draft) || job.runtime?.length))
-    return verdict(publicationOf(situation));
+  if (isWithStores(situation)) return verdict(publicationOf(situation));
   const begun = BEGUN[draft.state];
   if (begun) {
     // After a failure, the seller still has to know how far the listing is.
@@ -73,6 +71,15 @@ export function verdictOf(situation: Situation): Verdict {
 
 function verdict([tag, tone, text]: Saying, can: Partial<Verdict> = {}): Verdict {
   return { tag, tone, text, canKeep: false, canPublish: false, ...can };
+}
+
+/**
+ * Whether only the publish tasks lead on. The draft may tell it before the product was read again, and the seller may have
+ * marked tasks as done that were never started.
+ */
+export function isWithStores({ job, draft }: Pick<Sent, 'job' | 'draft'>): boolean {
+  const isBegun = isPublished(draft) || isUnderWay(draft) || Boolean(job.runtime?.length);
+  return draft.state === 'ready' && isBegun;
 }
 
 /** How the last use of a final button went. */
@@ -108,11 +115,12 @@ export function awaitedStep({ job, draft, busy, message }: Sent): Saying | null 
 
 /** How far the stores are, in the same words as on the other pages. */
 function publicationOf({ job, draft }: Sent): Saying {
-  const { task_keys = [], runtime = [] } = job;
+  const { runtime = [] } = job;
+  const stores = job.task_keys?.length || targetStores(draft.form).length;
   const published = draft.publication?.published_in.length ?? runtime.filter(isTaken).length;
-  if (isPublished(draft) || published === task_keys.length)
+  if (isPublished(draft) || published === stores)
     return [TASK_PHASE_LABELS.success, 'success', `已上架到 ${published} 家店铺`];
-  const text = `${published}/${task_keys.length} 家店铺已上架，其余请在上架任务中查看`;
+  const text = `${published}/${stores} 家店铺已上架，其余请在上架任务中查看`;
   if (draft.publication) {
     const { text: tag, tone } = draftStanding(draft);
     return [tag, tone, text];
