@@ -222,6 +222,25 @@ test('a page that was left does not bring back a doubt that is settled', async (
   closeThird();
 });
 
+test('the end of a start is told once, although the seller has left the page and come back', async t => {
+  const told: unknown[] = [];
+  t.mock.method(message, 'success', (text: unknown) => told.push(text));
+  writeTaskHandoff(draft);
+  const answer = Promise.withResolvers<object>();
+  run = () => answer.promise;
+  const [, closeFirst] = open();
+  await pause(5);
+  closeFirst();
+  const [board, closeSecond] = open();
+  await pause(5);
+  live = [{ task_key: 'rec1:s1', start_request_id: lastId, run_started: true, status: '已发布' }];
+  await board.reloadLiveStatus();
+  answer.resolve({ start_request_id: lastId, run_started: true, results: [{ ok: true, status: '已发布' }] });
+  await pause(5);
+  assert.deepEqual(told, ['已发布 1 条任务']);
+  closeSecond();
+});
+
 test('what is started while the last start is still being told goes its own way', async () => {
   const [board, close] = open();
   board.change({ pendingStart: { taskKeys: ['rec1:s1'], storeIds: ['s1'], publishDate: today, tasks: 1 } });

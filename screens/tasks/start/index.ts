@@ -74,7 +74,7 @@ export function createStarts(board: StartBoard): Starts {
     show(seen);
     if (!seen.ended) return;
     if (step) over.resolve(start => start);
-    else reportEnding(seen.ended);
+    else tellEnding(seen);
   });
 
   /** Shows the new state of a start. */
@@ -194,12 +194,13 @@ export function createStarts(board: StartBoard): Starts {
   }
 
   /** Tells the seller how a start has ended, and opens the page on which they can correct something. */
-  async function report({ state, handoff, acknowledged, progress, ended }: Start, last: Step): Promise<void> {
+  async function report(start: Start, last: Step): Promise<void> {
+    const { state, handoff, acknowledged, progress } = start;
     const { reason = '' } = progress;
     if (last.do === 'run' || last.do === 'restart') {
       // Otherwise the dialog or the card of the hand-off says it.
       if (reason && (acknowledged || !shown())) tellFailure(reason);
-      if (!reason && ended) reportEnding(ended);
+      if (!reason) tellEnding(start);
       await board.reloadLiveStatus().catch(() => {});
     } else if (handoff && shown()) {
       // The polling has waited for the hand-off.
@@ -254,6 +255,16 @@ export function selectedStart({ startTaskKeys, taskRows, taskDate }: BoardState)
     publishDate: taskDate,
     tasks: new Set(tasks.map(task => task.record_id)).size,
   };
+}
+
+/** The start whose end the seller was told last. */
+let toldEnd = '';
+
+/** A page that was left waits for the same end as the one that was opened after it. Only the first of them tells it. */
+function tellEnding({ id, ended }: Start): void {
+  if (!ended || id === toldEnd) return;
+  toldEnd = id;
+  reportEnding(ended);
 }
 
 /** The states of a start that may or may not have arrived. */
