@@ -91,6 +91,8 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** 2 when they were to be designed. */
   image_system_version?: 2;
   image_plan_origin?: { origin_product_id: string; origin_plan_id: string };
+  /** The photos of the product that were put into its listing. */
+  listed_photos?: ListedPhoto[];
   /** The adopted plan that the seller makes a listing of. */
   listing_task_draft?: ListingTaskDraft;
   /** The source that the listing's SKUs were made from. */
@@ -150,6 +152,14 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   /** What is missing before the listing can be published. */
   issues?: ReadinessIssue[];
   image_layers?: ImageLayers;
+}
+
+/** A photo of the product as an image of its listing. */
+export interface ListedPhoto {
+  category: 'main' | 'detail' | 'sku';
+  sha256: string;
+  /** The SKUs that it is the image of. */
+  sku_ids: string[];
 }
 
 /** The file of a template, and the photos that came with it. */

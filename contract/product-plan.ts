@@ -60,6 +60,11 @@ export type OrderedImageType = (typeof ORDERED_IMAGE_TYPES)[number];
 /** What happens after a plan was adopted. Local clients may leave out or misspell parts: a check names them. */
 export interface ExecutionPolicy {
   ai_image_generation?: boolean;
+  /**
+   * The product's photos are the listing's images. Only pages say so, together with `ai_image_generation: false`: without it,
+   * the listing keeps the images that are in its draft. False when the seller wants images to be made.
+   */
+  uses_photos?: boolean;
   /** The image channel that the seller has chosen. */
   image_profile_id?: string;
   image_types?: OrderedImageType[];

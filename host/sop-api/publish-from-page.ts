@@ -3,7 +3,7 @@ import type { Draft } from '../../contract/drafts.ts';
 import { type JobView, type ListingJob, recordOf } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { matchesSnapshot } from '../../workbench/plan/adopted-draft.ts';
-import { keepsImages } from '../../workbench/preparation/readiness.ts';
+import { keepsImages } from '../../workbench/preparation/digests.ts';
 import { readDraft } from './draft.ts';
 import type { Service } from './service.ts';
 

@@ -2,8 +2,10 @@ import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
+import { imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
-import { isMadeByHand, photoStep } from './photos/product-photos.ts';
+import { photoStep } from './photos/product-photos.ts';
+import { shownPlan } from './plan-editor/shown-plan.ts';
 import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
 
 /** A part of a plan that the seller completes. */
@@ -27,11 +29,15 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     { page: 'plan-copy', label: '商品文案', stage: copy },
     { page: 'plan-images', label: '商品图片', stage: image },
   ];
+  const source = imageSource(job);
+  // Before the adoption, the listing doesn't have its photos yet.
+  const usesPhotos = source === 'photos' && hasPlan(job) && !shownPlan(job).isAdopted;
   const sections = all.map((section): PlanSection => {
     const step = section.stage === '已完成' ? undefined : steps.shift();
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = photoStep(job);
-    const isLater = !photos && image === '未开始' && hasPlan(job) && !isMadeByHand(job);
+    if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
+    const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
     return isLater ? { ...section, later: '采用方案后制作，逐张验收' } : { ...section, step: photos ?? step };
   });
   const step = unsavedTexts(unsaved);

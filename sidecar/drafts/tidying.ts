@@ -2,8 +2,8 @@ import type { Draft, DraftAttribute, DraftForm, DraftSku, TidyPreview } from '..
 import { requiredText } from '../../contract/payload.ts';
 import { codedSkus } from '../../contract/product-codes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { matchRows } from '../../contract/sku-image-names.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { matchRows } from './image-match.ts';
 import { findRevision } from './records.ts';
 import { tidyTitle } from './titles.ts';
 

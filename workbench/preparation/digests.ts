@@ -87,6 +87,11 @@ export function effectiveDigest({ accepted_digest, input_digest }: ProductionReq
   return accepted_digest ?? input_digest;
 }
 
+/** Whether the listing keeps the images that are in its draft. Then none are ordered. */
+export function keepsImages({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
+  return operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
+}
+
 /** Everything that a module is made from. An order whose digest is another one is stale. */
 export function moduleInputDigest(job: ProductJob, draft: ProductDraft, module: ProductionModule): string {
   const { preparation } = job;
@@ -210,6 +215,8 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   const priced = pricedSkus(slots, skus);
   const depicted = images.some(isDepicted);
   return {
+    // Nobody needs what was ordered before the seller has taken other images.
+    ...(keepsImages(preparation) && { kept: true }),
     ...designInput(plan),
     source_images: images.map(imageDigestIdentity),
     style_domains: images.map(({ style_domain }) => style_domain),

@@ -1,9 +1,10 @@
 import type { Attachment } from '../../contract/attachments.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { keepsImages } from './digests.ts';
 import { assertAttachmentsUnchanged } from './files/index.ts';
 import { photosForImages, usedPhotos } from './files/product-photos.ts';
 import { restoreMaterials } from './orders/results/materials.ts';
-import { currentMatrix, keepsImages, readinessIssues } from './readiness.ts';
+import { currentMatrix, readinessIssues } from './readiness.ts';
 import type { ProductJob } from './record.ts';
 import { readDraft, type Services } from './work.ts';
 

@@ -13,6 +13,7 @@ import {
   holds,
   type InputDigests,
   inputDigests,
+  keepsImages,
   optionSignature,
   qualificationSignature,
   same,
@@ -66,11 +67,6 @@ export function sourceFault({ workflow }: PreparationRecord): string {
   return workflow?.snapshot
     ? SOURCE_CHANGED
     : `${SOURCE_CHANGED}；没有来源表时，请把计价方式改为直接填写售价`;
-}
-
-/** Whether the listing keeps the images that are in its draft. Then none are ordered. */
-export function keepsImages({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
-  return operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
 }
 
 /**

@@ -4,12 +4,13 @@ import { useState } from 'react';
 import type { PhotoRole } from '../../../contract/attachments.ts';
 import { skuLabel } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { photoOfSku } from '../../../contract/product-photos.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
-import { addPhotos, choosePhoto, PHOTOS_PLACE, photoOfSku } from './product-photos.ts';
+import { addPhotos, choosePhoto, PHOTOS_PLACE } from './product-photos.ts';
 import { LOST, ROLES } from './roles.ts';
 import './photos.css';
 

@@ -1,70 +1,37 @@
 import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { asText } from '../../../contract/payload.ts';
 import { faultSentences } from '../../../contract/photo-fault.ts';
+import {
+  hasMainPhoto,
+  isMainPhoto,
+  photoId,
+  photoOfSku,
+  photosOf,
+  showsProduct,
+} from '../../../contract/product-photos.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
+import { imageSource } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 
 /** Where the outcome of a change of the photos is shown. */
 export const PHOTOS_PLACE = 'photos';
 
-type Product = Pick<PlannedJob, 'form' | 'preparation'>;
+type Product = Pick<PlannedJob, 'form' | 'preparation' | 'external_request_id'>;
 
-/** The photos of a product. Certificates aren't among them. */
-export function photosOf({ preparation }: Product): Attachment[] {
-  return (
-    preparation.attachments?.filter(({ dimensions, role }) => dimensions && role !== 'qualification') ?? []
-  );
-}
-
-export function idOf({ asset_id, id }: Attachment): string {
-  return asset_id || id;
-}
-
-/** Whether a photo shows the product itself, and not only a style. */
-function showsProduct({ role }: Attachment): boolean {
-  return asText(role).startsWith('product_');
-}
-
-function isMain({ role }: Attachment): boolean {
-  return role === 'product_primary';
-}
-
-/** Whether one of the photos shows the whole product. Without it, no image can be planned. */
-export function hasMainPhoto(product: Product): boolean {
-  const selection = product.preparation.operation_plan?.image_draft?.material_selection;
-  return selection ? selection.primary_asset_id !== null : photosOf(product).some(isMain);
-}
-
-/** The photo from which the image of a SKU is made. The planned images tell, as long as there are any. */
-export function photoOfSku(product: Product): (sku: string) => Attachment | undefined {
-  const photos = photosOf(product);
-  const bound = product.preparation.operation_plan?.image_draft?.material_selection?.sku_bindings;
-  if (bound) return sku => photos.find(photo => idOf(photo) === bound[sku]);
-  const main = photos.find(isMain);
-  return sku => photos.find(photo => showsProduct(photo) && photo.sku_ids?.includes(sku)) ?? main;
-}
-
-/** The seller has images of their own. */
-export function isMadeByHand({ preparation }: Product): boolean {
-  const { adopted, proposed } = preparation.operation_plan ?? {};
-  return (adopted ?? proposed)?.execution_policy?.ai_image_generation === false;
-}
-
-/** The SKUs whose images can't be made. None, when the seller has images of their own. */
+/** The SKUs whose images can't be made. None, when the seller adds the listing's images by hand. */
 export function skusWithoutPhoto(product: Product): DraftSku[] {
-  if (isMadeByHand(product)) return [];
+  if (imageSource(product) === 'added') return [];
   const photoOf = photoOfSku(product);
   return product.form.skus?.filter(({ id }) => !photoOf(id)) ?? [];
 }
 
-/** What the seller has to say about the photos before images can be made. */
+/** What the seller has to say about the photos before the listing can have images. */
 export function photoStep(product: Product): string | undefined {
   const lacking = skusWithoutPhoto(product).length;
   if (lacking > 0) return `${lacking} 个SKU缺照片，请先选择照片`;
-  return isMadeByHand(product) || hasMainPhoto(product) ? undefined : '还没有主照片，请先选一张';
+  return imageSource(product) === 'added' || hasMainPhoto(product) ? undefined : '还没有主照片，请先选一张';
 }
 
 /** The photos of the SKUs, by the SKU's id. Null when its picture was not read yet. A SKU that lacks one isn't there. */
@@ -83,10 +50,10 @@ export async function choosePhoto(product: OpenProduct, id: string, skus: string
     const photos = photosOf(job);
     return photos.flatMap(photo => {
       const { sku_ids = [] } = photo;
-      if (idOf(photo) === id) {
+      if (photoId(photo) === id) {
         // Without a main photo, no image of the product can be planned.
         const usual = showsProduct(photo) ? photo.role : 'product_front';
-        const role = photos.some(isMain) ? usual : 'product_primary';
+        const role = photos.some(isMainPhoto) ? usual : 'product_primary';
         return { ...photo, role, sku_ids: [...sku_ids, ...skus] };
       }
       const isReplaced = showsProduct(photo) && sku_ids.some(sku => skus.includes(sku));
@@ -99,8 +66,8 @@ export async function choosePhoto(product: OpenProduct, id: string, skus: string
 export function setRole(product: OpenProduct, id: string, role: PhotoRole): Promise<boolean> {
   return state(product, job =>
     photosOf(job).flatMap(photo => {
-      if (idOf(photo) === id) return { ...photo, role };
-      return role === 'product_primary' && isMain(photo) ? { ...photo, role: 'product_front' } : [];
+      if (photoId(photo) === id) return { ...photo, role };
+      return role === 'product_primary' && isMainPhoto(photo) ? { ...photo, role: 'product_front' } : [];
     }),
   );
 }
@@ -124,7 +91,7 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
   const isStated =
     photos.length === 0 ||
     (await state(product, job => {
-      const hasMain = photosOf(job).some(isMain);
+      const hasMain = photosOf(job).some(isMainPhoto);
       return photos.map((photo, index): Attachment => {
         return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
       });
@@ -151,7 +118,7 @@ async function state(product: OpenProduct, change: (job: PlannedJob) => Attachme
   const current = new Set(job.form.skus?.map(({ id }) => id));
   const images = change(job).map(
     (photo): StatedPhoto => ({
-      attachment_id: idOf(photo),
+      attachment_id: photoId(photo),
       role: photo.role as StatedPhoto['role'],
       // Those that were removed since can't be named.
       sku_ids: [...new Set(photo.sku_ids)].filter(id => current.has(id)),

@@ -6,8 +6,8 @@ import {
   skuLabel,
   targetStores,
 } from '../../../contract/drafts.ts';
+import { imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
-import { isMadeByHand } from '../photos/product-photos.ts';
 
 /** A text that isn't the same in the adopted plan and in the draft. Undefined where the text doesn't exist. */
 export interface Difference {
@@ -83,7 +83,7 @@ export function textDifferences(job: PlannedJob, { title = '', skus = [] }: Draf
   const { preparation } = job;
   const { adopted: plan, adopted_version: version } = preparation.operation_plan ?? {};
   const { title: planned = '', sku_copy = [] } = plan ?? {};
-  const canHaveOthers = version?.product_plan_only && isMadeByHand(job);
+  const canHaveOthers = version?.product_plan_only && imageSource(job) !== 'made';
   const adopted = new Map(sku_copy.map(row => [row.id, row]));
   const own = new Map(skus.map(sku => [sku.id, sku]));
   const rows = [...new Set([...adopted.keys(), ...own.keys()])].map((id, index) => ({

@@ -1,17 +1,15 @@
 import { KeyOutlined } from '@ant-design/icons';
 import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
-import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { NOT_OPEN_YET } from '../../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { imageProfileOption, usableImageProfiles } from '../../kit/image-profiles.ts';
+import { imageProfileOption } from '../../kit/image-profiles.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { Card, FailedNotice } from '../../kit/page/index.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
+import { readImageChannels } from '../image-source.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
 import { SaveRow } from './save-row.tsx';
@@ -29,7 +27,7 @@ const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试
 export function PublishingPart({ editor }: { editor: Editor }) {
   const { product, facts, editable } = editor;
   const { policy, record, isAdopted, isPolicyChanged } = facts;
-  const { content: channels, failure, read } = useAnswer(product.id, () => readChannels(product.id));
+  const { content: channels, failure, read } = useAnswer(product.id, () => readImageChannels(product.id));
   const [inDialog, openDialog] = useState(false);
 
   const { auto_task_generation: isAutomatic = false, ai_image_generation: ai } = policy;
@@ -215,13 +213,4 @@ function savePolicy(product: OpenProduct, execution_policy: ExecutionPolicy) {
       isStored: ({ preparation }) => same(savedPolicy(preparation.operation_plan ?? {}), execution_policy),
     },
   );
-}
-
-/** The channels that the seller can choose for a plan's images. Fails as long as the program can't make these. */
-async function readChannels(id: string): Promise<ImageChannel[]> {
-  const [channels] = await Promise.all([
-    invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
-    invokeInBackground('sop.image_status', { id }, READ_LIMIT),
-  ]);
-  return usableImageProfiles(channels).filter(({ enabled }) => enabled !== false);
 }

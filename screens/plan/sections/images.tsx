@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
+import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
@@ -9,14 +10,7 @@ import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import {
-  addPhotos,
-  hasMainPhoto,
-  PHOTOS_PLACE,
-  photoStep,
-  photosOf,
-  skusWithoutPhoto,
-} from '../photos/product-photos.ts';
+import { addPhotos, PHOTOS_PLACE, photoStep, skusWithoutPhoto } from '../photos/product-photos.ts';
 import { useProductPhotos } from '../photos/small-pictures.tsx';
 import { closedReason } from './closed-reason.ts';
 import type { SectionProps } from './section.ts';

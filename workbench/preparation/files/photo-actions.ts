@@ -1,6 +1,7 @@
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { classify, depictedOf, isQualification } from '../../sources/sop-source-images.ts';
 import { markChanged } from '../changes.ts';
+import { listPhotos, usesPhotos } from '../photos-in-listing.ts';
 import { followPhotos, startNextVersion } from '../planned-images.ts';
 import { viewProduct } from '../product-view.ts';
 import type { ActionStep } from '../work.ts';
@@ -21,8 +22,9 @@ export const reclassifyPhotos: ActionStep<'source_images_reclassify'> = async (
   const depicted = () => JSON.stringify(photos.map(depictedOf));
   const before = depicted();
   classify(photos, body, skuIds);
+  const areListed = usesPhotos(job.preparation);
   // The plan's photos have to be confirmed again before anything else is made from it.
-  if (plan?.adopted) plan.image_anchor_reclassification = true;
+  if (plan?.adopted && !areListed) plan.image_anchor_reclassification = true;
 
   const images = plan?.image_draft;
   const isOutdated = images && isFinished(images) && depicted() !== before;
@@ -30,6 +32,8 @@ export const reclassifyPhotos: ActionStep<'source_images_reclassify'> = async (
   markChanged(job, draft);
   if (isOutdated) job.preparation.status = '待重新确认当前图片版本';
   followPhotos(job, draft);
+  const isOpen = areListed && draft.state === 'editing';
+  const listed = isOpen ? await listPhotos(services, job, draft, true) : draft;
   await persist();
-  return viewProduct(services, job, draft);
+  return viewProduct(services, job, listed);
 };

@@ -2,13 +2,14 @@ import { useState } from 'react';
 import type { PhotoRole } from '../../../../contract/attachments.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
+import { hasMainPhoto, photoOfSku } from '../../../../contract/product-photos.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { PhotoTile } from '../../photos/photo-tile.tsx';
-import { addPhotos, hasMainPhoto, PHOTOS_PLACE, photoOfSku, setRole } from '../../photos/product-photos.ts';
+import { addPhotos, PHOTOS_PLACE, setRole } from '../../photos/product-photos.ts';
 import { LOST, ROLES } from '../../photos/roles.ts';
 
 /** Certificates are added to the listing. */

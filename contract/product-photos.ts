@@ -1,0 +1,42 @@
+import type { Attachment } from './attachments.ts';
+import { asText } from './payload.ts';
+import type { PreparationRecord } from './preparation.ts';
+
+/** What the photos of a product show. Pages and host answer it in the same way. */
+
+type Product = { preparation: Pick<PreparationRecord<unknown>, 'attachments' | 'operation_plan'> };
+
+/** The photos of a product. Certificates aren't among them. */
+export function photosOf({ preparation }: Product): Attachment[] {
+  return (
+    preparation.attachments?.filter(({ dimensions, role }) => dimensions && role !== 'qualification') ?? []
+  );
+}
+
+export function photoId({ asset_id, id }: Attachment): string {
+  return asset_id || id;
+}
+
+/** Whether a photo shows the product itself, and not only a style. */
+export function showsProduct({ role }: Attachment): boolean {
+  return asText(role).startsWith('product_');
+}
+
+export function isMainPhoto({ role }: Attachment): boolean {
+  return role === 'product_primary';
+}
+
+/** Whether one of the photos shows the whole product. Without it, no image can be planned. */
+export function hasMainPhoto(product: Product): boolean {
+  const selection = product.preparation.operation_plan?.image_draft?.material_selection;
+  return selection ? selection.primary_asset_id !== null : photosOf(product).some(isMainPhoto);
+}
+
+/** The photo from which the image of a SKU is made. The planned images tell, as long as there are any. */
+export function photoOfSku(product: Product): (sku: string) => Attachment | undefined {
+  const photos = photosOf(product);
+  const bound = product.preparation.operation_plan?.image_draft?.material_selection?.sku_bindings;
+  if (bound) return sku => photos.find(photo => photoId(photo) === bound[sku]);
+  const main = photos.find(isMainPhoto);
+  return sku => photos.find(photo => showsProduct(photo) && photo.sku_ids?.includes(sku)) ?? main;
+}

@@ -1,0 +1,43 @@
+import { localDay } from '../../contract/days.ts';
+import type { DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
+import type { FormPatch } from './draft-editor/index.ts';
+import { inStores } from './store-prices-and-stocks.ts';
+
+/**
+ * What a new listing begins with: the stores that have the last published product, and today. The seller sees both, and
+ * changes them as they like. A copy of a published product gets no stores, as it would be sold there twice.
+ */
+export async function usualTarget(): Promise<FormPatch> {
+  const publish_date = localDay(new Date());
+  try {
+    const [drafts, stores] = await Promise.all([
+      invokeInBackground('builder.list', {}, READ_LIMIT),
+      invokeInBackground('stores.list', {}, READ_LIMIT),
+    ]);
+    const inUsualStores = inStores(usualStores(drafts, stores)) as (form: DraftForm) => DraftForm;
+    return form => ({ ...inUsualStores(form), publish_date });
+  } catch {
+    // The seller chooses the stores then.
+    return { publish_date };
+  }
+}
+
+/** The stores that have the last published product, as far as they can still be chosen. */
+export function usualStores(drafts: readonly DraftSummary[], stores: readonly StoreRecord[]): string[] {
+  const published = drafts.flatMap(({ publication }) =>
+    publication?.published_in.length ? publication : [],
+  );
+  const [last] = published.toSorted((one, other) => other.published_at.localeCompare(one.published_at));
+  return stores
+    .filter(storeEnabled)
+    .filter(store => [storeCode(store), storeName(store)].some(name => last?.published_in.includes(name)))
+    .map(({ record_id }) => record_id);
+}
+
+/** The day on which a listing is published: today, unless the seller has chosen a later one. */
+export function publishDay({ publish_date = '' }: DraftForm, today = localDay(new Date())): string {
+  return publish_date < today ? today : publish_date;
+}

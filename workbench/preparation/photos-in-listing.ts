@@ -1,0 +1,197 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Attachment } from '../../contract/attachments.ts';
+import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
+import { isMainPhoto, photoOfSku, photosOf, showsProduct } from '../../contract/product-photos.ts';
+import { replaceFile } from '../../platform/files.ts';
+import { saveForm } from './changes.ts';
+import { same } from './digests.ts';
+import { jobFolder } from './files/index.ts';
+import { readAttachedPhoto } from './files/product-photos.ts';
+import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
+import type { Services } from './work.ts';
+
+type Category = ListedPhoto['category'];
+
+const CATEGORIES: Category[] = ['main', 'detail', 'sku'];
+/** Windows takes no file with one of these characters in its name. */
+const NOT_IN_NAMES = /[\\/:*?"<>|\p{Cc}]/gu;
+
+/** Whether the listing of the adopted plan has the product's photos as its images. */
+export function usesPhotos({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
+  const { ai_image_generation: ai, uses_photos } = operation_plan?.adopted?.execution_policy ?? {};
+  return ai === false && uses_photos === true;
+}
+
+/**
+ * Puts the product's photos into its listing, or takes them out again. Images that the seller has added there themselves
+ * stay, and so does what they have changed about the photos since. A step that was cut off is done by the next attempt.
+ */
+export async function listPhotos(
+  services: Services,
+  job: ProductJob,
+  draft: ProductDraft,
+  isWanted: boolean,
+): Promise<ProductDraft> {
+  const { listed_photos: before = [] } = job.preparation;
+  const photos = isWanted ? photosToList(job, draft) : [];
+  const wanted = photos.filter(photo => isFree(photo, draft, before, photos));
+  if (same(wanted, before)) return draft;
+  const has = (list: ListedPhoto[], { category, sha256 }: ListedPhoto) =>
+    list.some(photo => photo.category === category && photo.sha256 === sha256);
+  const removed = before.filter(photo => !has(wanted, photo));
+  const added = wanted.filter(photo => !has(before, photo));
+
+  let current = draft;
+  for (const photo of removed) {
+    const asset = assetOf(current, photo);
+    if (asset) current = await classify(services, current, asset, 'unused');
+  }
+  for (const category of CATEGORIES)
+    current = await addPhotos(
+      services,
+      job,
+      current,
+      added.filter(photo => photo.category === category),
+    );
+  current = await inOrder(services, current, before, wanted);
+  const form = withSkuImages(current, before, wanted);
+  if (!same(form, current.form)) current = await saveForm(services, { job, draft: current }, form);
+  job.preparation.listed_photos = wanted;
+  return current;
+}
+
+/** The main photo comes first. Without one that shows details, buyers see the main images there, too. */
+function photosToList(job: ProductJob, { form }: ProductDraft): ListedPhoto[] {
+  const photos = photosOf(job).filter(showsProduct);
+  const [details, others] = [true, false].map(isDetail =>
+    photos.filter(({ role }) => (role === 'product_detail') === isDetail),
+  ) as [Attachment[], Attachment[]];
+  const main = (others.length > 0 ? others : photos).toSorted(
+    (a, b) => Number(isMainPhoto(b)) - Number(isMainPhoto(a)),
+  );
+  const photoOf = photoOfSku(job);
+  const skus = Map.groupBy(
+    form.skus.flatMap(({ id }) => {
+      const photo = photoOf(id);
+      return photo ? { id, sha256: photo.sha256 } : [];
+    }),
+    ({ sha256 }) => sha256,
+  );
+  const list = (category: Category, listed: Attachment[]) =>
+    listed.map(({ sha256 }): ListedPhoto => ({ category, sha256, sku_ids: [] }));
+  return [
+    ...list('main', main),
+    ...list('detail', details.length > 0 ? details : main),
+    ...[...skus].map(
+      ([sha256, shown]): ListedPhoto => ({ category: 'sku', sha256, sku_ids: shown.map(({ id }) => id) }),
+    ),
+  ];
+}
+
+/** Where the seller has added images of their own, the photos aren't needed. */
+function isFree(
+  { category, sku_ids }: ListedPhoto,
+  { assets, form }: ProductDraft,
+  before: ListedPhoto[],
+  photos: ListedPhoto[],
+): boolean {
+  // The last attempt may have ended before it was noted.
+  const isPhoto = (asset: DraftAsset) =>
+    [...before, ...photos].some(photo => photo.category === asset.category && photo.sha256 === asset.sha256);
+  const own = assets.filter(asset => asset.category === category && !isPhoto(asset));
+  if (category !== 'sku') return own.length === 0;
+  const ids = new Set(own.map(({ id }) => id));
+  return form.skus.some(({ id, image }) => sku_ids.includes(id) && !ids.has(image));
+}
+
+function assetOf({ assets }: ProductDraft, { category, sha256 }: ListedPhoto): DraftAsset | undefined {
+  return assets.find(asset => asset.category === category && asset.sha256 === sha256);
+}
+
+async function classify(
+  { invoke }: Services,
+  { id }: ProductDraft,
+  asset: DraftAsset,
+  category: DraftAsset['category'],
+): Promise<ProductDraft> {
+  return normalizedDraft(await invoke('builder.classify', { id, asset_id: asset.id, category }));
+}
+
+/** Those that were taken out before are used again. */
+async function addPhotos(
+  services: Services,
+  job: ProductJob,
+  draft: ProductDraft,
+  photos: ListedPhoto[],
+): Promise<ProductDraft> {
+  let current = draft;
+  const missing: ListedPhoto[] = [];
+  for (const photo of photos) {
+    if (assetOf(current, photo)) continue;
+    const unused = current.assets.find(
+      ({ category, sha256 }) => category === 'unused' && sha256 === photo.sha256,
+    );
+    if (unused) current = await classify(services, current, unused, photo.category);
+    else missing.push(photo);
+  }
+  const [first] = missing;
+  if (!first) return current;
+  const folder = join(jobFolder(services.root, job.id), 'listed');
+  const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  try {
+    const paths: string[] = [];
+    for (const [index, { sha256 }] of missing.entries()) {
+      const photo = photosOf(job).find(photo => photo.sha256 === sha256) as Attachment;
+      const { bytes } = await readAttachedPhoto(services.root, job.id, photo);
+      // The seller finds the photo by its own name. Two can have the same.
+      const path = join(folder, String(index), photo.name.replace(NOT_IN_NAMES, '') || `${index}.png`);
+      await replaceFile(path, bytes);
+      paths.push(path);
+    }
+    const { id, revision } = current;
+    const { category } = first;
+    return normalizedDraft(
+      await services.invoke('builder.add_images', { id, revision, paths, category, usable_only: true }),
+    );
+  } finally {
+    await remove().catch(() => {});
+  }
+}
+
+/** The first main image is what buyers see first. An order that the seller has made there stays. */
+async function inOrder(
+  { invoke }: Services,
+  draft: ProductDraft,
+  before: ListedPhoto[],
+  wanted: ListedPhoto[],
+): Promise<ProductDraft> {
+  const main = draft.assets.filter(({ category }) => category === 'main');
+  const orderOf = (photos: ListedPhoto[]) =>
+    photos.flatMap(photo => (photo.category === 'main' && assetOf(draft, photo)?.id) || []);
+  const [earlier, next] = [before, wanted].map(orderOf) as [string[], string[]];
+  const present = main.map(({ id }) => id);
+  const isUntouched = same(
+    present.filter(id => earlier.includes(id)),
+    earlier,
+  );
+  const order = [...next, ...present.filter(id => !next.includes(id))];
+  if (!isUntouched || same(order, present)) return draft;
+  const { id, revision } = draft;
+  return normalizedDraft(await invoke('builder.reorder_images', { id, revision, order }));
+}
+
+/** A SKU for which the seller has chosen another image keeps it. */
+function withSkuImages(draft: ProductDraft, before: ListedPhoto[], wanted: ListedPhoto[]): DraftForm {
+  const imageOf = (photos: ListedPhoto[], sku: string) =>
+    photos.find(({ category, sku_ids }) => category === 'sku' && sku_ids.includes(sku));
+  const skus = draft.form.skus.map((sku): DraftSku => {
+    const known = draft.assets.find(({ id }) => id === sku.image);
+    const isOwn = known && known.category !== 'unused' && known.sha256 !== imageOf(before, sku.id)?.sha256;
+    const photo = imageOf(wanted, sku.id);
+    const image = (photo && assetOf(draft, photo)?.id) ?? '';
+    return isOwn || sku.image === image ? sku : { ...sku, image };
+  });
+  return { ...draft.form, skus };
+}
