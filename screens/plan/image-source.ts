@@ -29,7 +29,7 @@ export function imageSource({ preparation, external_request_id }: Product): Imag
   const { state, adopted, proposed } = preparation.operation_plan ?? {};
   const isAdopted = state === '已采用方案';
   const { ai_image_generation: ai, uses_photos } =
-    (isAdopted ? adopted : proposed)?.execution_policy ?? ({} as ExecutionPolicy);
+    ((isAdopted ? adopted : proposed) ?? adopted)?.execution_policy ?? ({} as ExecutionPolicy);
   if (uses_photos !== undefined) return uses_photos ? 'photos' : 'made';
   if (ai === false) return 'added';
   if (ai || isAdopted || !STARTED_HERE.test(external_request_id)) return 'made';
