@@ -51,19 +51,33 @@ export interface FromTemplate {
   source_note: string;
 }
 
+/** Words in which goods are counted. Sellers also write them where the unit of a size belongs, such as “米白 / 条”. */
+const COUNTED_IN = /^[个只件条台支把根套块包口双瓶盒袋片张对副顶本卷桶罐箱枚朵束颗粒组床盏株]$/;
+
+type Sized = Pick<TemplateSku, 'specification' | 'unit'>;
+
 /** The size with its unit, such as "640 ML". Sellers often write the unit in both columns. */
-export function sizeText({ specification, unit }: Pick<TemplateSku, 'specification' | 'unit'>): string {
+export function sizeText(sku: Sized): string {
+  const { specification, unit } = sku;
   const hasUnit = specification.toLowerCase().endsWith(unit.toLowerCase());
-  return [specification, hasUnit ? '' : unit].filter(Boolean).join(' ');
+  return [specification, hasUnit || countsGoods(sku) ? '' : unit].filter(Boolean).join(' ');
 }
 
+function countsGoods({ specification, unit }: Sized): boolean {
+  return COUNTED_IN.test(unit) && !/\d$/.test(specification);
+}
+
+/** In what the goods of a pack are counted, such as 双; empty when nobody has said it. */
+export function countedIn(sku: Sized & Pick<TemplateSku, 'quantity_unit'>): string {
+  return sku.quantity_unit || (countsGoods(sku) ? sku.unit : '');
+}
+
+type Packed = Sized & Pick<TemplateSku, 'quantity' | 'quantity_unit' | 'lid'>;
+
 /** How many pieces are sold together, such as "3双装 带盖". */
-export function packText({
-  quantity,
-  quantity_unit = '',
-  lid,
-}: Pick<TemplateSku, 'quantity' | 'quantity_unit' | 'lid'>): string {
-  return [quantity === null ? '' : `${quantity}${quantity_unit}装`, lid].filter(Boolean).join(' ');
+export function packText(sku: Packed): string {
+  const { quantity, lid } = sku;
+  return [quantity === null ? '' : `${quantity}${countedIn(sku)}装`, lid].filter(Boolean).join(' ');
 }
 
 /** A photo that the template names. The file itself comes separately. */

@@ -3,6 +3,7 @@ import type { ReferenceBinding } from '../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
 import {
+  countedIn,
   type FromTemplate,
   type ProductTemplate,
   packText,
@@ -63,7 +64,7 @@ export async function keepTemplate(
 
 /** The SKU of a row has the same id however often the product is started. */
 export function skuOfRow(jobId: string, sku: TemplateSku): SkuOfTemplate {
-  const { row, code, quantity, quantity_unit = '', lid, price, stock, stock_source, cost } = sku;
+  const { row, code, quantity, lid, price, stock, stock_source, cost } = sku;
   const value1 = sizeText(sku);
   return {
     id: writtenDigest([jobId, 'template', row]).slice(0, 32),
@@ -80,7 +81,7 @@ export function skuOfRow(jobId: string, sku: TemplateSku): SkuOfTemplate {
     source_template_row: row,
     // The template's own unit belongs to the specification.
     source_specification: value1,
-    source_unit: quantity_unit,
+    source_unit: countedIn(sku),
     source_quantity: quantity,
     source_lid: lid,
     reference_image_name: sku.image_name,
