@@ -27,7 +27,7 @@ export function DialogFooter({ intake, state, navigate }: Props) {
           {text}
         </span>
         {!product && (
-          <p className="hint">创建后由AI写出标题、SKU文案和图片规划，约需两分钟，按模型用量计费。</p>
+          <p className="hint">创建后约 2 分钟写好标题、SKU文案和图片规划。使用收费模型时，按用量计费。</p>
         )}
       </div>
       <div className="controls">
@@ -69,6 +69,7 @@ function progressText(
   photos: readonly IntakePhoto[],
 ): { text: string; tone?: string } {
   if (busy === 'creating') return { text: '正在创建商品…' };
+  if (busy === 'checking') return { text: '正在读取模板…' };
   if (product)
     return {
       text: busy ? '' : '已建立本款任务。失败重试沿用同一任务；关闭窗口保留资料，不代表取消后台业务。',
@@ -78,7 +79,7 @@ function progressText(
   if (waitsFor) return { text: `${waitsFor}，完成后就能创建。` };
   if (photos.length === 0) return { text: '还没有照片，也可以创建后再添加。' };
   return photos.some(({ role }) => role === 'product_primary')
-    ? { text: '资料齐了，可以创建。' }
+    ? { text: '可以创建了，缺少的资料以后再补。' }
     : { text: '没有主照片，可继续录入，生成前请确认主照片。', tone: 'intake-open' };
 }
 

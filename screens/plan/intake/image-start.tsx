@@ -7,7 +7,8 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
-import type { NewProduct, NewProductState } from './new-product/index.ts';
+import type { EntriesProps } from './entries.tsx';
+import type { Fold } from './folds.tsx';
 
 const STARTS: { value: ImagePlanStart; label: string }[] = [
   { value: 'system_default', label: '使用系统默认规划' },
@@ -21,32 +22,28 @@ const ORDERS = [
 ] as const;
 type Order = (typeof ORDERS)[number]['value'];
 
-interface Props {
-  intake: NewProduct;
-  state: NewProductState;
-  locked: boolean;
-}
-
 /** Where the product's first image plan begins. Most sellers leave it as it is. */
-export function ImageStart({ intake, state, locked }: Props) {
+export function imageStartFold({ intake, state, isLocked }: EntriesProps): Fold {
   const { imageStart, origin } = state;
-  return (
-    <details className="intake-more">
-      <summary>
-        图片规划<small>{STARTS.find(({ value }) => value === imageStart)?.label}</small>
-      </summary>
-      <Radio.Group
-        aria-label="图片规划从哪里开始"
-        options={STARTS}
-        value={imageStart}
-        disabled={locked}
-        onChange={({ target }) => intake.enter({ imageStart: target.value, origin: null })}
-      />
-      {imageStart === 'from_existing' && (
-        <PlanPicker origin={origin} choose={origin => intake.enter({ origin })} disabled={locked} />
-      )}
-    </details>
-  );
+  return {
+    title: '图片规划',
+    note: STARTS.find(({ value }) => value === imageStart)?.label,
+    isOpen: imageStart === 'from_existing',
+    content: (
+      <>
+        <Radio.Group
+          aria-label="图片规划从哪里开始"
+          options={STARTS}
+          value={imageStart}
+          disabled={isLocked}
+          onChange={({ target }) => intake.enter({ imageStart: target.value, origin: null })}
+        />
+        {imageStart === 'from_existing' && (
+          <PlanPicker origin={origin} choose={origin => intake.enter({ origin })} disabled={isLocked} />
+        )}
+      </>
+    ),
+  };
 }
 
 interface PickerProps {

@@ -58,15 +58,16 @@ test('the dialog opens also when it was wanted too early, and always says what i
   );
   assert.equal(find<HTMLTextAreaElement>('.intake textarea').value, '密封耐热');
   assert.ok(mainButton().disabled);
-  assert.match(shown(), /还差：填好的资料模板、商品名称/);
+  assert.match(shown(), /还差：填好的资料模板/);
 
-  await typeInto(find('.intake input[placeholder]'), '保鲜盒');
   const error = { field: 'SKU 第4行', level: 'error', message: '售价“九块九”有误' };
   await upload(
     { valid: false, skus: [], issues: [error, pending(5), pending(6)] },
     /有 1 处要改.*SKU 第4行：售价“九块九”有误.*SKU 第5行等 2 处：还没有售价/,
   );
-  assert.match(shown(), /还差：改好的资料模板/);
+  assert.match(shown(), /还差：改好的资料模板、商品名称/);
+  await typeInto(find('.intake input[placeholder]'), '保鲜盒');
+  assert.equal(find<HTMLTextAreaElement>('.intake textarea').value, '密封耐热');
 
   const sku = (row: number, price: number | null) => ({ ...ROW, row, specification: '640', price });
   await upload({ valid: true, skus: [sku(4, 9.9), sku(5, null)], issues: [] }, /9\.90/);

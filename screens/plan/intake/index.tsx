@@ -3,12 +3,11 @@ import { ActionModal, ask } from '../../kit/actions/index.ts';
 import { guardWindow } from '../../kit/keep-window-open.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import { DialogFooter } from './dialog-footer.tsx';
-import { ImageStart } from './image-start.tsx';
-import { createNewProduct, type NewProduct, type NewProductState } from './new-product/index.ts';
+import { Entries } from './entries.tsx';
+import { createNewProduct } from './new-product/index.ts';
 import { onOpening } from './openings.ts';
-import { PhotoSection } from './photos/index.ts';
 import { PlanProgress } from './plan-progress.tsx';
-import { ProductPart } from './product-part.tsx';
+import { useDrop } from './use-drop.ts';
 import './intake.css';
 
 /** Takes in a new product from anywhere in the program, and has its plan generated. */
@@ -17,7 +16,9 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
   const state = useSyncExternalStore(intake.subscribe, intake.state);
   useEffect(() => onOpening(content => void intake.open(content)), [intake]);
   useEffect(() => guardWindow(intake), [intake]);
-  const { open, busy, product } = state;
+  const { open, busy, product, inDoubt } = state;
+  const isLocked = product !== null || busy === 'creating' || inDoubt;
+  const dropped = useDrop(files => void intake.bring(files), isLocked);
   return (
     <ActionModal
       className="intake"
@@ -28,38 +29,20 @@ export function ProductPlanDialog({ navigate }: { navigate: Navigate }) {
       closable={busy !== 'creating'}
       onCancel={() => void intake.close()}
       footer={<DialogFooter intake={intake} state={state} navigate={navigate} />}
+      modalRender={dialog => (
+        <div className="intake-drop" {...dropped}>
+          {dialog}
+        </div>
+      )}
       destroyOnHidden
     >
       <div className="intake-body">
         {product ? (
           <PlanProgress product={product} isBusy={busy !== null} />
         ) : (
-          <Entries intake={intake} state={state} />
+          <Entries intake={intake} state={state} isLocked={isLocked} />
         )}
       </div>
     </ActionModal>
-  );
-}
-
-interface EntriesProps {
-  intake: NewProduct;
-  state: NewProductState;
-}
-
-function Entries({ intake, state }: EntriesProps) {
-  const locked = state.busy === 'creating' || state.inDoubt;
-  return (
-    <div className="intake-entries">
-      <ProductPart intake={intake} state={state} locked={locked} />
-      <section className="intake-part" aria-label="商品照片">
-        <PhotoSection
-          photos={intake.photos}
-          skus={state.skus}
-          templatePhotos={state.templatePhotos}
-          disabled={locked}
-        />
-        <ImageStart intake={intake} state={state} locked={locked} />
-      </section>
-    </div>
   );
 }

@@ -1,7 +1,8 @@
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
-import { useId } from 'react';
+import { useEffect, useId } from 'react';
 import type { ReferencePreview, ReferenceSpecification } from '../../../contract/product-reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import type { Fold } from './folds.tsx';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 
 const COLUMNS: TableColumnsType<ReferenceSpecification> = [
@@ -26,9 +27,21 @@ interface Props {
 }
 
 /** Another product of the marketplace, from which the plan learns. */
-export function ReferencePart({ intake, state, disabled }: Props) {
-  const { link, reference, failures, busy } = state;
+export function referenceFold(props: Props): Fold {
+  const { link, reference } = props.state;
+  return {
+    title: '参考拼多多商品',
+    note: reference?.reference.title,
+    isOpen: link !== '',
+    content: <ReferencePart {...props} />,
+  };
+}
+
+function ReferencePart({ intake, state, disabled }: Props) {
+  const { readsLinks, link, reference, failures, busy } = state;
   const id = useId();
+  useEffect(() => void intake.openReference(), [intake]);
+  if (!readsLinks) return <p className="hint">{failures.reference}</p>;
   return (
     <div className="intake-field">
       <label htmlFor={id}>参考商品链接</label>

@@ -1,14 +1,19 @@
-import { skuLabel } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { IntakeSku } from '../../../contract/photo-recognition.ts';
 import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
 import { packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
+
+/** A SKU's text as the two values that file names are compared with. */
+type Reading = Pick<DraftSku, 'value1' | 'value2'>;
 
 /** A SKU of a product that doesn't exist yet, as its photos name it and a model is told about it. */
 export interface IntakeSkuRow extends IntakeSku {
   /** The same as `ref_key`: with the label, the row is a choice in a list. */
   value: string;
   label: string;
+  /** How the names of photos may call it, the likeliest first. */
+  readings: Reading[];
 }
 
 /** A model can't name a SKU by any other text. */
@@ -21,17 +26,25 @@ export function templateRowKey(row: number): string {
 /** The SKUs of a filled template. The product's own SKUs will be found by the numbers of their rows. */
 export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
   return skus.map(sku => {
-    const { row, code, quantity, quantity_unit } = sku;
+    const { row, code, specification, quantity, quantity_unit, lid } = sku;
     const ref_key = templateRowKey(row);
+    const isSingle = quantity === 1 && !quantity_unit;
     // The template's own unit belongs to the size.
     const source_specification = sizeText(sku);
-    const label = skuLabel({ value1: source_specification || code || `第${row}行`, value2: packText(sku) });
+    const label = skuLabel({
+      value1: source_specification || code || `第${row}行`,
+      value2: isSingle ? lid : packText(sku),
+    });
     return skuRow(ref_key, label, {
       id: ref_key,
       source_template_row: String(row),
       source_specification,
       source_quantity: quantity,
       source_unit: quantity_unit ?? '',
+      // Hardly anybody names a file "红色件.jpg", and not everybody "红色无盖.jpg".
+      readings: [`${source_specification} ${lid}`, `${specification} ${lid}`, specification].flatMap(
+        readingsOf,
+      ),
     });
   });
 }
@@ -60,14 +73,26 @@ export function givenRows(skus: unknown[]): IntakeSkuRow[] {
     const key = asText(sku.ref_key) || id;
     const texts = [sku.name, sku.source_specification, sku.specification, sku.value1, sku.code, id];
     const quantity = Number(sku.source_quantity ?? sku.quantity);
-    return skuRow(IS_KEY.test(key) ? key : `given-${index + 1}`, texts.map(asText).find(Boolean) ?? '', {
+    const label = texts.map(asText).find(Boolean) ?? '';
+    return skuRow(IS_KEY.test(key) ? key : `given-${index + 1}`, label, {
       id: id || null,
       source_template_row: asText(sku.source_template_row ?? sku.row),
       source_specification: asText(sku.source_specification) || asText(sku.specification),
       source_quantity: Number.isSafeInteger(quantity) && quantity > 0 ? quantity : null,
       source_unit: asText(sku.source_unit) || asText(sku.unit),
+      readings: readingsOf(label),
     });
   });
+}
+
+/** "橙色 350 ml" is the colour 橙色 in the size 350 ml. Some sellers write the size first. */
+function readingsOf(text: string): Reading[] {
+  const words = text.trim().split(/\s+/);
+  const [first = '', last = ''] = [words[0], words.at(-1)];
+  return [
+    { value1: first, value2: words.slice(1).join(' ') },
+    { value1: last, value2: words.slice(0, -1).join(' ') },
+  ];
 }
 
 function skuRow(ref_key: string, label: string, known: Partial<IntakeSkuRow>): IntakeSkuRow {
@@ -80,6 +105,7 @@ function skuRow(ref_key: string, label: string, known: Partial<IntakeSkuRow>): I
     source_quantity: null,
     source_unit: '',
     title_context: '',
+    readings: [],
     ...known,
   };
 }

@@ -1,8 +1,14 @@
-import { DownloadOutlined, UploadOutlined } from '@ant-design/icons';
+import {
+  CheckCircleFilled,
+  DownloadOutlined,
+  ExclamationCircleFilled,
+  UploadOutlined,
+} from '@ant-design/icons';
 import { useRef } from 'react';
+import type { TemplatePreview } from '../../../contract/product-entry.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { ACCEPTED } from './brought-files.ts';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
-import { useDrop } from './photos/use-drop.ts';
 import { TemplateResult } from './template-result.tsx';
 
 interface Props {
@@ -11,76 +17,60 @@ interface Props {
   disabled: boolean;
 }
 
+const HOW_TO_FILL = '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。';
+
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
 export function TemplateField({ intake, state, disabled }: Props) {
-  const { source, template, downloadedTo, failures, busy } = state;
+  const { template, downloadedTo, failures, busy } = state;
+  const isReading = busy === 'checking';
   const picker = useRef<HTMLInputElement>(null);
-  // Sellers also drop the photos that lie beside the template.
-  const take = (files: File[]) => {
-    const template = files.find(({ name }) => /\.xlsx$/i.test(name)) ?? files[0];
-    if (template) void intake.uploadTemplate(template);
-    void intake.photos.add(files.filter(file => file !== template));
-  };
-  const dropped = useDrop(take, disabled);
-  const isEmpty = !template && busy !== 'checking';
-  const size = isEmpty ? undefined : 'small';
-  const label = source === 'reference' ? '本款商品资料模板（可与上方参考商品一起使用）' : '本款商品资料模板';
-
   return (
-    <div className="intake-field" {...dropped}>
-      {isEmpty && source === 'reference' && <span>{label}</span>}
-      {/* The same elements before and after, so that the focus stays. */}
-      <div className={isEmpty ? 'intake-empty' : 'intake-head'}>
-        {isEmpty ? (
-          <p>
-            模板是一张Excel表，写明商品的规格、价格和库存。
-            <br />
-            下载Excel模板填写后上传。
-          </p>
-        ) : (
-          <p>{label}</p>
-        )}
-        <div className="controls">
+    <div className="intake-field">
+      {/* The same button before and after, so that it keeps the focus. */}
+      <div className={template ? 'intake-head' : 'intake-box'}>
+        {template ? <Summary template={template} /> : <h3>商品资料模板</h3>}
+        {!template && <p>一张Excel表，写明规格、价格和库存。</p>}
+        <ActionButton
+          size={template ? 'small' : undefined}
+          autoFocus
+          uiRole={template ? 'normal' : 'functional'}
+          icon={<UploadOutlined />}
+          loading={isReading}
+          // A disabled button would lose the focus.
+          disabled={disabled && !isReading}
+          onClick={() => picker.current?.click()}
+        >
+          {template ? '换一份' : '上传已填写模板'}
+        </ActionButton>
+        {!template && (
           <RunButton
-            size={size}
+            type="text"
+            size="small"
             icon={<DownloadOutlined />}
+            title={HOW_TO_FILL}
             disabled={disabled}
             run={intake.downloadTemplate}
           >
-            下载模板
+            还没有？下载模板
           </RunButton>
-          <ActionButton
-            size={size}
-            autoFocus
-            uiRole={isEmpty ? 'functional' : 'normal'}
-            icon={<UploadOutlined />}
-            loading={busy === 'checking'}
-            disabled={disabled}
-            onClick={() => picker.current?.click()}
-          >
-            上传已填写模板
-          </ActionButton>
-        </div>
-        {isEmpty && (
+        )}
+        {!template && downloadedTo && (
           <p className="hint">
-            库存留空使用5000，填写0则保留0；未知价格和规格可留空。
-            {downloadedTo && (
-              <>
-                <br />
-                模板已保存到 {downloadedTo}
-              </>
-            )}
+            模板已保存到 {downloadedTo}
+            <br />
+            {HOW_TO_FILL}
           </p>
         )}
       </div>
       <input
         ref={picker}
         type="file"
-        accept=".xlsx"
+        multiple
+        accept={ACCEPTED}
         hidden
         aria-label="已填写模板"
         onChange={({ target }) => {
-          take([...(target.files ?? [])]);
+          void intake.bring([...(target.files ?? [])]);
           // The same file can be chosen again.
           target.value = '';
         }}
@@ -92,5 +82,21 @@ export function TemplateField({ intake, state, disabled }: Props) {
       )}
       {template && <TemplateResult template={template} />}
     </div>
+  );
+}
+
+function Summary({ template: { valid, source, skus, issues } }: { template: TemplatePreview }) {
+  const name = source.name || '商品资料模板';
+  const errors = issues.filter(({ level }) => level === 'error').length;
+  const text = valid ? `${name} · ${skus.length} 个SKU · 金额单位：元` : `${name} 有 ${errors} 处要改`;
+  return (
+    <p className="intake-template" role="status" title={text}>
+      {valid ? (
+        <CheckCircleFilled className="intake-done" />
+      ) : (
+        <ExclamationCircleFilled className="intake-open" />
+      )}{' '}
+      {text}
+    </p>
   );
 }

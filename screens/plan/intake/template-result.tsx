@@ -1,4 +1,4 @@
-import { Alert, Table, type TableColumnsType, Tooltip } from 'antd';
+import { Table, type TableColumnsType, Tooltip } from 'antd';
 import { isRecord } from '../../../contract/payload.ts';
 import type { TemplatePreview } from '../../../contract/product-entry.ts';
 import type { TemplateIssue, TemplateSku } from '../../../contract/product-template.ts';
@@ -36,21 +36,11 @@ function money(yuan: number | null, missing = OPTIONAL) {
 
 /** What was read from the seller's template, and what has to be changed in it. */
 export function TemplateResult({ template }: { template: TemplatePreview }) {
-  const { valid, source, skus, issues, warnings, reference } = template;
+  const { valid, skus, issues, warnings, reference } = template;
   const errors = issues.filter(({ level }) => level === 'error');
-  const name = source.name || '商品资料模板';
   return (
     <div className="intake-result">
-      {valid ? (
-        <Alert type="success" showIcon title={`${name} · ${skus.length} 个SKU · 金额单位：元`} />
-      ) : (
-        <Alert
-          type="warning"
-          showIcon
-          title={`${name} 有 ${errors.length} 处要改`}
-          description="请在Excel里改好并保存，再上传一次。"
-        />
-      )}
+      {!valid && <p className="intake-open">请在Excel里改好并保存，再上传一次。</p>}
       {isRecord(reference) && <p className="hint">{referenceText(reference)}</p>}
       {issues.length + warnings.length > 0 && (
         <ul className="intake-issues">
@@ -60,7 +50,7 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
             </li>
           ))}
           {[...alike(issues)].map(([message, fields]) => (
-            <li key={message}>
+            <li key={message} className="intake-open">
               {fields[0]}
               {fields.length > 1 && `等 ${fields.length} 处`}：{message}
             </li>
@@ -78,7 +68,7 @@ export function TemplateResult({ template }: { template: TemplatePreview }) {
           rowKey="row"
           columns={COLUMNS}
           dataSource={skus}
-          pagination={{ pageSize: 4, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
+          pagination={{ pageSize: 8, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
         />
       )}
     </div>

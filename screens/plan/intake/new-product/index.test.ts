@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
-import type { PlanStart } from '../../../../contract/product-entry.ts';
+import type { PhotoPart, PlanStart } from '../../../../contract/product-entry.ts';
 import type { TemplateSku } from '../../../../contract/product-template.ts';
 import { onWindowEvent } from '../../../kit/window-events.ts';
 import { createNewProduct, missingParts, type NewProduct } from './index.ts';
@@ -116,7 +116,7 @@ async function opened(intake = {}): Promise<NewProduct> {
 
 async function filled(): Promise<NewProduct> {
   const intake = await opened();
-  await intake.uploadTemplate(workbook());
+  await intake.bring([workbook()]);
   return intake;
 }
 
@@ -124,10 +124,10 @@ test('no late answer replaces a name that the seller has typed', async () => {
   localStorage.setItem('sop.selected', 'p0');
   const intake = await opened();
   assert.equal(intake.state().name, '保鲜盒');
-  await intake.uploadTemplate(workbook());
+  await intake.bring([workbook()]);
   assert.equal(intake.state().name, '模板里的名称');
   answers['sop.product_template_preview'] = () => ({ ...TEMPLATE, name: '' });
-  await intake.uploadTemplate(workbook());
+  await intake.bring([workbook()]);
   assert.deepEqual(missingParts(intake.state()), ['商品名称']);
 
   const selected = held('sop.get');
@@ -137,7 +137,7 @@ test('no late answer replaces a name that the seller has typed', async () => {
   other.enter({ name: '我的保鲜盒' });
   selected();
   await opening;
-  const upload = other.uploadTemplate(workbook());
+  const upload = other.bring([workbook()]);
   template();
   await upload;
   const { name, materials, skus } = other.state();
@@ -158,17 +158,46 @@ test('a file that is no usable template is refused, and all else stays as it was
     [workbook('价格.xls'), /不是 \.xlsx 文件/],
     [workbook('大.xlsx', MOST + 1), /超过 10 MB/],
   ] as const) {
-    await intake.uploadTemplate(file);
+    await intake.bring([file]);
     assert.match(intake.state().failures.template, refusal);
   }
   assert.equal(times('sop.product_template_preview'), 0);
   answers['sop.product_template_preview'] = () => ({ ...TEMPLATE, valid: false });
-  await intake.uploadTemplate(workbook('大.XLSX', MOST));
+  await intake.bring([workbook('大.XLSX', MOST)]);
   assert.deepEqual(missingParts(intake.state()), ['改好的资料模板']);
   await intake.create(navigate);
   assert.equal(times('sop.plan_start'), 0);
   const { name, materials, skus, failures } = intake.state();
   assert.deepEqual([name, materials, skus, failures.template], ['保鲜盒', '耐热', [], '']);
+});
+
+test('a template and photos that come together are recognised together, and never with two templates', async () => {
+  answers['sop.product_photo'] = ({ data }: PhotoPart) => ({
+    sha256: data,
+    dimensions: {},
+    preview: '',
+    path: '',
+  });
+  answers['sop.preparation_intake_recognize'] = () => ({ images: [], failed: false });
+  const template = held('sop.product_template_preview');
+  const intake = await opened();
+  const png = Uint8Array.from('\x89PNG\r\n\x1a\n 12345', character => character.charCodeAt(0));
+  const bringing = intake.bring([workbook('~$保鲜盒.xlsx'), new window.File([png], '640.png'), workbook()]);
+  await until(() => intake.photos.state().photos[0]?.handed !== null && times('sop.product_photo') === 1);
+  assert.equal(times('sop.preparation_intake_recognize'), 0);
+  template();
+  await bringing;
+  await until(() => intake.photos.state().receipt !== null);
+  assert.equal(times('sop.preparation_intake_recognize'), 1);
+  const { skus } = payloadOf('sop.preparation_intake_recognize') as { skus: unknown[] };
+  assert.equal(skus.length, 1);
+
+  await intake.bring([workbook('旧.xlsx'), workbook('新.xlsx')]);
+  assert.match(intake.state().failures.template, /“旧.xlsx”、“新.xlsx”都没有读取/);
+  assert.deepEqual(
+    [missingParts(intake.state()), times('sop.product_template_preview')],
+    [['填好的资料模板'], 1],
+  );
 });
 
 test('a product is created with its plan, also when the assistant remembers nothing', async t => {
@@ -231,7 +260,7 @@ test('the dialog closes without a question only when nothing is lost, and a plan
 test('a file that comes while the dialog closes does not keep the next product out', async () => {
   const product = await opened();
   await product.close();
-  await product.uploadTemplate(workbook());
+  await product.bring([workbook()]);
   await product.open();
   assert.equal(product.state().open, true);
 });
@@ -251,18 +280,16 @@ test('a seller need not wait for a model that neither answers nor stops', async 
 test('another product can stand in for a template, as soon as links can be read', async () => {
   const intake = await opened({ name: '饭盒' });
   answers['sop.product_reference_preview'] = failing('商品链接读取功能尚未开放');
-  await intake.chooseSource('reference');
-  const { source, failures } = intake.state();
-  assert.deepEqual(
-    [source, failures.reference],
-    ['materials', '商品链接读取功能尚未开放，请直接提供产品资料'],
-  );
+  await intake.openReference();
+  const { readsLinks, failures } = intake.state();
+  assert.deepEqual([readsLinks, failures.reference], [false, '商品链接读取功能尚未开放，请直接提供产品资料']);
 
   answers['sop.product_reference_preview'] = ({ url }: { url: string }) =>
     url ? REFERENCE : failing('请粘贴一个商品链接')();
-  await intake.chooseSource('reference');
-  assert.deepEqual(missingParts(intake.state()), ['参考商品']);
+  await intake.openReference();
+  assert.deepEqual([intake.state().readsLinks, missingParts(intake.state())], [true, ['填好的资料模板']]);
   intake.enter({ link: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' });
+  assert.deepEqual(missingParts(intake.state()), ['参考商品']);
   await intake.readReference();
   const [sku] = intake.state().skus;
   assert.deepEqual(

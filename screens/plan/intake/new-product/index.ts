@@ -1,6 +1,6 @@
 import { message } from 'antd';
 import { leavesDoubt, NOT_OPEN_YET } from '../../../../contract/phrases.ts';
-import type { PlanStart } from '../../../../contract/product-entry.ts';
+import type { PlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -15,6 +15,7 @@ import { fireWindowEvent, type PlanIntake } from '../../../kit/window-events.ts'
 import { generatePlan, hasPlan, PLAN_INSTRUCTION, PLAN_PLACE } from '../../generate-plan.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
+import { sortFiles, templateRefusal } from '../brought-files.ts';
 import {
   createIntakePhotos,
   type IntakePhotos,
@@ -23,7 +24,6 @@ import {
 } from '../photos/index.ts';
 import { readAttachmentFile } from '../read-file.ts';
 import { givenRows, type IntakeSkuRow, referenceRows, templateRows } from '../sku-rows.ts';
-import { templateRefusal } from '../template-refusal.ts';
 import { missingParts } from './missing-parts.ts';
 import { type NewProductState, NOTHING_ENTERED, type Place } from './state.ts';
 
@@ -44,13 +44,15 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   /** Asks first when something would be lost. A plan that is being generated goes on. */
   close(): Promise<void>;
   enter(entry: Entry): void;
-  /** The seller has left a text field. */
-  leaveField(): void;
-  chooseSource(source: NewProductState['source']): Promise<void>;
+  /** Finds out whether another product can be read. */
+  openReference(): Promise<void>;
   readReference(): Promise<void>;
   downloadTemplate(): Promise<void>;
-  /** Takes the place of an earlier template, also when it can't be used. */
-  uploadTemplate(file: File): Promise<void>;
+  /**
+   * Takes the filled template, photos, or both together. A template takes the place of an earlier one, also when it can't be
+   * used.
+   */
+  bring(files: readonly File[]): Promise<void>;
   /** Creates the product and has its plan generated. After a failure, it does only what is missing. */
   create(navigate: Navigate): Promise<void>;
   /** Waits no longer for a plan that can't be stopped, and shows the product without it. */
@@ -89,8 +91,8 @@ export function createNewProduct(ask: Ask): NewProduct {
   let isTried = false;
 
   const photos = createIntakePhotos(() => {
-    const { name, materials, skus, templatePhotos } = state();
-    return { request_id, name, materials, skus, templatePhotos };
+    const { name, materials, skus, templatePhotos, busy } = state();
+    return { request_id, name, materials, skus, templatePhotos, isArriving: busy === 'checking' };
   });
 
   async function open(intake: PlanIntake = {}): Promise<void> {
@@ -121,7 +123,6 @@ export function createNewProduct(ask: Ask): NewProduct {
     const name = product?.preparation?.name;
     if (!name || !isWanted() || state().name !== '' || state().nameFrom !== 'opening') return;
     change({ name, nameFrom: 'selected' });
-    photos.factsChanged();
   }
 
   function hasUnsavedEdits(): boolean {
@@ -172,17 +173,19 @@ export function createNewProduct(ask: Ask): NewProduct {
     photos.factsChanged();
   }
 
-  async function chooseSource(source: NewProductState['source']): Promise<void> {
-    if (source === 'reference') {
-      const closed = await reasonWithoutLinks();
-      fail('reference', closed);
-      if (!closed) change({ source });
-      return;
-    }
+  async function openReference(): Promise<void> {
+    if (state().readsLinks) return;
+    const closed = await reasonWithoutLinks();
+    fail('reference', closed);
+    change({ readsLinks: !closed });
+  }
+
+  /** Another link is that of another product. */
+  function dropReference(): void {
     const { template, reference } = state();
-    change({ source, link: '', reference: null });
-    fail('reference', '');
-    if (reference && !template) setRows(given);
+    if (!reference) return;
+    change({ reference: null });
+    if (!template) setRows(given);
   }
 
   async function readReference(): Promise<void> {
@@ -210,28 +213,38 @@ export function createNewProduct(ask: Ask): NewProduct {
     }
   }
 
-  async function uploadTemplate(file: File): Promise<void> {
-    if (state().busy) return;
-    const refusal = templateRefusal(file);
-    change({ template: null });
-    fail('template', refusal);
-    if (refusal) return;
+  async function bring(files: readonly File[]): Promise<void> {
+    const { templates, photos: images } = sortFiles(files);
+    // Photos that come with a template are recognised after it was read.
+    const reading = templates.length > 0 && readTemplate(templates);
+    await Promise.all([reading, photos.add(images)]);
+  }
+
+  async function readTemplate(files: readonly File[]): Promise<void> {
+    const { busy, open } = state();
+    if (!open) return;
+    if (busy) return fail('template', `正在处理，请稍后再放入“${files[0]?.name}”。`);
+    const refusal = templateRefusal(files);
+    if (refusal) {
+      change({ template: null });
+      return fail('template', refusal);
+    }
     await run('checking', 'template', async isWanted => {
-      const { name, data } = await readAttachmentFile(file);
-      const template = await invokeInBackground(
-        'sop.product_template_preview',
-        { name, data },
-        SERVICE_READ_LIMIT,
-      );
+      const template = await previewTemplate(files[0] as File).catch(failure => {
+        // Its prices may be older than those that the seller wanted to bring.
+        if (isWanted()) change({ template: null });
+        throw failure;
+      });
       if (!isWanted()) return;
       const { name: known, nameFrom } = state();
       const isTyped = nameFrom === 'seller' && known.trim() !== '';
       // The name of an earlier template is that of another product.
       const isNamed = template.name !== '' || nameFrom === 'template';
       change({ template, ...(isNamed && !isTyped && { name: template.name, nameFrom: 'template' }) });
-      // With other SKUs, the photos are recognised once more, which is paid for.
-      if (template.valid) setRows(templateRows(template.skus), templatePhotos(template));
+      if (template.valid)
+        change({ skus: templateRows(template.skus), templatePhotos: templatePhotos(template) });
     });
+    photos.factsChanged();
   }
 
   async function create(navigate: Navigate): Promise<void> {
@@ -268,12 +281,12 @@ export function createNewProduct(ask: Ask): NewProduct {
   }
 
   function order(): PlanStart {
-    const { name, materials, source, template, reference, imageStart, origin } = state();
+    const { name, materials, template, reference, imageStart, origin } = state();
     return {
       request_id,
       name: name.trim(),
       template_token: template?.token,
-      reference_token: source === 'reference' ? reference?.token : undefined,
+      reference_token: reference?.token,
       reference_strategy: 'optimized',
       materials,
       content: PLAN_INSTRUCTION,
@@ -320,18 +333,14 @@ export function createNewProduct(ask: Ask): NewProduct {
       if (state().busy !== 'creating' && (await mayLeave())) hide();
     },
     enter(entry) {
-      change({
-        ...entry,
-        ...(entry.name !== undefined && { nameFrom: 'seller' }),
-        ...(entry.link !== undefined && { reference: null }),
-      });
+      change({ ...entry, ...(entry.name !== undefined && { nameFrom: 'seller' }) });
+      if (entry.link !== undefined) dropReference();
       fail('creation', '');
     },
-    leaveField: photos.factsChanged,
-    chooseSource,
+    openReference,
     readReference,
     downloadTemplate,
-    uploadTemplate,
+    bring,
     create,
     async leaveGeneration(navigate) {
       state().product?.leaveWork();
@@ -342,6 +351,11 @@ export function createNewProduct(ask: Ask): NewProduct {
     mayLeave,
     end() {},
   };
+}
+
+async function previewTemplate(file: File): Promise<TemplatePreview> {
+  const { name, data } = await readAttachmentFile(file);
+  return invokeInBackground('sop.product_template_preview', { name, data }, SERVICE_READ_LIMIT);
 }
 
 /** Asks without a link. The answer is empty when the seller can read one. */

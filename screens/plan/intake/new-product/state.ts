@@ -13,9 +13,10 @@ export interface NewProductState {
   nameFrom: 'seller' | 'template' | 'selected' | 'opening';
   /** What the seller adds in their own words. */
   materials: string;
-  /** "reference" learns from another product of the marketplace. The template can then be left out. */
-  source: 'materials' | 'reference';
+  /** Whether another product of the marketplace can be read. */
+  readsLinks: boolean;
   link: string;
+  /** The plan learns from this product. The template can then be left out. */
   reference: ReferencePreview | null;
   /** Where the empty template was saved. */
   downloadedTo: string;
@@ -42,7 +43,7 @@ export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
   name: '',
   nameFrom: 'opening',
   materials: '',
-  source: 'materials',
+  readsLinks: false,
   link: '',
   reference: null,
   downloadedTo: '',

@@ -17,14 +17,14 @@ export function photosForCreation(state: PhotosState, skus: readonly IntakeSkuRo
   const areRolesConfirmed = state.confirmedRoles === rolesText(state);
   const isLookConfirmed = state.confirmedLook === lookText(state);
   return {
-    attachments: photos.map(({ handed, size, otherNames, template, ...notes }) => ({
+    attachments: photos.map(({ handed, size, otherNames, template, named_skus, ...notes }) => ({
       ...notes,
       sha256: handed?.sha256,
     })),
     intake_receipt: receipt,
     request_digest: receipt?.request_digest,
     confirmed_params: {
-      image_roles: photos.map(({ handed, size, name, otherNames, template, ...choice }) => ({
+      image_roles: photos.map(({ handed, size, name, otherNames, template, named_skus, ...choice }) => ({
         ...choice,
         confirmed: areRolesConfirmed,
       })),
@@ -49,7 +49,7 @@ function isAbout(
 
 /** What the seller confirms about the photos. When it changes, it isn't confirmed any more. */
 export function rolesText({ photos }: PhotosState): string {
-  return JSON.stringify(photos.map(({ ref_key, role, sku_ids }) => [ref_key, role, sku_ids]));
+  return JSON.stringify(photos.map(photo => [photo.ref_key, photo.role, skusOf(photo)]));
 }
 
 /** The same for the product's look. */

@@ -1,4 +1,3 @@
-import { PICTURE_EXTENSIONS } from '../../../../contract/image-formats.ts';
 import { LARGEST_PHOTOS, LARGEST_PHOTOS_MB, MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { photoFault, UNREADABLE } from '../../../../contract/photo-fault.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
@@ -17,8 +16,6 @@ export interface ChosenImage {
 /** In bytes. Base64 has four characters for three of them. Larger parts would hold up what the seller does meanwhile. */
 const PART = 3 * 150_000;
 
-/** For the file picker. */
-export const ACCEPTED = PICTURE_EXTENSIONS.map(name => `.${name}`).join();
 const NOT_ADDED = '刚才选的没有添加。请少选几张，其余的可以在创建后添加';
 
 export function fromFile(file: File): ChosenImage {

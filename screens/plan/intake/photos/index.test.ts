@@ -86,10 +86,10 @@ beforeEach(() => {
   roles = {};
   asked = [];
   gate = Promise.resolve();
-  subject = { request_id: 'q1', name: '瓶', materials: '', skus: [], templatePhotos: [] };
+  subject = { request_id: 'q1', name: '瓶', materials: '', skus: [], templatePhotos: [], isArriving: false };
 });
 
-test('the same photos and texts are recognised once, unless something of them failed', async () => {
+test('the same photos are recognised once, unless something of them failed', async () => {
   roles = { [digest('a.jpg')]: 'product_primary', [digest('b.jpg')]: new Error('模型繁忙') };
   const photos = intake();
   await photos.add([photo('a.jpg'), photo('b.jpg')]);
@@ -103,13 +103,14 @@ test('the same photos and texts are recognised once, unless something of them fa
   photos.recognizeAgain();
   await pause(1);
   assert.deepEqual(photos.shown(), ['a.jpg product_primary', 'b.jpg product_front']);
+
+  // Another name is no reason to pay once more, unless the seller wants it.
+  assert.equal(photos.hasNewText(), false);
   subject = { ...subject, name: '玻璃瓶' };
   photos.factsChanged();
-  photos.factsChanged();
-  assert.deepEqual(
-    asked.map(({ text }) => text),
-    ['瓶\n', '瓶\n', '玻璃瓶\n'],
-  );
+  assert.deepEqual([asked.length, photos.hasNewText()], [2, true]);
+  photos.recognizeAgain();
+  assert.deepEqual([asked.at(-1)?.text, photos.hasNewText()], ['玻璃瓶\n', false]);
 });
 
 test('what the seller chooses during a recognition counts more, and there is one main photo', async () => {

@@ -12,6 +12,7 @@ import { type ChosenImage, faultOf, fromFile, fromText, handOver, refusalOfAll }
 import { type IntakePhoto, withRole } from './photo-role-and-skus.ts';
 import type { ProductLook } from './product-look.ts';
 import { createRecognition } from './recognition.ts';
+import { withSkusByName } from './skus-by-name.ts';
 import { type TemplatePhoto, withTemplate } from './template-photos.ts';
 
 export type { IntakePhoto } from './photo-role-and-skus.ts';
@@ -26,6 +27,8 @@ export interface PhotoSubject {
   materials: string;
   skus: readonly IntakeSkuRow[];
   templatePhotos: readonly TemplatePhoto[];
+  /** A template is being read. The photos are recognised with what it says, because each time is paid for. */
+  isArriving: boolean;
 }
 
 export interface PhotosState {
@@ -61,9 +64,11 @@ export interface IntakePhotos extends Followed<PhotosState> {
   writeLook(look: ProductLook): void;
   confirmRoles(isConfirmed: boolean): void;
   confirmLook(isConfirmed: boolean): void;
-  /** The seller has left a text field with another text, or the SKUs are others. */
+  /** The SKUs are others, or the template says something else about the photos. */
   factsChanged(): void;
-  /** Recognises what failed last time. */
+  /** Whether the seller has changed the product's texts since the photos were recognised. */
+  hasNewText(): boolean;
+  /** Recognises what failed last time, or all with the new texts. */
   recognizeAgain(): void;
   /** The seller doesn't want to wait for the recognition. Its result counts when it still comes in time. */
   goOn(): void;
@@ -93,8 +98,10 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
   let isOpen = openings.begin();
   let lastHandOver: Promise<unknown> = Promise.resolve();
 
-  /** Every change goes through here, because the reason to wait follows from the rest. */
-  function update(part: Partial<PhotosState>): void {
+  /** Every change goes through here, because the reason to wait and the SKUs by name follow from the rest. */
+  function update(changed: Partial<PhotosState>): void {
+    const { photos } = changed;
+    const part = photos ? { ...changed, photos: withSkusByName(photos, subject().skus) } : changed;
     const next = { ...state(), ...part };
     const isArriving = next.choices > 0 || next.photos.some(({ handed }) => !handed);
     const isAwaited = next.recognizing !== null && recognition.isAwaited();
@@ -198,6 +205,7 @@ export function createIntakePhotos(subject: () => PhotoSubject): IntakePhotos {
       setPhotos(state().photos);
       recognition.recognize();
     },
+    hasNewText: recognition.hasNewText,
     recognizeAgain: recognition.recognizeAgain,
     goOn: recognition.goOn,
     forCreation() {
@@ -224,5 +232,6 @@ function newPhoto({ name, size }: ChosenImage): IntakePhoto {
     manual_override: false,
     sku_manual_override: false,
     template: { hasRole: false, sku_ids: [] },
+    named_skus: [],
   };
 }

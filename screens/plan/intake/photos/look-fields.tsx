@@ -1,6 +1,7 @@
 import { Checkbox, Input } from 'antd';
 import { useId } from 'react';
 import { useTypedText } from '../../../kit/typed-text.ts';
+import type { Fold } from '../folds.tsx';
 import { lookText } from './for-creation.ts';
 import type { IntakePhotos, PhotosState } from './index.ts';
 import { inOneLine, lookOf, type ProductLook, reasonWithoutLook, splitRelations } from './product-look.ts';
@@ -11,8 +12,21 @@ interface Props {
   disabled: boolean;
 }
 
-/** What the photos tell about the product, for the seller to correct. Their own words stay. */
-export function LookFields({ intake, state, disabled }: Props) {
+/** What the photos tell about the product. */
+export function lookFold(props: Props): Fold {
+  const { receipt, writtenLook, confirmedLook } = props.state;
+  const { appearance, relations } = lookOf(props.state);
+  const isKnown = appearance !== '' || relations.length > 0;
+  const found = writtenLook ? '已修改' : isKnown ? '已从照片读出' : '没有读出';
+  return {
+    title: '商品外观与大小关系',
+    note: receipt ? (confirmedLook === lookText(props.state) ? '已核对' : found) : undefined,
+    content: <LookFields {...props} />,
+  };
+}
+
+/** For the seller to correct. Their own words stay. */
+function LookFields({ intake, state, disabled }: Props) {
   const { receipt, confirmedLook } = state;
   const id = useId();
   const look = lookOf(state);

@@ -21,11 +21,24 @@ export interface IntakePhoto {
   sku_manual_override: boolean;
   /** What the template says about it. A role of the template counts as the seller's choice. */
   template: { hasRole: boolean; sku_ids: string[] };
+  /** The SKUs whose names its file has. They count as long as nobody says anything about them. */
+  named_skus: string[];
 }
 
-/** The SKUs that a photo shows: those that the seller has chosen here or in the template, else what a model sees. */
-export function skusOf({ sku_ids, sku_manual_override, template }: IntakePhoto): string[] {
+/** The SKUs that a photo shows: what somebody says about it, else what the name of its file says. */
+export function skusOf(photo: IntakePhoto): string[] {
+  const stated = statedSkus(photo);
+  return photo.sku_manual_override || stated.length > 0 ? stated : photo.named_skus;
+}
+
+/** Those that the seller has chosen here or in the template, else what a model sees. */
+export function statedSkus({ sku_ids, sku_manual_override, template }: IntakePhoto): string[] {
   return sku_manual_override || template.sku_ids.length === 0 ? sku_ids : template.sku_ids;
+}
+
+/** Whether a photo shows the product itself, and not only a style. */
+export function showsProduct({ role }: IntakePhoto): boolean {
+  return role.startsWith('product_');
 }
 
 /** The seller's choice of a role. There is one main photo: the earlier one still shows the product's front. */

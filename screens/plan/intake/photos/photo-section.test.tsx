@@ -25,12 +25,19 @@ const choose = async (tile: number, label: string) => {
 };
 
 test('the seller can do without the recognition: two clicks say what a photo is for', async () => {
-  const subject = { request_id: 'q1', name: '瓶', materials: '', skus: [], templatePhotos: [] };
+  const subject = {
+    request_id: 'q1',
+    name: '瓶',
+    materials: '',
+    skus: [],
+    templatePhotos: [],
+    isArriving: false,
+  };
   const photos = createIntakePhotos(() => subject);
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <PhotoSection photos={photos} skus={[]} templatePhotos={[]} disabled={false} />
+        <PhotoSection photos={photos} bring={photos.add} skus={[]} templatePhotos={[]} disabled={false} />
       </ConfigProvider>,
     ),
   );

@@ -4,61 +4,57 @@ import { useRef, useState, useSyncExternalStore } from 'react';
 import { MOST_PHOTOS } from '../../../../contract/image-limits.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
+import { ACCEPTED } from '../brought-files.ts';
+import { Folds } from '../folds.tsx';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import { ACCEPTED } from './hand-over.ts';
 import type { IntakePhotos } from './index.ts';
-import { LookFields } from './look-fields.tsx';
-import { skusOf } from './photo-role-and-skus.ts';
+import { lookFold } from './look-fields.tsx';
 import { IntakePhotoTile } from './photo-tile.tsx';
-import { AgainButton, isUnderWay, RecognitionLine } from './recognition-line.tsx';
+import { isUnderWay, RecognitionLine } from './recognition-line.tsx';
+import { openSkus } from './sku-coverage.ts';
 import { type TemplatePhoto, unclearNames } from './template-photos.ts';
-import { useDrop } from './use-drop.ts';
 import './photos.css';
 
 interface PhotoSectionProps {
   photos: IntakePhotos;
+  /** Takes the files that the seller has chosen. The template may be among them. */
+  bring(files: readonly File[]): Promise<void>;
   skus: readonly IntakeSkuRow[];
   templatePhotos: readonly TemplatePhoto[];
   /** The product is being created, or it exists already. */
   disabled: boolean;
 }
 
+const HOW_TO_ADD =
+  '可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。识别使用收费模型时，按用量计费。';
+
 /** The photos of a new product, with what each is used for. */
-export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }: PhotoSectionProps) {
+export function PhotoSection({ photos: intake, bring, skus, templatePhotos, disabled }: PhotoSectionProps) {
   const state = useSyncExternalStore(intake.subscribe, intake.state);
   const { photos, refusals, receipt } = state;
   const isWaiting = isUnderWay(state);
+  const isEmpty = photos.length === 0;
   const picker = useRef<HTMLInputElement>(null);
   const [enlarged, setEnlarged] = useState<string | null>(null);
-  const dropped = useDrop(files => void intake.add(files), disabled);
-  const pick = (
-    <ActionButton
-      icon={<PlusOutlined />}
-      size={photos.length > 0 ? 'small' : undefined}
-      disabled={disabled || photos.length >= MOST_PHOTOS}
-      disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
-      onClick={() => picker.current?.click()}
-    >
-      添加照片
-    </ActionButton>
-  );
-  const covered = new Set(photos.flatMap(skusOf));
-  const uncovered = skus.filter(({ value }) => !covered.has(value));
-  const open = [
-    ...unclearNames(photos, templatePhotos),
-    ...(uncovered.length > 0 ? [withoutPhoto(uncovered)] : []),
-  ].join('；');
   return (
-    <div className="photos" {...dropped}>
-      <header className="intake-head">
-        <h3>商品照片{photos.length > 0 && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
-        {photos.length > 0 && (
-          <div className="controls">
-            <AgainButton intake={intake} state={state} disabled={disabled} />
-            {pick}
-          </div>
-        )}
-      </header>
+    <div className="photos">
+      {/* The same button before and after, so that it keeps the focus. */}
+      <div className={isEmpty ? 'intake-box' : 'intake-head'}>
+        <h3>商品照片{!isEmpty && <small> {`${photos.length}/${MOST_PHOTOS}`}</small>}</h3>
+        {isEmpty && <p>会自动认出主照片、细节和每个SKU的照片。</p>}
+        <ActionButton
+          uiRole={isEmpty ? 'functional' : 'normal'}
+          icon={<PlusOutlined />}
+          size={isEmpty ? undefined : 'small'}
+          title={HOW_TO_ADD}
+          disabled={disabled || photos.length >= MOST_PHOTOS}
+          disabledReason={disabled ? undefined : `最多 ${MOST_PHOTOS} 张`}
+          onClick={() => picker.current?.click()}
+        >
+          添加照片
+        </ActionButton>
+        {isEmpty && <p className="hint">最多 {MOST_PHOTOS} 张，也可以创建后再添加</p>}
+      </div>
       <input
         ref={picker}
         type="file"
@@ -67,24 +63,13 @@ export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }:
         hidden
         aria-label="商品照片"
         onChange={({ target }) => {
-          void intake.add([...(target.files ?? [])]);
+          void bring([...(target.files ?? [])]);
           // The same files can be chosen again.
           target.value = '';
         }}
       />
-      {photos.length === 0 ? (
-        <div className="intake-empty">
-          <p>把商品照片拖到这里，会自动认出主照片、细节和资质。</p>
-          {pick}
-          <p className="hint">
-            可以一次选择多张图片；识别失败会保留原图，也可以点图片下方的用途修改。
-            <br />
-            识别按模型用量计费，改了商品资料会重新识别。
-          </p>
-        </div>
-      ) : (
+      {!isEmpty && (
         <>
-          <RecognitionLine intake={intake} state={state} disabled={disabled} />
           <ul className="photo-grid">
             {photos.map((photo, index) => (
               <IntakePhotoTile
@@ -100,11 +85,16 @@ export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }:
               />
             ))}
           </ul>
-          <p className="photos-line intake-open">{!isWaiting && <span title={open}>{open}</span>}</p>
-          <LookFields intake={intake} state={state} disabled={disabled} />
+          <RecognitionLine intake={intake} state={state} skus={skus} disabled={disabled} />
+          {!isWaiting &&
+            [...unclearNames(photos, templatePhotos), ...openSkus(photos, skus)].map(question => (
+              <p key={question} className="intake-open">
+                {question}
+              </p>
+            ))}
+          <Folds folds={[lookFold({ intake, state, disabled })]} />
         </>
       )}
-      {/* Below the fields, so that they stay where they are. */}
       {refusals.length > 0 && (
         <Alert
           className="photos-refused"
@@ -127,12 +117,4 @@ export function PhotoSection({ photos: intake, skus, templatePhotos, disabled }:
       />
     </div>
   );
-}
-
-const MOST_NAMED = 3;
-
-function withoutPhoto(skus: IntakeSkuRow[]): string {
-  const names = skus.slice(0, MOST_NAMED).map(({ label }) => label);
-  const more = skus.length > MOST_NAMED ? ' 等' : '';
-  return `${skus.length} 个SKU没有对应的照片：${names.join('、')}${more}`;
 }

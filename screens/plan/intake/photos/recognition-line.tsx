@@ -7,12 +7,15 @@ import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { userErrorText } from '../../../kit/error-text.ts';
+import type { IntakeSkuRow } from '../sku-rows.ts';
 import { rolesText } from './for-creation.ts';
 import type { IntakePhotos, PhotosState } from './index.ts';
+import { coverageText } from './sku-coverage.ts';
 
 interface Props {
   intake: IntakePhotos;
   state: PhotosState;
+  skus: readonly IntakeSkuRow[];
   disabled: boolean;
 }
 
@@ -20,13 +23,21 @@ interface Props {
 const PATIENCE_MS = 20_000;
 const NOTHING = '照片没有识别成功，可以自己选用途。';
 
-/** How far the recognition is. It always has the same height, so that the photos below it stay where they are. */
-export function RecognitionLine({ intake, state, disabled }: Props) {
-  const { recognizing, receipt, confirmedRoles } = state;
+/** How far the recognition is, and what has come of it. */
+export function RecognitionLine({ intake, state, skus, disabled }: Props) {
+  const { recognizing, receipt, failure, confirmedRoles } = state;
+  const isDone = !isUnderWay(state);
+  const hasFailed = failure !== '' || receipt?.failed === true;
   return (
-    <div className="photos-line" role="status">
-      {recognizing === null ? <Outcome state={state} /> : <Running intake={intake} state={state} />}
-      {!isUnderWay(state) && receipt && (
+    <div className="photos-line">
+      <div role="status">
+        {recognizing === null ? (
+          <Outcome state={state} skus={skus} />
+        ) : (
+          <Running intake={intake} state={state} />
+        )}
+      </div>
+      {isDone && receipt && (
         <Checkbox
           disabled={disabled}
           checked={confirmedRoles === rolesText(state)}
@@ -35,13 +46,16 @@ export function RecognitionLine({ intake, state, disabled }: Props) {
           用途已核对
         </Checkbox>
       )}
+      {isDone && (hasFailed || intake.hasNewText()) && (
+        <AgainButton intake={intake} state={state} disabled={disabled} />
+      )}
     </div>
   );
 }
 
-/** Photos are still arriving, or are being recognised. */
-export function isUnderWay({ photos, recognizing }: PhotosState): boolean {
-  return recognizing !== null || photos.some(({ handed }) => !handed);
+/** Photos are still arriving, are being recognised, or wait for the template to be read. */
+export function isUnderWay({ photos, recognizing, receipt, failure }: PhotosState): boolean {
+  return recognizing !== null || photos.some(({ handed }) => !handed) || !(receipt || failure);
 }
 
 function Running({ intake, state }: Pick<Props, 'intake' | 'state'>) {
@@ -63,13 +77,19 @@ function Running({ intake, state }: Pick<Props, 'intake' | 'state'>) {
   );
 }
 
-function Outcome({ state }: Pick<Props, 'state'>) {
+function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
   const { photos, receipt, failure } = state;
   const arrived = photos.filter(({ handed }) => handed).length;
   if (arrived < photos.length)
     return (
       <span>
         <LoadingOutlined aria-hidden /> 正在读取第 {arrived + 1}/{photos.length} 张照片
+      </span>
+    );
+  if (!(receipt || failure))
+    return (
+      <span>
+        <LoadingOutlined aria-hidden /> 读完模板后识别照片
       </span>
     );
   if (failure || !receipt) return <Failure tone="intake-failure" text={NOTHING + failure} />;
@@ -84,9 +104,11 @@ function Outcome({ state }: Pick<Props, 'state'>) {
     return <Failure tone="intake-open" text={`${sum}：${reasonOf(receipt)}`} />;
   }
   const { cost_cny_known: cost } = receipt.billing;
+  const coverage = coverageText(photos, skus);
   return (
     <span>
-      已识别 {photos.length} 张照片{cost > 0 && ` · 花费 ${yuanText(cost)}`}，请核对用途
+      已识别 {photos.length} 张照片{cost > 0 && ` · 花费 ${yuanText(cost)}`}
+      {coverage && `，${coverage}`}。
     </span>
   );
 }
@@ -107,21 +129,12 @@ function reasonOf({ images, warnings }: IntakeReceipt): string {
   return leavesDoubt(reason) ? '模型没有答复，可以重新识别' : userErrorText(reason);
 }
 
-/** Asks the model again about what it didn't recognise. */
-export function AgainButton({ intake, state, disabled }: Props) {
-  const { failure, receipt } = state;
-  const isRunning = isUnderWay(state);
-  const isDone = !failure && receipt?.failed === false;
-  const reason = isRunning ? '正在识别，请稍候' : '都识别过了。改了资料或照片会自动重新识别';
+/** Asks the model again about what it didn't recognise, or about all photos when the seller has changed the texts. */
+function AgainButton({ intake, state: { failure, receipt }, disabled }: Omit<Props, 'skus'>) {
   const failed = failure ? 0 : (receipt?.images.filter(({ error }) => error).length ?? 0);
   return (
-    <ActionButton
-      size="small"
-      disabled={disabled || isRunning || isDone}
-      disabledReason={disabled ? undefined : reason}
-      onClick={() => intake.recognizeAgain()}
-    >
-      重新识别用途{!isRunning && failed > 0 && `（${failed} 张）`}
+    <ActionButton size="small" disabled={disabled} onClick={() => intake.recognizeAgain()}>
+      重新识别用途{failed > 0 && `（${failed} 张）`}
     </ActionButton>
   );
 }

@@ -15,12 +15,17 @@ interface Photos {
 /** Has a model recognise the photos of a new product, which is paid for. */
 export function createRecognition({ subject, state, update }: Photos) {
   const answers = onlyNewest();
-  /** The last inputs that were sent to be recognised. */
+  /** The last photos and SKUs that were sent to be recognised. */
   let lastInputs = '';
+  let lastText = '';
   /** The seller has been waiting for too long. They aren't asked to do so again until the model answers. */
   let isPatient = true;
 
-  /** The same inputs are never sent twice, unless something of them wasn't recognised. */
+  function textAbout({ name, materials }: PhotoSubject): string {
+    return `${name}\n${materials}`;
+  }
+
+  /** The same photos and SKUs are never sent twice by itself, whatever the seller types. */
   function recognize(): void {
     const { photos } = state();
     if (photos.length === 0) {
@@ -29,14 +34,15 @@ export function createRecognition({ subject, state, update }: Photos) {
       update({ recognizing: null, receipt: null, failure: '' });
       return;
     }
+    const { skus, request_id, isArriving } = subject();
     // The last one to arrive begins it.
-    if (photos.some(({ handed }) => !handed)) return;
-    const { name, materials, skus, request_id } = subject();
-    const text = `${name}\n${materials}`;
-    const inputs = JSON.stringify([text, photos.map(({ handed }) => handed?.sha256), skus]);
+    if (isArriving || photos.some(({ handed }) => !handed)) return;
+    const inputs = JSON.stringify([photos.map(({ handed }) => handed?.sha256), skus]);
     if (inputs === lastInputs) return;
     lastInputs = inputs;
-    const images = photos.map(({ handed, size, otherNames, template, ...photo }) => ({
+    const text = textAbout(subject());
+    lastText = text;
+    const images = photos.map(({ handed, size, otherNames, template, named_skus, ...photo }) => ({
       ...photo,
       sha256: handed?.sha256,
     }));
@@ -58,6 +64,8 @@ export function createRecognition({ subject, state, update }: Photos) {
 
   return {
     recognize,
+    /** Whether the seller has written something else since. */
+    hasNewText: () => lastInputs !== '' && textAbout(subject()) !== lastText,
     recognizeAgain(): void {
       lastInputs = '';
       isPatient = true;

@@ -3,8 +3,9 @@ import { type DragEvent, useState } from 'react';
 /** The properties of an element on which files can be dropped. */
 export function useDrop(take: (files: File[]) => void, disabled: boolean) {
   const [isOver, setIsOver] = useState(false);
+  const isTaken = ({ dataTransfer }: DragEvent) => !disabled && dataTransfer.types.includes('Files');
   const over = (event: DragEvent) => {
-    if (disabled || !event.dataTransfer.types.includes('Files')) return;
+    if (!isTaken(event)) return;
     event.preventDefault();
     setIsOver(true);
   };
@@ -16,9 +17,9 @@ export function useDrop(take: (files: File[]) => void, disabled: boolean) {
       if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
     },
     onDrop: (event: DragEvent) => {
-      if (!isOver) return;
-      event.preventDefault();
       setIsOver(false);
+      if (!isTaken(event)) return;
+      event.preventDefault();
       take([...event.dataTransfer.files]);
     },
   };
