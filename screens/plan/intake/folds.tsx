@@ -13,8 +13,10 @@ export interface Fold {
 export function Folds({ folds }: { folds: readonly Fold[] }) {
   const id = useId();
   const [open, setOpen] = useState(() => folds.filter(({ isOpen }) => isOpen).map(({ title }) => title));
-  const toggle = (title: string) =>
+  const toggle = (title: string) => {
     setOpen(open.includes(title) ? open.filter(known => known !== title) : [...open, title]);
+    requestAnimationFrame(() => document.getElementById(id + title)?.scrollIntoView({ block: 'nearest' }));
+  };
   return (
     <div className="intake-folds">
       <div className="intake-fold-row">
@@ -31,11 +33,13 @@ export function Folds({ folds }: { folds: readonly Fold[] }) {
           </button>
         ))}
       </div>
-      {folds.map(({ title, content }) => (
-        <section key={title} id={id + title} aria-label={title} hidden={!open.includes(title)}>
-          {open.includes(title) && content}
-        </section>
-      ))}
+      {folds
+        .filter(({ title }) => open.includes(title))
+        .map(({ title, content }) => (
+          <section key={title} id={id + title} aria-label={title}>
+            {content}
+          </section>
+        ))}
     </div>
   );
 }

@@ -17,7 +17,7 @@ interface Props {
   disabled: boolean;
 }
 
-const HOW_TO_FILL = '下载Excel模板填写后上传。库存留空使用5000，填写0则保留0；未知价格和规格可留空。';
+const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格和规格可留空。';
 
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
 export function TemplateField({ intake, state, disabled }: Props) {
@@ -47,7 +47,7 @@ export function TemplateField({ intake, state, disabled }: Props) {
             type="text"
             size="small"
             icon={<DownloadOutlined />}
-            title={HOW_TO_FILL}
+            title={`下载Excel模板填写后上传。${EMPTY_CELLS}`}
             disabled={disabled}
             run={intake.downloadTemplate}
           >
@@ -58,7 +58,7 @@ export function TemplateField({ intake, state, disabled }: Props) {
           <p className="hint">
             模板已保存到 {downloadedTo}
             <br />
-            {HOW_TO_FILL}
+            {EMPTY_CELLS}
           </p>
         )}
       </div>

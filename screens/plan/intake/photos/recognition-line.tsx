@@ -92,16 +92,16 @@ function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
         <LoadingOutlined aria-hidden /> 读完模板后识别照片
       </span>
     );
-  if (failure || !receipt) return <Failure tone="intake-failure" text={NOTHING + failure} />;
+  if (failure || !receipt) return <span className="intake-failure">{NOTHING + failure}</span>;
   const failed = receipt.images.filter(({ error }) => error);
   if (failed.length === photos.length)
-    return <Failure tone="intake-failure" text={NOTHING + reasonOf(receipt)} />;
+    return <span className="intake-failure">{NOTHING + reasonOf(receipt)}</span>;
   if (receipt.failed) {
     const sum =
       failed.length > 0
         ? `${photos.length - failed.length} 张已识别 · ${failed.length} 张没有成功`
         : '照片已识别 · 文字资料没有识别成功';
-    return <Failure tone="intake-open" text={`${sum}：${reasonOf(receipt)}`} />;
+    return <span className="intake-open">{`${sum}：${reasonOf(receipt)}`}</span>;
   }
   const { cost_cny_known: cost } = receipt.billing;
   const coverage = coverageText(photos, skus);
@@ -109,15 +109,6 @@ function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
     <span>
       已识别 {photos.length} 张照片{cost > 0 && ` · 花费 ${yuanText(cost)}`}
       {coverage && `，${coverage}`}。
-    </span>
-  );
-}
-
-/** A long reason is cut off, but the pointer shows it. */
-function Failure({ tone, text }: { tone: string; text: string }) {
-  return (
-    <span className={tone} title={text}>
-      {text}
     </span>
   );
 }
@@ -133,7 +124,12 @@ function reasonOf({ images, warnings }: IntakeReceipt): string {
 function AgainButton({ intake, state: { failure, receipt }, disabled }: Omit<Props, 'skus'>) {
   const failed = failure ? 0 : (receipt?.images.filter(({ error }) => error).length ?? 0);
   return (
-    <ActionButton size="small" disabled={disabled} onClick={() => intake.recognizeAgain()}>
+    <ActionButton
+      size="small"
+      title="按最新的商品资料识别照片。使用收费模型时，按用量计费。"
+      disabled={disabled}
+      onClick={() => intake.recognizeAgain()}
+    >
       重新识别用途{failed > 0 && `（${failed} 张）`}
     </ActionButton>
   );
