@@ -21,7 +21,7 @@ const EMPTY_CELLS = '库存留空使用5000，填写0则保留0；未知价格�
 
 /** The table with what the product is. The seller gets it here, fills it in, and brings it back. */
 export function TemplateField({ intake, state, disabled }: Props) {
-  const { template, downloadedTo, failures, busy } = state;
+  const { template, unread, downloadedTo, failures, busy } = state;
   const isReading = busy === 'checking';
   const picker = useRef<HTMLInputElement>(null);
   return (
@@ -76,9 +76,17 @@ export function TemplateField({ intake, state, disabled }: Props) {
         }}
       />
       {failures.template && (
-        <p className="intake-failure" role="alert">
-          {failures.template}
-        </p>
+        <div className="intake-head">
+          <p className="intake-failure" role="alert">
+            {unread && `“${unread.name}”没有读取成功：`}
+            {failures.template}
+          </p>
+          {unread && (
+            <ActionButton size="small" disabled={disabled} onClick={() => void intake.bring([unread])}>
+              再读一次
+            </ActionButton>
+          )}
+        </div>
       )}
       {template && <TemplateResult template={template} />}
     </div>

@@ -192,11 +192,20 @@ test('a template and photos that come together are recognised together, and neve
   const { skus } = payloadOf('sop.preparation_intake_recognize') as { skus: unknown[] };
   assert.equal(skus.length, 1);
 
+  // The template needn't be chosen again when its answer is lost.
+  answers['sop.product_template_preview'] = failing('服务退出(3)');
+  await intake.bring([workbook('新.xlsx')]);
+  delete answers['sop.product_template_preview'];
+  const { template: lost, unread } = intake.state();
+  assert.deepEqual([lost, unread?.name], [null, '新.xlsx']);
+  await intake.bring([unread as File]);
+  assert.deepEqual([missingParts(intake.state()), times('sop.preparation_intake_recognize')], [[], 1]);
+
   await intake.bring([workbook('旧.xlsx'), workbook('新.xlsx')]);
   assert.match(intake.state().failures.template, /“旧.xlsx”、“新.xlsx”都没有读取/);
   assert.deepEqual(
     [missingParts(intake.state()), times('sop.product_template_preview')],
-    [['填好的资料模板'], 1],
+    [['填好的资料模板'], 3],
   );
 });
 

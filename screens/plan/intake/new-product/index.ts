@@ -91,8 +91,9 @@ export function createNewProduct(ask: Ask): NewProduct {
   let isTried = false;
 
   const photos = createIntakePhotos(() => {
-    const { name, materials, skus, templatePhotos, busy } = state();
-    return { request_id, name, materials, skus, templatePhotos, isArriving: busy === 'checking' };
+    const { name, materials, skus, templatePhotos, busy, unread, reference } = state();
+    const isArriving = busy === 'checking' || (unread !== null && !reference);
+    return { request_id, name, materials, skus, templatePhotos, isArriving };
   });
 
   async function open(intake: PlanIntake = {}): Promise<void> {
@@ -225,14 +226,14 @@ export function createNewProduct(ask: Ask): NewProduct {
     if (!open) return;
     if (busy) return fail('template', `正在处理，请稍后再放入“${files[0]?.name}”。`);
     const refusal = templateRefusal(files);
-    if (refusal) {
-      change({ template: null });
-      return fail('template', refusal);
-    }
+    change({ unread: null, ...(refusal && { template: null }) });
+    fail('template', refusal);
+    if (refusal) return;
+    const file = files[0] as File;
     await run('checking', 'template', async isWanted => {
-      const template = await previewTemplate(files[0] as File).catch(failure => {
-        // Its prices may be older than those that the seller wanted to bring.
-        if (isWanted()) change({ template: null });
+      const template = await previewTemplate(file).catch(failure => {
+        // The prices of an earlier one may be older than those that the seller wanted to bring.
+        if (isWanted()) change({ template: null, unread: file });
         throw failure;
       });
       if (!isWanted()) return;

@@ -21,6 +21,8 @@ export interface NewProductState {
   /** Where the empty template was saved. */
   downloadedTo: string;
   template: TemplatePreview | null;
+  /** The template for which no answer has come. It can be read again without being chosen once more. */
+  unread: File | null;
   skus: readonly IntakeSkuRow[];
   /** What the template says about photos. */
   templatePhotos: readonly TemplatePhoto[];
@@ -48,6 +50,7 @@ export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
   reference: null,
   downloadedTo: '',
   template: null,
+  unread: null,
   skus: [],
   templatePhotos: [],
   imageStart: 'system_default',

@@ -27,7 +27,7 @@ export interface PhotoSubject {
   materials: string;
   skus: readonly IntakeSkuRow[];
   templatePhotos: readonly TemplatePhoto[];
-  /** A template is being read. The photos are recognised with what it says, because each time is paid for. */
+  /** A template is still to be read. The photos are recognised with what it says, because each time is paid for. */
   isArriving: boolean;
 }
 
