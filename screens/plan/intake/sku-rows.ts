@@ -2,7 +2,7 @@ import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
 import type { IntakeSku } from '../../../contract/photo-recognition.ts';
 import type { ReferenceSpecification } from '../../../contract/product-reference.ts';
-import { packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
+import { countedIn, packText, sizeText, type TemplateSku } from '../../../contract/product-template.ts';
 
 /** A SKU's text as the two values that file names are compared with. */
 type Reading = Pick<DraftSku, 'value1' | 'value2'>;
@@ -40,7 +40,7 @@ export function templateRows(skus: TemplateSku[]): IntakeSkuRow[] {
       source_template_row: String(row),
       source_specification,
       source_quantity: quantity,
-      source_unit: quantity_unit ?? '',
+      source_unit: countedIn(sku),
       // Hardly anybody names a file "红色件.jpg", and not everybody "红色无盖.jpg".
       readings: [`${source_specification} ${lid}`, `${specification} ${lid}`, specification].flatMap(
         readingsOf,
