@@ -100,7 +100,7 @@ function isCounted(member: string): boolean {
   return /\p{L}.*[\d一二两三四五六七八九十]\s*\p{L}{1,2}$/u.test(withoutBrackets(member));
 }
 
-const NOT = /不(?!锈钢|干胶|织布|同)|无(?!纺布|线)|非(?!常)|免(?!费)|[没未勿禁忌]|[零0]添加/;
+const NOT = /不(?!锈钢|干胶|织布|同)|无(?!纺布|线|级)|非(?!常)|免(?!费)|[没未勿禁忌]|[零0]添加/;
 const NOT_AT_END = /.(?:[禁忌勿]|不(?:[适宜可能得要含行]|支持))/;
 
 /** Not in "不适用于墙纸、木板" and "孕妇、儿童禁用". In "不可漂白、不可烘干", each member speaks for itself. */

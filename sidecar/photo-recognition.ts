@@ -1,10 +1,13 @@
+import type { PhotoRole } from '../contract/attachments.ts';
 import type {
+  IntakeSku,
   ModelCosts,
   PhotoOrder,
   RecognizedPhoto,
   RecognizedSkus,
   SkuTextOrder,
 } from '../contract/photo-recognition.ts';
+import { skusByImageNames } from '../contract/sku-image-names.ts';
 import { canonicalDigest } from '../platform/digest.ts';
 import { MODEL_NAME, modelAnswer } from './model-answers.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -13,7 +16,25 @@ export const intakeCommands = {
   'builder.product_intake_recognize': recognize,
 } satisfies Answers;
 
-const REFERENCE_NAME = /风格|参考/;
+/** What sellers call their photos, in Chinese or in pinyin, with what such a photo shows. The first one that fits counts. */
+const NAMED_ROLES: [names: RegExp, role: PhotoRole, shown: string][] = [
+  [/风格|参考/, 'style_reference', '文件名表明这是参考图'],
+  [/资质|证书|证明|检测|检验|质检|报告|授权|执照/, 'qualification', '文件名表明这是资质图'],
+  [/不用|不使用|作废/, 'unused', '文件名表明这张不使用'],
+  [/背面|反面|后面|背部|beimian/i, 'product_back', '照片里是商品背面'],
+  [/侧面|侧边|cemian/i, 'product_side', '照片里是商品侧面'],
+  [/细节|详情|特写|近照|近景|局部|xijie|xiangqing/i, 'product_detail', '照片里是商品细节'],
+];
+
+/** How well a photo shows the whole product. The best one becomes the main photo. */
+const MAIN_SCORES: [names: RegExp, score: number][] = [
+  [/主图|首图|封面|zhutu/i, 0.99],
+  [/正面|全貌|白底|zhengmian/i, 0.95],
+];
+const USUAL_SCORE = 0.9;
+/** It shows only one of them. */
+const SKU_SCORE = 0.8;
+
 const UNIT = '件';
 
 function recognize(
@@ -25,13 +46,14 @@ function recognize(
 }
 
 /** Only the photo's name is looked at. */
-function recognizePhoto({ image: { name } }: PhotoOrder): RecognizedPhoto {
-  const isReference = REFERENCE_NAME.test(name);
+function recognizePhoto({ image: { name }, skus }: PhotoOrder): RecognizedPhoto {
+  const [, role = 'product_primary', reason = '照片里是商品本身'] =
+    NAMED_ROLES.find(([names]) => names.test(name)) ?? [];
   return {
-    role_candidate: isReference ? 'style_reference' : 'product_primary',
+    role_candidate: role,
     confidence: 0.9,
-    primary_score: 0.9,
-    reason: isReference ? '文件名表明这是参考图' : '照片里是商品本身',
+    primary_score: MAIN_SCORES.find(([names]) => names.test(name))?.[1] ?? usualScore(name, skus),
+    reason,
     sku_ref_keys: [],
     accepted: true,
     not_primary: false,
@@ -43,6 +65,12 @@ function recognizePhoto({ image: { name } }: PhotoOrder): RecognizedPhoto {
       is_blurry: false,
     },
   };
+}
+
+function usualScore(name: string, skus: IntakeSku[]): number {
+  const named = skus.map(({ source_specification }) => ({ value1: source_specification, value2: '' }));
+  const isOfSku = skusByImageNames(named, [name], name => [name]).some(({ suggested }) => suggested);
+  return isOfSku ? SKU_SCORE : USUAL_SCORE;
 }
 
 function recognizeSkus({ skus }: SkuTextOrder): RecognizedSkus {

@@ -3,6 +3,7 @@ import type {
   AttributeFillRequest,
   AttributeSuggestion,
 } from '../../contract/category-rules.ts';
+import { listedOption } from '../../contract/listed-options.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -15,11 +16,12 @@ export function fillAttributes(
 ): Promise<{ suggestions: AttributeSuggestion[]; notice: string }> {
   findRevision(sidecar.records, requiredText(request, 'id'), request.revision);
   const { fields, evidence } = request.context;
-  const suggestions = fields.flatMap(field => {
-    const fact = evidence.find(fact => fact.field === field.name && isTaken(fact.value, field));
-    if (!fact) return [];
-    const { id: evidence_id, value } = fact;
-    return [{ name: field.name, value, evidence_id, search_term: value, platform_candidate: value }];
+  const suggestions = fields.flatMap((field): AttributeSuggestion[] => {
+    for (const { id: evidence_id, field: name, value: fact } of evidence) {
+      const value = name === field.name ? takenValue(fact, field) : undefined;
+      if (value) return [{ name, value, evidence_id, search_term: fact, platform_candidate: value }];
+    }
+    return [];
   });
   const notice =
     suggestions.length > 0
@@ -28,7 +30,9 @@ export function fillAttributes(
   return modelAnswer({ suggestions, notice }, sidecar);
 }
 
-function isTaken(value: string, { options, options_complete, multiple }: AttributeDefinition): boolean {
-  const values = multiple ? value.split('、') : [value];
-  return !options_complete || values.every(value => options.includes(value));
+/** What the marketplace takes for a fact: the fact itself, or the one of its own options that is meant. */
+function takenValue(fact: string, { options, options_complete, multiple }: AttributeDefinition) {
+  if (!options_complete) return fact;
+  if (!multiple) return listedOption(fact, options);
+  return fact.split('、').every(value => options.includes(value)) ? fact : undefined;
 }

@@ -148,5 +148,6 @@ test('attributes are filled in from facts of the same name, with values that the
     ['材质', '玻璃', 'f1'],
     ['产地', '江苏', 'f2'],
   ]);
-  assert.deepEqual(await fill({ 材质: '月光石' }), []);
+  assert.deepEqual(await fill({ 材质: '不锈钢杆、PP拖板' }), [['材质', '金属', 'f0']]);
+  assert.deepEqual(await fill({ 材质: '月光石' }), [['材质', '其他', 'f0']]);
 });

@@ -3,21 +3,33 @@ import { asList, isRecord, requiredText } from '../../contract/payload.ts';
 import type { PlanContext, PlanOrder, PlanProposal } from '../../contract/plan-proposal.ts';
 import type { ImageAnalysis, PlannedSkuText, PlanScope, ProductPlan } from '../../contract/product-plan.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import type { CategoryBundle } from '../categories.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { isRepeated, wordsOf, wordsOfSentences } from './product-words.ts';
 import { findRevision } from './records.ts';
-import { plannedTitle } from './titles.ts';
+import { ordinaryWords, plannedTitle } from './titles.ts';
+import { type Wishes, wishedWords, wishesOf } from './wishes.ts';
+import { audiences, describe, sellingPoints, type ToldProduct } from './written-texts.ts';
 
 type Proposed = PlanProposal['plan'];
 
+/** What a plan is written from. */
+interface Subject extends PlanContext {
+  wishes: Wishes;
+  /** Of the draft. */
+  description: string;
+  categories: CategoryBundle;
+}
+
 /** What is proposed for each part of a plan that can be asked for. */
-const PARTS: Record<PlanScope, (context: PlanContext) => Proposed> = {
+const PARTS: Record<PlanScope, (subject: Subject) => Proposed> = {
   full: wholePlan,
-  title: context => ({ title: titleOf(context) }),
-  images: context => ({ images: otherScenes(context) }),
-  sku_copy: context => ({ sku_copy: skuTexts(context) }),
-  spec_names: context => ({ spec_names: specNames(context) }),
+  title: subject => ({ title: titleOf(subject) }),
+  images: subject => ({ images: otherScenes(subject) }),
+  sku_copy: subject => ({ sku_copy: skuTexts(subject) }),
+  spec_names: subject => ({ spec_names: specNames(subject) }),
 };
 
 const RULE_WORDS = {
@@ -27,75 +39,78 @@ const RULE_WORDS = {
   notice: '请在发布前核对文案是否符合平台规则',
 };
 
-const AUDIENCES = ['注重实用的家庭用户', '想为亲友挑选礼物的人'];
 const MAIN_SCENES = ['纯色背景，商品居中', '商品在日常使用的环境里', '商品近景，突出细节'];
 const DETAIL_SCENES = ['商品全貌与主要卖点', '材质和做工的细节', '规格与使用方法'];
 const SKU_SCENE = '这一规格的商品，纯色背景';
 
-const MOST_SELLING_POINTS = 6;
-/** A whole text about the product is no selling point. */
-const SELLING_POINT = /^[^；;\n]{1,60}$/;
+/** What a photo shows, by its role. */
+const READINGS: Record<string, string> = {
+  product_primary: '商品主图，看得到整个商品',
+  product_front: '商品正面',
+  product_back: '商品背面',
+  product_side: '商品侧面',
+  product_detail: '商品细节',
+  style_reference: '参考图，只参考风格，不是这款商品',
+};
 
 /** The same request always gets the same plan. */
 export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<PlanProposal> {
-  const { id } = findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
-  const { context, scope = context.scope } = order;
+  const { id, form } = findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
+  const { content, context, scope = context.scope } = order;
   const part = PARTS[scope];
   if (!part) throw refuse('商品方案修改范围无效', 'invalid_payload');
   const photos = context.image_references ?? [];
+  const { categories } = sidecar;
+  const subject = { ...context, wishes: wishesOf(content), description: form.description ?? '', categories };
   const proposal: PlanProposal = {
-    plan: part(context),
+    plan: part(subject),
     model: MODEL_NAME,
     review_issues: [],
     rule_words: RULE_WORDS,
     visual_reference_ids: photos.map(({ id }) => id),
-    image_analysis: photos.length > 0 ? analysisOf(photos) : null,
+    image_analysis: photos.length > 0 ? analysisOf(photos, context.attachments) : null,
     reference_review: null,
   };
   return modelProposal(proposal, sidecar, id);
 }
 
-function wholePlan(context: PlanContext): ProductPlan {
-  const { name, skus } = context;
-  const points = sellingPoints(context);
+function wholePlan(subject: Subject): ProductPlan {
+  const { name, skus, facts, wishes } = subject;
+  const { wanted } = wishes;
+  const told: ToldProduct = { name, facts, skus, wanted };
+  const points = sellingPoints(told);
   const detailPoints = points.slice(MAIN_SCENES.length);
+  const stressed = wanted.length > 0 ? `突出${wanted.join('、')}，` : '';
   return {
     schema_version: 1,
-    direction: `围绕“${name}”的用途和规格介绍商品，只使用已确认的资料`,
-    title: titleOf(context),
-    description: [name, ...points.map(({ text }) => text)].join('；'),
-    audiences: AUDIENCES.map(description => ({ description, status: 'hypothesis' })),
+    direction: `围绕“${name}”的用途和规格介绍商品，${stressed}只使用已确认的资料`,
+    title: titleOf(subject),
+    description: describe(told),
+    audiences: audiences(told),
     selling_points: points,
-    sku_copy: skuTexts(context),
+    sku_copy: skuTexts(subject),
     images: [
-      ...MAIN_SCENES.map((scene, index) => image(context, 'main', index, { scene, ...shown(points[index]) })),
+      ...MAIN_SCENES.map((scene, index) => image(subject, 'main', index, { scene, ...shown(points[index]) })),
       ...DETAIL_SCENES.map((scene, index) =>
-        image(context, 'detail', index, { scene, ...shown(detailPoints[index]) }),
+        image(subject, 'detail', index, { scene, ...shown(detailPoints[index]) }),
       ),
       ...skus.map(({ id, value1, value2 }, index) => {
         const copy = [value1, value2].filter(Boolean).join(' / ');
-        return image(context, 'sku', index, { scene: SKU_SCENE, copy, sku_ids: [id] });
+        return image(subject, 'sku', index, { scene: SKU_SCENE, copy, sku_ids: [id] });
       }),
     ],
   };
 }
 
-function titleOf({ name, facts, previous }: PlanContext): string {
+function titleOf({ name, facts, skus, previous, wishes, description, categories }: Subject): string {
+  const { wanted, unwanted } = wishes;
+  const words = [
+    ...wishedWords(wanted),
+    ...wordsOf(facts, skus),
+    ...wordsOfSentences(description, skus),
+  ].filter(({ text }) => !unwanted.some(word => isRepeated(word, text)));
   const present = isRecord(previous) ? String(previous.title ?? '') : '';
-  return plannedTitle(
-    name,
-    facts.map(({ value }) => value),
-    present,
-  );
-}
-
-/** The name is one only when nothing else is known. */
-function sellingPoints({ name, facts }: PlanContext): SellingPoint[] {
-  const short = facts.filter(({ value }) => SELLING_POINT.test(value));
-  const telling = short.filter(({ value }) => value !== name);
-  return (telling.length > 0 ? telling : short)
-    .slice(0, MOST_SELLING_POINTS)
-    .map(({ id, value }) => ({ text: value, fact_ids: [id] }));
+  return plannedTitle({ name, words, ordinary: ordinaryWords(name, skus, categories) }, present);
 }
 
 function skuTexts({ skus }: PlanContext): PlannedSkuText[] {
@@ -112,7 +127,8 @@ function image(
   index: number,
   content: Partial<ImageSlot>,
 ): ImageSlot {
-  const photo = attachments.find(({ dimensions }) => dimensions);
+  const photos = attachments.filter(({ dimensions }) => dimensions);
+  const photo = photos.find(({ role }) => role === 'product_primary') ?? photos[0];
   return {
     id: `${kind}-${index + 1}`,
     kind,
@@ -143,14 +159,22 @@ function specNames({ skus, spec_type_options }: PlanContext): Proposed['spec_nam
   return dimensions.map((dimension, index) => ({ dimension, name: names[index] ?? '' }));
 }
 
-function analysisOf(photos: { id: string; data_url: string }[]): ImageAnalysis {
+function analysisOf(
+  photos: { id: string; data_url: string }[],
+  attachments: PlanContext['attachments'],
+): ImageAnalysis {
+  const roles = new Map(attachments.map(({ id, role = '' }) => [id, role]));
   const inventory = photos.map(({ id, data_url }) => {
     const bytes = Buffer.from(data_url.slice(data_url.indexOf(',') + 1), 'base64');
     return { id, sha256: bytesDigest(bytes), origin: 'upload' };
   });
   return {
     inventory,
-    images: photos.map(({ id }) => ({ id, reading: '照片里是商品本身', claims: [] })),
+    images: photos.map(({ id }) => ({
+      id,
+      reading: READINGS[roles.get(id) ?? ''] ?? '商品照片',
+      claims: [],
+    })),
     total: photos.length,
     read_source_count: photos.length,
     status: '已完成',

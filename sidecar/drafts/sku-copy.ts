@@ -6,7 +6,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { findRevision } from './records.ts';
 
 /** The short ones are for texts with hardly any room left. */
-const PREFIXES = ['优选', '精选', '热卖', '新', '优', '精'];
+const PREFIXES = ['优选', '精选', '实用', '新', '优', '精'];
 const SUFFIXES = ['款', '装', '套'];
 
 const BEFORE = PREFIXES.map(prefix => ({ prefix, suffix: '' }));

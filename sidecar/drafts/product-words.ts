@@ -1,0 +1,130 @@
+import { factPieces, factSentences, listMembers, withoutBrackets } from '../../contract/fact-pieces.ts';
+import { holdsFor, skuValues } from '../../contract/fact-texts.ts';
+import { EXTREME } from '../../contract/forbidden-words.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
+
+export type KnownFact = Pick<ProductFact, 'field' | 'value'> & Partial<ProductFact>;
+export type NamedSku = { id: string; value1: string; value2: string };
+
+/** What buyers ask about a product. */
+export const TOPICS = ['feature', 'material', 'use', 'buyer'] as const;
+export type Topic = (typeof TOPICS)[number];
+
+/** A word by which buyers find a product, such as "加厚" or "露营". */
+export interface ProductWord {
+  text: string;
+  topic: Topic;
+}
+
+/** Sellers name their facts as they like, so a part of the name decides. The first one that fits counts. */
+const FIELDS: [Topic | 'notice' | 'other', RegExp][] = [
+  ['notice', /注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
+  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保质|退换/],
+  ['other', /名称|品牌|产地|货号|型号|编号|条码|颜色|色号|花色|尺[寸码]|规格|[车机]型|资料|备注|数量/],
+  ['buyer', /人群|对象|谁|年龄|适龄|性别/],
+  ['use', /场[景合所]|空间|用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
+  ['material', /材[质料]|[面原用辅里布]料|成分|配料|填充/],
+];
+
+/** What no title may promise. */
+export const CLAIMS = new RegExp(
+  `${EXTREME.source}|全网|国家级|[最极]|第一|唯一|首选|热[卖销]|爆款|销量|冠军|绝对|永[久不]|万能|治疗|疗效`,
+);
+
+/** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
+const LIMIT = /[不无没勿禁慎忌]/;
+const NOT_FOR_TITLES =
+  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那]|^[别含约见详有每像]|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+const TITLE_WORD =
+  /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
+/** "6小时" and "2节" need the name of their fact. */
+const MEASURE =
+  /^(?:[\d.]+\p{Script=Han}{1,2}|[一二两三四五六七八九十]+[节把片个件条只支包瓶盒块])$|\d(?:[公千]?[斤克]|岁|[厘毫]?米|小时|(?!D)[a-z])/iu;
+
+const SMALL_SHARE = /(?<!\d)[1-4]?\d(?:\.\d+)?%/;
+
+const COLOURS = '黑白红橙黄绿蓝紫粉灰金银';
+const LACKING = /[无不没][带含]?(\p{Script=Han})/gu;
+
+/** What a fact is about. What isn't told elsewhere speaks for the product. */
+export function topicOf({ field }: Pick<KnownFact, 'field'>): Topic | 'notice' | 'other' {
+  return FIELDS.find(([, names]) => names.test(field))?.[0] ?? 'feature';
+}
+
+/** The facts that hold for every SKU. What a source table says about its SKUs is only for the seller. */
+export function factsForAll<Fact extends KnownFact>(facts: Fact[], skus: NamedSku[]): Fact[] {
+  return facts.filter(fact => !fact.matrix && holdsFor(fact, skus));
+}
+
+/** The words of the facts that are true of every SKU, those of each topic in the seller's order. */
+export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
+  const { isOption, isGeneral } = skuNames(skus);
+  return factsForAll(facts, skus).flatMap(fact => {
+    const topic = topicOf(fact);
+    if (topic === 'notice' || topic === 'other') return [];
+    const members = factPieces(fact.value).flatMap(piece => membersOf(piece, topic));
+    // "横线、方格、空白" is what one can choose from.
+    if (members.some(isOption)) return [];
+    return members
+      .flatMap(titleWords)
+      .filter(isGeneral)
+      .map(text => ({ text, topic }));
+  });
+}
+
+/** Places and people are complete in every list without a limit. Features aren't: "红、黄、蓝三色可选". */
+function membersOf(piece: string, topic: Topic): string[] {
+  const isSimple = (topic === 'use' || topic === 'buyer') && !LIMIT.test(piece);
+  return isSimple ? piece.split('、') : listMembers(piece);
+}
+
+/** What the seller's own sentences say in short, such as "声音很小". */
+export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
+  const sentences = factSentences(text).filter(sentence => !LIMIT.test(sentence));
+  return sentences
+    .flatMap(sentence => sentence.split(/[，,]/))
+    .flatMap(titleWords)
+    .filter(skuNames(skus).isGeneral)
+    .map(text => ({ text, topic: 'feature' }));
+}
+
+/** "支架：铝合金（加厚）" says "铝合金", and "100%棉" is "纯棉". A small share of a material isn't worth a word. */
+function titleWords(piece: string): string[] {
+  if (NOT_FOR_TITLES.test(piece)) return [];
+  return withoutBrackets(piece)
+    .replace(/^.*[:：]/, '')
+    .replace(/100%\s*(?=\p{Script=Han})/u, '纯')
+    .split(/[\s+/，,、]+/)
+    .filter(word => !SMALL_SHARE.test(word))
+    .map(word => word.replace(/[\d.]+%|^采用|使用$|等$/g, '').replace(/^家[里中庭]$/, '家用'))
+    .filter(word => TITLE_WORD.test(word) && !MEASURE.test(word) && !CLAIMS.test(word));
+}
+
+/**
+ * What the names of the SKUs say. A word that only some of them have, such as a colour, would promise it for the others. So
+ * would "玻璃盖" while there is a SKU "无盖".
+ */
+export function skuNames(skus: NamedSku[]) {
+  const names = skus.map(skuValues);
+  const lacking = names.flatMap(name => [...name.matchAll(LACKING)].map(([, part = '']) => part));
+  const isThere = (text: string) => !lacking.some(part => text.includes(part));
+  const isOption = (text: string) => {
+    const having = names.filter(name => name.includes(text)).length;
+    return having > 0 && having < names.length;
+  };
+  const colours = [...COLOURS].filter(isOption);
+  const isGeneral = (word: string) =>
+    isThere(word) && !colours.some(colour => word.includes(colour)) && !pairsOf(word).some(isOption);
+  return { isOption, isThere, isGeneral };
+}
+
+/** Whether a text has a word that stands in the other one already. Chinese words mostly have two characters. */
+export function isRepeated(text: string, other: string): boolean {
+  const people = [...'男女'].some(one => text.includes(one) && other.includes(one));
+  return people || pairsOf(text).some(pair => other.includes(pair));
+}
+
+function pairsOf(text: string): string[] {
+  const characters = [...text];
+  return characters.slice(1).map((character, index) => `${characters[index]}${character}`);
+}
