@@ -42,7 +42,12 @@ test('no piece of a fact says something else than the fact', () => {
 });
 
 test('a list is taken apart only when each member says by itself what it says there', () => {
-  const apart = ['泡水、煲汤、炖肉', '主机1台、清洁布和说明书各1份', '不可漂白、不可烘干'];
+  const apart = [
+    '泡水、煲汤、炖肉',
+    '无级调光、定时关灯',
+    '主机1台、清洁布和说明书各1份',
+    '不可漂白、不可烘干',
+  ];
   const whole = [
     '煎、炒、蒸、煮',
     '客厅、卧室、书房使用',

@@ -13,23 +13,29 @@ test('photos get a role by their names, and SKUs keep what was known about them'
   const root = testRoot();
   writeScript(root, { model_ms: 50 });
   const sidecar = startSidecar(t, root);
-  const recognize = async (name: string) => {
-    const dimensions = { width: 800, height: 800 };
-    const image = { ref_key: 'p1', name, data: '', sha256: 'a1', mime: 'image/png', dimensions };
-    const order: PhotoOrder = { mode: 'image', image, text: '', skus: [] };
-    return (await sidecar.invoke('builder.product_intake_recognize', order)) as RecognizedPhoto;
-  };
-  // Several products can be recognized at the same time.
-  const photos = await Promise.all(['正面.png', '风格1.png'].map(recognize));
-  assert.deepEqual(
-    photos.map(({ role_candidate }) => role_candidate),
-    ['product_primary', 'style_reference'],
-  );
-
   const sku = (ref_key: string, source_unit: string): IntakeSku => ({
     ...{ ref_key, id: null, source_template_row: '', source_origin: '', title_context: '' },
     ...{ source_specification: '白色', source_quantity: 2, source_unit },
   });
+  const recognize = async (name: string) => {
+    const dimensions = { width: 800, height: 800 };
+    const image = { ref_key: 'p1', name, data: '', sha256: 'a1', mime: 'image/png', dimensions };
+    const order: PhotoOrder = { mode: 'image', image, text: '', skus: [sku('s1', '套')] };
+    return (await sidecar.invoke('builder.product_intake_recognize', order)) as RecognizedPhoto;
+  };
+  const names = ['1.jpg', '主图.png', '白色.png', '背面.png', '袖口细节.jpg', '风格1.png', '检测报告.jpg'];
+  // Several products can be recognized at the same time.
+  const photos = await Promise.all(names.map(recognize));
+  assert.deepEqual(
+    photos.map(({ role_candidate }) => role_candidate),
+    [
+      ...['product_primary', 'product_primary', 'product_primary', 'product_back'],
+      ...['product_detail', 'style_reference', 'qualification'],
+    ],
+  );
+  const [numbered = 0, main = 0, ofSku = 0] = photos.map(({ primary_score }) => Number(primary_score));
+  assert.ok(main > numbered && numbered > ofSku, 'the photo that shows only one SKU is the last choice');
+
   const units = async (...skus: IntakeSku[]) => {
     const order: SkuTextOrder = { mode: 'text', text: '', skus, images: [] };
     return (await sidecar.invoke('builder.product_intake_recognize', order)) as RecognizedSkus;

@@ -65,17 +65,97 @@ test('a proposed plan rests on confirmed facts and covers every SKU, and a part 
   await assert.rejects(propose(), { message: '资料版本冲突，请重新打开当前任务' });
 });
 
-test('the proposed categories are like the name of the product', async t => {
+interface ToldProduct {
+  name: string;
+  facts: Record<string, string>;
+  skus?: string[];
+  content?: string;
+}
+
+test('the texts say what is true of the whole product, and what the seller wants to read', async t => {
   const { sidecar, draft } = await withDraft(t);
   const { id, revision } = draft;
-  const context = {
-    ...{ name: '折叠收纳箱', title: '', source: '', description: '', facts: [], sku: [], attachments: [] },
-    ...{ raw_source_summary: '', evidence_sources: [] },
+  const write = async ({ name, facts, skus = ['款式一'], content = '' }: ToldProduct) => {
+    const told = Object.entries({ 商品名称: name, ...facts }).map(([field, value], index): ProductFact => {
+      return { id: `f${index}`, field, value, source: '', status: 'confirmed' };
+    });
+    const named = skus.map((value1, index) => sku(`s${index}`, { value1 }));
+    const context: PlanContext = { ...CONTEXT, name, facts: told, skus: named, image_references: [] };
+    const { plan } = await sidecar.invoke('builder.sop_plan', { id, revision, content, context });
+    const { title = '', description = '', selling_points = [], audiences = [] } = plan;
+    assert.equal([...title].length, 30, title);
+    const listed = (texts: string[]) => texts.join(' | ');
+    return {
+      title,
+      description,
+      points: listed(selling_points.map(({ text }) => text)),
+      audiences: listed(audiences.map(({ description }) => description)),
+    };
   };
-  const order = { id, revision, context, comparator: null };
-  const answer = (await sidecar.invoke('builder.product_classification', order)) as {
-    candidates: { path: string[] }[];
+
+  const wok = await write({
+    name: '老式铁锅',
+    facts: {
+      材质: '熟铁锅身、榉木手柄、钢化玻璃盖',
+      适用场景: '爆炒、煎蛋、炖菜',
+      注意事项: '用完要擦干；不要放洗碗机',
+    },
+    skus: ['30cm 无盖', '32cm 带盖'],
+  });
+  assert.match(wok.title, /^老式铁锅榉木手柄爆炒煎蛋炖菜/);
+  assert.equal(wok.points, '材质：熟铁锅身、榉木手柄 | 爆炒、煎蛋、炖菜都合适');
+  assert.match(wok.description, /。爆炒、煎蛋、炖菜都用得上。使用时请留意：用完要擦干；不要放洗碗机。$/);
+
+  const soak = await write({
+    name: '艾草泡脚包',
+    facts: { 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
+  });
+  assert.match(soak.title, /^独立包装艾草泡脚包上班族/);
+  assert.doesNotMatch(Object.values(soak).join(), /热卖|爆款/);
+  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色/);
+  assert.equal(soak.audiences, '上班族、久站的人');
+
+  const box: ToldProduct = {
+    name: '玻璃饭盒',
+    facts: { 功能: '可微波加热、带餐具', 用途: '带饭、野餐' },
+    skus: ['白色', '蓝色'],
   };
-  assert.ok(answer.candidates.length > 1);
-  assert.deepEqual(answer.candidates[0]?.path, ['家居日用', '收纳整理', '收纳箱']);
+  const wished = await write({ ...box, content: '突出密封耐热，标题里写送礼，别写野餐' });
+  assert.match(wished.title, /^密封耐热送礼玻璃饭盒/);
+  assert.doesNotMatch(wished.title, /野餐/);
+  assert.match(wished.description, /密封耐热/);
+  assert.match(wished.audiences, /礼物/);
+  assert.match((await write({ ...box, content: '重写标题，短一点' })).title, /^可微波加热玻璃饭盒/);
+});
+
+test('the end of a name tells the category, whatever stands before it', async t => {
+  const { sidecar, draft } = await withDraft(t);
+  const { id, revision } = draft;
+  const propose = async (name: string) => {
+    const context = {
+      ...{ name, title: '', source: '', description: '', facts: [], sku: [], attachments: [] },
+      ...{ raw_source_summary: '', evidence_sources: [] },
+    };
+    const order = { id, revision, context, comparator: null };
+    const answer = await sidecar.invoke('builder.product_classification', order);
+    return (answer as { candidates: { path: string[] }[] }).candidates.map(({ path }) => path.join('/'));
+  };
+  const cases = [
+    ['折叠收纳箱', '家居日用/收纳整理/收纳箱'],
+    ['帐篷灯', '户外用品/户外照明/营地灯'],
+    ['书包挂件毛绒小熊', '服饰配件/发饰首饰/挂件'],
+    ['纯棉浴巾加厚吸水', '卫浴用品/浴室布艺/浴巾'],
+    ['平板拖把免手洗家用', '家居日用/清洁工具/拖把'],
+    ['垃圾桶带盖厨房家用', '家居日用/清洁工具/垃圾桶'],
+    ['磨刀石家用菜刀开刃', '厨房用品/厨房刀剪/磨刀器'],
+    ['猫碗陶瓷高脚', '宠物用品/宠物餐具/宠物碗'],
+    ['猫咪马克杯', '厨房用品/水具酒具/马克杯'],
+  ];
+  for (const [name = '', path] of cases) assert.equal((await propose(name))[0], path, name);
+  // The seller decides where the name leaves it open.
+  const ofKind = async (name: string) => (await propose(name)).filter(path => path.endsWith('T恤'));
+  assert.deepEqual(await ofKind('男士T恤'), ['服饰配件/男装/T恤']);
+  assert.equal((await ofKind('纯棉T恤')).length, 2);
+  // Nothing is better than the category of what the product is only made for.
+  assert.ok(!(await propose('行李箱保护套')).some(path => path.endsWith('行李箱')));
 });

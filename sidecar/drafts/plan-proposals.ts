@@ -1,5 +1,5 @@
 import type { ImageSlot, SellingPoint } from '../../contract/image-suite.ts';
-import { asList, isRecord, requiredText } from '../../contract/payload.ts';
+import { asList, asText, isRecord, requiredText } from '../../contract/payload.ts';
 import type { PlanContext, PlanOrder, PlanProposal } from '../../contract/plan-proposal.ts';
 import type { ImageAnalysis, PlannedSkuText, PlanScope, ProductPlan } from '../../contract/product-plan.ts';
 import { bytesDigest } from '../../platform/digest.ts';
@@ -7,9 +7,10 @@ import type { CategoryBundle } from '../categories.ts';
 import { MODEL_NAME, modelProposal } from '../model-answers.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { ordinaryWords } from './composed-titles.ts';
 import { isRepeated, wordsOf, wordsOfSentences } from './product-words.ts';
 import { findRevision } from './records.ts';
-import { ordinaryWords, plannedTitle } from './titles.ts';
+import { plainName, plannedTitle } from './titles.ts';
 import { type Wishes, wishedWords, wishesOf } from './wishes.ts';
 import { audiences, describe, sellingPoints, type ToldProduct } from './written-texts.ts';
 
@@ -61,7 +62,12 @@ export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<P
   if (!part) throw refuse('商品方案修改范围无效', 'invalid_payload');
   const photos = context.image_references ?? [];
   const { categories } = sidecar;
-  const subject = { ...context, wishes: wishesOf(content), description: form.description ?? '', categories };
+  const subject = {
+    ...context,
+    wishes: wishesOf(asText(content)),
+    description: form.description ?? '',
+    categories,
+  };
   const proposal: PlanProposal = {
     plan: part(subject),
     model: MODEL_NAME,
@@ -77,7 +83,7 @@ export async function proposePlan(order: PlanOrder, sidecar: Sidecar): Promise<P
 function wholePlan(subject: Subject): ProductPlan {
   const { name, skus, facts, wishes } = subject;
   const { wanted } = wishes;
-  const told: ToldProduct = { name, facts, skus, wanted };
+  const told: ToldProduct = { name: plainName(name), facts, skus, wanted };
   const points = sellingPoints(told);
   const detailPoints = points.slice(MAIN_SCENES.length);
   const stressed = wanted.length > 0 ? `突出${wanted.join('、')}，` : '';
@@ -110,7 +116,9 @@ function titleOf({ name, facts, skus, previous, wishes, description, categories 
     ...wordsOfSentences(description, skus),
   ].filter(({ text }) => !unwanted.some(word => isRepeated(word, text)));
   const present = isRecord(previous) ? String(previous.title ?? '') : '';
-  return plannedTitle({ name, words, ordinary: ordinaryWords(name, skus, categories) }, present);
+  // A name that fills the whole title is the best one, unless the seller wants another.
+  const known = wanted.length > 0 ? [present, name] : [present];
+  return plannedTitle({ name, words, ordinary: ordinaryWords(name, skus, categories) }, known);
 }
 
 function skuTexts({ skus }: PlanContext): PlannedSkuText[] {

@@ -1,4 +1,4 @@
-import { factPieces, fitsLine, listMembers } from '../../contract/fact-pieces.ts';
+import { factPieces, fitsLine, listMembers, says } from '../../contract/fact-pieces.ts';
 import { factText } from '../../contract/fact-texts.ts';
 import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
@@ -41,7 +41,7 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
   const general = toldFacts(facts, skus);
   const { isThere } = skuNames(skus);
   const statementsOf = (chosen: ProductFact[]) => inTurn(chosen.map(fact => pointsOf(fact, isThere)));
-  const isAsked = (fact: ProductFact) => wanted.some(word => isRepeated(word, fact.value));
+  const isAsked = (fact: ProductFact) => wanted.some(word => isRepeated(word, fact.field + fact.value));
   const rank = (fact: ProductFact) => {
     if (isAsked(fact)) return -2;
     if (FEATURE_FIELD.test(fact.field)) return -1;
@@ -72,7 +72,12 @@ function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): Sellin
   // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none. A part of a list of figures would pass for all.
   const parts = pieces.map(piece => listMembers(piece).filter(isPoint).join('、')).filter(Boolean);
   const texts = isPoint(whole) ? [whole] : FIGURE.test(whole) ? [] : parts;
-  return texts.map(text => ({ text: clearAlone(fact, text), fact_ids: [fact.id] }));
+  return texts.map((said, index) => {
+    const text = clearAlone(fact, said);
+    const point = { text, fact_ids: [fact.id] };
+    // Images take over other words than those of the fact only from a point that can be told apart.
+    return says(fact.value, text) ? point : { id: `${fact.id}-${index + 1}`, ...point };
+  });
 }
 
 function clearAlone(fact: ProductFact, text: string): string {
@@ -92,7 +97,10 @@ function saysEnough({ field }: ProductFact, text: string): boolean {
 export function describe({ name, facts, skus, wanted }: ToldProduct): string {
   const general = toldFacts(facts, skus).filter(({ value }) => !/^[见详按]/.test(value));
   const about = (topic: ReturnType<typeof topicOf>) =>
-    general.filter(fact => topicOf(fact) === topic).map(fact => ({ ...fact, value: written(fact.value) }));
+    general
+      .filter(fact => topicOf(fact) === topic)
+      .map(fact => ({ ...fact, value: withoutClaims(written(fact.value)) }))
+      .filter(({ value }) => value !== '');
   const [praised = [], details = []] = [true, false].map(isPraise =>
     about('feature').filter(fact => saysEnough(fact, fact.value) === isPraise),
   );
@@ -129,7 +137,7 @@ export function audiences({ name, facts, skus, wanted }: ToldProduct): Audience[
   const [uses = name.match(USES)?.join('、')] = about('use');
   const named = uses?.split('、').slice(0, MOST_NAMED_USES).join('、');
   const guesses = [
-    ...(wanted.some(word => /[送礼]/.test(word)) ? ['想挑一份礼物的人'] : []),
+    ...(wanted.some(word => /送|礼/.test(word)) ? ['想挑一份礼物的人'] : []),
     ...(buyers ? [peopleOf(buyers)] : []),
     ...(named ? [`为${named}选购的人`] : []),
   ];
@@ -145,6 +153,11 @@ function peopleOf(users: string): string {
 
 function toldFacts(facts: ProductFact[], skus: NamedSku[]): ProductFact[] {
   return factsForAll(facts, skus).filter(({ value }) => factText(value) !== '');
+}
+
+function withoutClaims(text: string): string {
+  const parts = text.split(/(?<=[，、；])/).filter(part => !CLAIMS.test(part));
+  return parts.join('').replace(/[，、；]$/, '');
 }
 
 /** The text with Chinese marks, and none at its end. */

@@ -1,0 +1,153 @@
+import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
+import type { CategoryBundle } from '../categories.ts';
+import { likeliestCategories } from './likeliest-categories.ts';
+import { isRepeated, type NamedSku, type ProductWord, TOPICS, type Topic } from './product-words.ts';
+
+/** What can stand in the titles of a product. */
+export interface TitleMaterial {
+  name: string;
+  words: ProductWord[];
+  /** For the rest of the title. */
+  ordinary: string[];
+}
+
+/** Each title begins with another topic, for buyers who search for that. */
+const LEADING: Topic[] = ['feature', 'material', 'use'];
+
+/** They are true of every product, and fill what the facts leave open. */
+const ORDINARY =
+  '日常实用 简约大方 实用 好用 方便 经典款 省心 顺手 自用送人 耐看 百搭 贴心 舒心 常备 简约款 日常款'.split(
+    ' ',
+  );
+/** The same for the products of a shelf. */
+const ORDINARY_OF_SHELVES: Record<string, string> = {
+  家居日用: '居家日用',
+  厨房用品: '厨房用品 家用',
+  卫浴用品: '浴室用品 家用',
+  宠物用品: '宠物用品 养宠家庭',
+  文具用品: '文具用品 学习办公',
+  户外用品: '运动户外 出行',
+  服饰配件: '日常百搭 休闲 时尚',
+  个人护理: '居家护理',
+  玩具: '亲子陪伴 礼物',
+  数码配件: '数码配件 好手感',
+  汽车用品: '汽车用品 车内用品',
+  食品: '家庭装 送礼',
+};
+
+/** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
+const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
+
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
+
+/** Words for what the facts leave open: those of the product's shelf first. */
+export function ordinaryWords(name: string, skus: NamedSku[], categories: CategoryBundle): string[] {
+  const [first, , leaf] = likeliestCategories(name, categories)[0] ?? [];
+  const known = first && leaf && name.includes(leaf) ? (ORDINARY_OF_SHELVES[first] ?? '') : '';
+  return [...(skus.length > 1 ? ['多款可选'] : []), ...known.split(' ').filter(Boolean), ...ORDINARY];
+}
+
+/** Three titles. Those of a later run are different from all earlier ones. */
+export function titlesFor({ name, words, ordinary }: TitleMaterial, others: string[], run = 0): string[] {
+  const known = new Set(others);
+  const titles: string[] = [];
+  for (let first = 0; first <= run; first += 1) {
+    for (const topic of LEADING) {
+      const title = compose(name, { topic, words: inTurn(words, first), ordinary }, known);
+      known.add(title);
+      titles.push(title);
+    }
+  }
+  return titles.slice(-LEADING.length);
+}
+
+/** One word of each topic in turn. Each run begins with other ones. */
+function inTurn(words: ProductWord[], run: number): ProductWord[] {
+  const lists = TOPICS.map(topic => {
+    const own = words.filter(word => word.topic === topic);
+    const start = own.length > 0 ? run % own.length : 0;
+    return [...own.slice(start), ...own.slice(0, start)];
+  });
+  const longest = Math.max(...lists.map(({ length }) => length));
+  return Array.from({ length: longest }, (_, turn) => lists.flatMap(list => list[turn] ?? [])).flat();
+}
+
+interface Choice {
+  /** Of the word that stands before the product. */
+  topic: Topic;
+  words: ProductWord[];
+  ordinary: string[];
+}
+
+/** Fills the title to its exact length. Only a name that leaves no room for a word loses its last ones. */
+function compose(name: string, choice: Choice, known: Set<string>): string {
+  for (const product of shortened(name)) {
+    for (const title of titlesWith(product, choice)) if (!known.has(title)) return title;
+  }
+  return '';
+}
+
+/** The best ones first: those that begin with their topic, and have no ordinary words. */
+function* titlesWith(product: string, { topic, words, ordinary }: Choice): Generator<string> {
+  const open = TITLE_LENGTH - [...product].length;
+  const fitting = words.filter(({ text }) => !isRepeated(text, product));
+  const first = fitting.find(word => word.topic === topic && word.text.at(-1) !== product[0]);
+  for (const leading of first ? [first.text, ''] : ['']) {
+    const left = open - [...leading].length;
+    const others = fitting.filter(({ text }) => !isRepeated(text, leading) && text[0] !== product.at(-1));
+    const rest = ordinary
+      .filter(text => !isRepeated(text, product + leading))
+      .map((text): AddedWord => ({ text }));
+    for (const usable of [others, [...others, ...rest]]) {
+      for (const added of fillings(left, usable)) yield leading + product + inOrder(added);
+    }
+  }
+}
+
+interface AddedWord {
+  text: string;
+  /** An ordinary word has none. */
+  topic?: Topic;
+}
+
+/** What the product is like before where it is used, and ordinary words last. */
+function inOrder(words: AddedWord[]): string {
+  const rank = ({ topic }: AddedWord) => (topic ? TOPICS.indexOf(topic) : TOPICS.length);
+  return words
+    .toSorted((one, other) => rank(one) - rank(other))
+    .map(({ text }) => text)
+    .join('');
+}
+
+/** Words that together have exactly this length, and no word twice. Earlier ones are preferred. */
+function* fillings(length: number, words: AddedWord[]): Generator<AddedWord[]> {
+  if (length === 0) yield [];
+  const [word, ...others] = words;
+  if (length <= 0 || !word || !canReach(length, words)) return;
+  const left = length - [...word.text].length;
+  if (left >= 0) {
+    const different = others.filter(({ text }) => !isRepeated(text, word.text));
+    for (const rest of fillings(left, different)) yield [word, ...rest];
+  }
+  yield* fillings(length, others);
+}
+
+/** Whether some of the words have this length together. Each bit of `sums` is a length that can be reached. */
+function canReach(length: number, words: AddedWord[]): boolean {
+  const sums = words.reduce((sums, { text }) => sums | (sums << [...text].length), 1);
+  return (sums & (1 << length)) !== 0;
+}
+
+/** The name, and what is left of it without its last words. */
+function* shortened(name: string): Generator<string> {
+  yield name;
+  const words = [...WORDS.segment(name)];
+  for (const [index, { segment, index: end }] of [...words.entries()].toReversed()) {
+    const before = words[index - 1]?.segment ?? '';
+    // Single characters belong to a word with their neighbours: "便|携", "铝|合金", "折叠|椅".
+    const isEnd = before !== '' && [...segment].length > 1 && !BEGINNINGS.has(before);
+    if (isEnd) yield name.slice(0, end).trim();
+  }
+  // A single endless word can't be shortened.
+  yield '';
+}

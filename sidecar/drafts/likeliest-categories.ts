@@ -1,0 +1,119 @@
+import type { CategoryBundle } from '../categories.ts';
+
+const MOST = 4;
+
+/** A category with the word that it is known by. */
+interface Kind {
+  path: string[];
+  leaf: string;
+  /** The character that says what a thing is: "筷" of "筷子". */
+  noun: string;
+}
+
+/** What a product's name says. */
+interface ReadName {
+  name: string;
+  /** The name up to the end of the first noun. */
+  product: string;
+  /** Where the noun ends that goes on behind a place, or the place itself. */
+  endFrom(place: number): number;
+  /** The kinds that are named as a whole, in whatever sense. */
+  named: Kind[];
+  /** The first words say already what the product is. */
+  isClear: boolean;
+}
+
+/** Nouns with which products end although no category is named after them: parts, covers and the like. */
+const MORE_NOUNS =
+  '件饰扣壳罩圈盖芯液剂粉膏霜油皂石贴膜笼粮砂模卡册画框镜链环针线球网塞嘴仪座鞋车绳胆轮杆纳柄柜筐管';
+/** These begin the next statement about a product: "浴巾|加厚吸水", "收纳箱|带盖". */
+const NEXT_STATEMENT =
+  /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无长短厚薄自\s\d()（）【】,，、/+-])/;
+
+const PETS = /宠物|[猫狗犬]/;
+
+/** The categories that are like a product's name, the right one first. None when nothing is like it. */
+export function likeliestCategories(name: string, { tree }: CategoryBundle): string[][] {
+  const kinds = Object.entries(tree).flatMap(([first, level]) =>
+    Object.entries(level).flatMap(([second, leaves]) => leaves.map(leaf => kindOf([first, second, leaf]))),
+  );
+  const read = readName(comparable(name), kinds);
+  const rated = kinds.map(kind => ({ ...kind, likeness: likenessTo(read, kind) }));
+  const best = new Map<string, number>();
+  for (const { leaf, likeness } of rated) best.set(leaf, Math.max(likeness, best.get(leaf) ?? 0));
+  return (
+    rated
+      // "男士T恤" is no women's wear. Where the name doesn't tell, both stay, and the seller chooses.
+      .filter(({ leaf, likeness }) => likeness > 0 && likeness === best.get(leaf))
+      .toSorted((one, other) => other.likeness - one.likeness)
+      .slice(0, MOST)
+      .map(({ path }) => path)
+  );
+}
+
+function kindOf(path: string[]): Kind {
+  const leaf = comparable(path.at(-1) ?? '');
+  return { path, leaf, noun: nounOf(leaf) };
+}
+
+function comparable(text: string): string {
+  return text.normalize('NFKC').toLowerCase();
+}
+
+function nounOf(text: string): string {
+  return text.replace(/(?<=.)子$/, '').at(-1) ?? '';
+}
+
+/** The end of a Chinese noun is what the product is: "帐篷灯" is a lamp, and "书包挂件" is no bag. */
+function readName(name: string, kinds: Kind[]): ReadName {
+  const nouns = new Set([...MORE_NOUNS, ...kinds.map(({ noun }) => noun)]);
+  const endFrom = (place: number): number => {
+    if (name[place] === '子') return endFrom(place + 1);
+    if (NEXT_STATEMENT.test(name.slice(place))) return place;
+    const length = [1, 2, 3].find(length => nouns.has(name[place + length - 1] ?? ''));
+    return length ? endFrom(place + length) : place;
+  };
+  const first = [...name].findIndex((character, index) => index > 0 && nouns.has(character));
+  const product = first < 0 ? name : name.slice(0, endFrom(first + 1));
+  const named = kinds.filter(({ leaf }) => name.includes(leaf));
+  return { name, product, endFrom, named, isClear: kinds.some(({ leaf }) => shared(leaf, product) > 1) };
+}
+
+/** 0 when the product is no such thing. What the name says as a whole counts most, and the earlier the more. */
+function likenessTo(read: ReadName, { path, leaf, noun }: Kind): number {
+  const { name, product, endFrom, named, isClear } = read;
+  // "猫碗" and "狗狗T恤" are for pets, whereas a "猫咪马克杯" isn't.
+  const isForPeople = !PETS.test(path.join()) && (leaf.length === 1 || path[1]?.endsWith('装'));
+  if (isForPeople && PETS.test(product)) return 0;
+
+  const isNeighbour = ({ path: [first, second] }: Kind) => first === path[0] && second === path[1];
+  const endsIn = (end: number) =>
+    nounOf(name.slice(0, endFrom(end))) === noun ||
+    // Sellers list what else a product is called: "猫抓板猫窝一体".
+    named.some(other => isNeighbour(other) && name.startsWith(other.leaf, end));
+  const ends = placesOf(leaf, name).map(place => place + leaf.length);
+  // "洗碗手套橡胶" are "橡胶手套", and no gloves for the winter.
+  const [general] = ends.length > 0 ? [] : named.filter(other => leaf.endsWith(other.leaf));
+  if (general && shared(leaf, name) === leaf.length) return likenessTo(read, general) + 1;
+  const end = ends.find(endsIn);
+  if (end === undefined && ends.length > 0) return 0;
+
+  const isSuch = noun === nounOf(product);
+  // "帐篷" tells on which shelf the "帐篷灯" stands.
+  const isOnShelf = named.some(other => other.path[0] === path[0]);
+  const context = shared(path.slice(0, -1).join(''), name) / 10 + (isOnShelf ? 0.5 : 0);
+  // Later words only help buyers to find the product where the first ones have told what it is.
+  if (end !== undefined && (end - leaf.length < product.length || isSuch || !isClear))
+    return 200 - 2 * end + leaf.length + context;
+  const common = shared(leaf, product);
+  return isSuch || common > 1 ? common + (isSuch ? 5 : 0) + context : 0;
+}
+
+/** How many characters of a text the other one has, too. */
+function shared(text: string, other: string): number {
+  return [...text].filter(character => other.includes(character)).length;
+}
+
+function placesOf(text: string, name: string): number[] {
+  return [...name].flatMap((_, index) => (name.startsWith(text, index) ? index : []));
+}
