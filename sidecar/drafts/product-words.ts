@@ -41,6 +41,8 @@ const TITLE_WORD =
 const MEASURE =
   /^(?:[\d.]+\p{Script=Han}{1,2}|[一二两三四五六七八九十]+[节把片个件条只支包瓶盒块])$|\d(?:[公千]?[斤克]|岁|[厘毫]?米|小时|(?!D)[a-z])/iu;
 
+/** True, and no reason to buy. */
+const PLAIN = /^(?:塑料|塑胶|化纤)$/;
 const SMALL_SHARE = /(?<!\d)[1-4]?\d(?:\.\d+)?%/;
 
 const COLOURS = '黑白红橙黄绿蓝紫粉灰金银';
@@ -97,7 +99,7 @@ function titleWords(piece: string): string[] {
     .split(/[\s+/，,、]+/)
     .filter(word => !SMALL_SHARE.test(word))
     .map(word => word.replace(/[\d.]+%|^采用|使用$|等$/g, '').replace(/^家[里中庭]$/, '家用'))
-    .filter(word => TITLE_WORD.test(word) && !MEASURE.test(word) && !CLAIMS.test(word));
+    .filter(word => TITLE_WORD.test(word) && ![MEASURE, CLAIMS, PLAIN].some(words => words.test(word)));
 }
 
 /**

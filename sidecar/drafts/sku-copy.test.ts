@@ -8,18 +8,25 @@ import { FORM, sku, withDraft } from './test-draft.ts';
 
 interface Wish {
   value1?: string;
+  /** What the product is made of. */
+  material?: string;
   request?: Partial<SkuCopyOrder['request']>;
   /** The marketplace's own limit. */
   limit?: { max: number; method: CountingMethod };
 }
 
-function orderFor({ id, revision }: Draft, { value1 = '红', request, limit }: Wish = {}): SkuCopyOrder {
+function orderFor(
+  { id, revision }: Draft,
+  { value1 = '红', material, request, limit }: Wish = {},
+): SkuCopyOrder {
   const form = { ...FORM, store_id: 'recstore01', skus: [sku('s1', { value1 })] };
   const limits = { value1: { ...limit, evidence: '后台提示' } };
   const measured = limit ? { ...form, sku_text_rules: confirm(form, { limits }) } : form;
   const sku_originals = values(form);
   const length_budget = budget(measured, sku_originals, 'value1');
-  const context = { name: '置物架', facts: [], direction: '', sku_originals, length_budget };
+  const fact = { id: 'f1', field: '材质', source: '', status: 'confirmed' as const };
+  const facts = material ? [{ ...fact, value: material }] : [];
+  const context = { name: '置物架', facts, direction: '', sku_originals, length_budget };
   return { id, revision, context, request: { dimension: 'value1', ...request } };
 }
 
@@ -32,6 +39,7 @@ test('added words are different, stand where they were asked for, and fit into t
   const cases: [Wish, string[]][] = [
     [{}, ['优选|', '精选|', '实用|']],
     [{ request: { position: 'prefix', candidate_count: 1 } }, ['优选|']],
+    [{ material: '纯棉、不锈钢', request: { requirement: '突出加厚' } }, ['加厚|', '纯棉|', '优选|']],
     [{ request: { position: 'suffix' } }, ['|款', '|装', '|套']],
     [{ request: { position: 'both' } }, ['优选|款', '精选|款', '实用|款']],
     [{ request: { position: 'both' }, value1: '红'.repeat(29) }, ['新|', '优|', '精|']],

@@ -1,35 +1,48 @@
+import { skuValues } from '../../contract/fact-texts.ts';
 import { count, requiredText } from '../../contract/payload.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../../contract/sku-copy.ts';
 import { type LengthBudget, count as lengthOf } from '../../contract/sop-sku-limits.ts';
 import { modelProposal } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { isRepeated, wordsOf } from './product-words.ts';
 import { findRevision } from './records.ts';
+import { wishesOf } from './wishes.ts';
 
 /** The short ones are for texts with hardly any room left. */
 const PREFIXES = ['优选', '精选', '实用', '新', '优', '精'];
 const SUFFIXES = ['款', '装', '套'];
+const LONGEST_WORD = 4;
 
-const BEFORE = PREFIXES.map(prefix => ({ prefix, suffix: '' }));
-const BEHIND = SUFFIXES.map(suffix => ({ prefix: '', suffix }));
-const AROUND = SUFFIXES.flatMap(suffix => PREFIXES.map(prefix => ({ prefix, suffix })));
-
-/** Suggests words that fit every product. There are fewer than requested when no others fit into the texts. */
+/** Suggests words that are true of every SKU. There are fewer than requested when no others fit into the texts. */
 export function suggestSkuCopy(
   order: SkuCopyOrder,
   sidecar: Sidecar,
 ): Promise<{ candidates: SkuCopyCandidate[] }> {
   findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
   const { context, request } = order;
-  const candidates = candidatesAt(request.position)
+  const candidates = candidatesAt(request.position, [...toldWords(order), ...PREFIXES])
     .filter(candidate => fits(candidate, context.length_budget))
     .slice(0, count(request, 'candidate_count', 3));
   return modelProposal({ candidates }, sidecar);
 }
 
-function candidatesAt(position: SkuCopyOrder['request']['position']): SkuCopyCandidate[] {
-  if (position === 'suffix') return BEHIND;
+/** What the seller has asked for, and what the facts say about the product itself: "纯棉", "磨砂". */
+function toldWords({ context, request }: SkuCopyOrder): string[] {
+  const { facts, sku_originals: skus } = context;
+  const { wanted } = wishesOf(request.requirement ?? '');
+  const words = wordsOf(facts, skus).filter(({ topic }) => topic === 'feature' || topic === 'material');
+  const texts = new Set([...wanted, ...words.map(({ text }) => text)]);
+  const isNew = (text: string) => !skus.some(sku => isRepeated(text, skuValues(sku)));
+  return [...texts].filter(text => [...text].length <= LONGEST_WORD && isNew(text));
+}
+
+function candidatesAt(position: SkuCopyOrder['request']['position'], prefixes: string[]): SkuCopyCandidate[] {
+  const before = prefixes.map(prefix => ({ prefix, suffix: '' }));
+  const behind = SUFFIXES.map(suffix => ({ prefix: '', suffix }));
+  const around = SUFFIXES.flatMap(suffix => prefixes.map(prefix => ({ prefix, suffix })));
+  if (position === 'suffix') return behind;
   // Where there is no room on both sides, a word on one of them is better than none.
-  return position === 'both' ? [...AROUND, ...BEFORE, ...BEHIND] : BEFORE;
+  return position === 'both' ? [...around, ...before, ...behind] : before;
 }
 
 function fits({ prefix, suffix }: SkuCopyCandidate, budget: LengthBudget): boolean {
