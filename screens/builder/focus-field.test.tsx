@@ -3,7 +3,10 @@ import { test } from 'node:test';
 import { focusBuilderField } from './focus-field.ts';
 
 const PAGE = `
-  <div id="builder-edit-target"><input id="stores" aria-label="任务店铺"><input id="date" aria-label="发布日期"></div>
+  <div id="builder-edit-target">
+    <div class="date-field"><input id="builder-date" aria-label="发布日期"></div>
+    <div id="builder-stores" role="group"><input id="disabled-store" type="checkbox" disabled><input id="store" type="checkbox"></div>
+  </div>
   <div id="builder-edit-materials">
     <button id="main" data-action-label="添加主图"></button><button id="detail" data-action-label="添加详情图"></button>
     <section aria-label="AI图片"><input id="scene" aria-label="生成内容"></section>
@@ -43,8 +46,8 @@ test('a hint leads to its field, and opens the sections around it', () => {
   document.querySelector('#value')?.setAttribute('disabled', '');
   assert.equal(focused('sku', sku('规格一没有填写')), 'spec');
   assert.equal(focused('sku', { message: '规格二名称：没有选择' }), 'spec2');
-  assert.equal(focused('target', { message: '发布日期：没有填写' }), 'date');
-  assert.equal(focused('target', { message: '目标店铺：没有选择' }), 'stores');
+  assert.equal(focused('target', { message: '发布日期：没有填写' }), 'builder-date');
+  assert.equal(focused('target', { message: '目标店铺：没有选择' }), 'store');
   assert.equal(focused('category', { message: '还没有选择三级类目' }), 'category3');
   assert.equal(focused('category', { message: '属性“材质”：必填，没有填写' }), 'material');
   assert.equal(focused('category', { attribute: 'a"b', message: '' }), 'attribute');

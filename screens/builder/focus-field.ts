@@ -24,7 +24,9 @@ type Hint = Pick<CheckIssue, 'message' | 'sku_id' | 'attribute'>;
 
 /** Scrolls to the field or the button that settles a hint, focuses it and marks its place for a moment. */
 export function focusBuilderField(key: IssueTarget, hint: Hint = { message: '' }): void {
-  const places = [skuRow(hint.sku_id), attributeCell(hint), anchor(key)].filter(place => place !== null);
+  const places = [skuRow(hint.sku_id), attributeCell(hint), targetField(key, hint), anchor(key)].filter(
+    place => place !== null,
+  );
   // The value fields of a SKU are disabled until the specs have names. Then the place above the table is used.
   const target = addButton(hint) ?? places.find(place => fieldIn(place, hint)) ?? places[0];
   if (!target) return;
@@ -58,6 +60,13 @@ function bringIntoView(target: HTMLElement): void {
 
 function skuRow(id?: string): HTMLElement | null {
   return id ? anchor(`sku-${id}`) : null;
+}
+
+/** The stores, or the day. They need not stand beside each other. */
+function targetField(key: IssueTarget, { message }: Hint): HTMLElement | null {
+  if (key !== 'target') return null;
+  const field = document.getElementById(message.includes('日期') ? 'builder-date' : 'builder-stores');
+  return field?.closest<HTMLElement>('[role=group], .ant-select, .date-field') ?? null;
 }
 
 function attributeCell({ attribute, message }: Hint): HTMLElement | null {

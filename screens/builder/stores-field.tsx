@@ -1,9 +1,9 @@
-import { Select } from 'antd';
+import { Checkbox, Select } from 'antd';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
-import { storeEnabled, storeLabel } from '../../contract/stores.ts';
+import { type StoreRecord, storeEnabled, storeLabel } from '../../contract/stores.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { EditorState } from './draft-editor/index.ts';
-import './target-bar.css';
+import './stores-field.css';
 
 interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingStores' | 'editable'> {
   /** The ids of the stores in which the draft will be listed. */
@@ -12,15 +12,59 @@ interface Props extends Pick<EditorState, 'stores' | 'storesFailure' | 'readingS
   readStores(): unknown;
 }
 
-/** The target stores of a draft. Its label has the id "builder-stores". */
+/** The id of the field, whatever it looks like. Messages lead to it. */
+const FIELD = 'builder-stores';
+const LABEL = '任务店铺';
+
+/** More stores are chosen from a list, in which the seller can search. */
+const MOST_TICKS = 8;
+
+/** The target stores of a draft. */
 export function StoresField(props: Props) {
-  const { stores, storesFailure, readingStores, editable, chosen, choose } = props;
+  const { stores, storesFailure } = props;
   if (!stores && storesFailure && storesFailure !== SETUP_REQUIRED_PHRASE) return <UnreadStores {...props} />;
+  const hasTicks = stores && stores.length > 0 && stores.length <= MOST_TICKS;
+  return hasTicks ? <StoreTicks {...props} stores={stores} /> : <StoreList {...props} />;
+}
+
+function StoreTicks({ stores, editable, chosen, choose }: Props & { stores: StoreRecord[] }) {
+  const gone = chosen.filter(id => stores.every(({ record_id }) => record_id !== id));
+  const ticks = [
+    ...stores.map(store => ({
+      id: store.record_id,
+      text: storeLabel(store),
+      closed: storeEnabled(store) ? '' : '店铺已停用',
+    })),
+    ...gone.map(id => ({ id, text: '已不在店铺列表中的店铺', closed: '' })),
+  ];
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a frame and a width of its own
+    <div id={FIELD} className="store-ticks" role="group" aria-label={LABEL}>
+      {ticks.map(({ id, text, closed }) => {
+        const isChosen = chosen.includes(id);
+        return (
+          <Checkbox
+            key={id}
+            title={closed || text}
+            checked={isChosen}
+            // A chosen store that was disabled later can still be removed.
+            disabled={!editable || (closed !== '' && !isChosen)}
+            onChange={() => choose(isChosen ? chosen.filter(other => other !== id) : [...chosen, id])}
+          >
+            {text}
+          </Checkbox>
+        );
+      })}
+    </div>
+  );
+}
+
+function StoreList({ stores, storesFailure, readingStores, editable, chosen, choose }: Props) {
   return (
     <Select
-      id="builder-stores"
-      className="target-bar-stores"
-      aria-label="任务店铺"
+      id={FIELD}
+      className="store-list"
+      aria-label={LABEL}
       mode="multiple"
       maxTagCount="responsive"
       maxTagPlaceholder={hidden => `+${hidden.length}`}
@@ -47,7 +91,7 @@ export function StoresField(props: Props) {
 /** In the place of the field, so that nothing moves. */
 function UnreadStores({ storesFailure, readingStores, readStores }: Props) {
   return (
-    <div className="target-bar-stores target-bar-unread" role="alert">
+    <div className="stores-unread" role="alert">
       <span title={storesFailure}>店铺列表没有读取成功</span>
       <ActionButton size="small" loading={readingStores} onClick={() => void readStores()}>
         重新读取
