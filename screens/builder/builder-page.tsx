@@ -1,27 +1,25 @@
 import { useCallback, useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { Draft } from '../../contract/drafts.ts';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
-import { CheckCard } from './check-card.tsx';
 import { createListing } from './create-and-start.ts';
+import { useDefaults } from './defaults.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { isPublished } from './draft-standing.ts';
 import { Failures } from './failures.tsx';
 import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { Introduction } from './introduction.tsx';
-import { AutoTidyTool } from './item-tools/index.ts';
+import { ListingBar } from './listing-bar.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StandingNotice } from './standing-notice.tsx';
 import { StartCard } from './start-card.tsx';
 import { TargetBar } from './target-bar.tsx';
-import { UndoButton } from './undo-button.tsx';
 import { useDraftEditor } from './use-draft-editor.ts';
 import './builder.css';
 
@@ -39,6 +37,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [listing] = useState(() => createListing({ editor, ask, navigate }));
   const [unfolded, unfold] = useUnfolded();
   const { draft, stores, editable, busy, check, checkCurrent } = state;
+  useDefaults(editor, state);
   const published = draft !== null && isPublished(draft);
 
   useEffect(() => {
@@ -78,23 +77,20 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
           <>
             <StandingNotice draft={draft} busy={busy} listing={listing} editor={editor} />
             {!published && (
-              <>
-                <div className="builder-readiness">
-                  <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
-                    <ListingReadinessPanel
-                      item={draft}
-                      stores={stores}
-                      check={check}
-                      checkCurrent={checkCurrent}
-                      attributeState={state.attributeState}
-                      onNavigate={focusBuilderField}
-                      unfolded={unfolded}
-                      onUnfold={unfold}
-                    />
-                  </RegionErrorBoundary>
-                </div>
-                <DraftTools draft={draft} editable={editable} canUndo={state.canUndo} editor={editor} />
-              </>
+              <div className="builder-readiness">
+                <RegionErrorBoundary region="TaskBuilder.Readiness" resetKey={draft.id}>
+                  <ListingReadinessPanel
+                    item={draft}
+                    stores={stores}
+                    check={check}
+                    checkCurrent={checkCurrent}
+                    attributeState={state.attributeState}
+                    onNavigate={focusBuilderField}
+                    unfolded={unfolded}
+                    onUnfold={unfold}
+                  />
+                </RegionErrorBoundary>
+              </div>
             )}
             <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
               <ImageMaterialsCard
@@ -108,28 +104,33 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
               />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
-              <ProductCard draft={draft} stores={stores} editable={editable} editor={editor} />
+              <ProductCard draft={draft} editable={editable} editor={editor} />
             </RegionErrorBoundary>
-            {!published && (
-              <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
-                <CheckCard
-                  draft={draft}
-                  stores={stores}
-                  editable={editable}
-                  busy={busy}
-                  message={state.message}
-                  check={check}
-                  checkCurrent={checkCurrent}
-                  editor={editor}
-                  listing={listing}
-                  showHints={showHints}
-                />
-              </RegionErrorBoundary>
-            )}
           </>
         )}
         {!draft && <NoDraft {...state} editor={editor} />}
-        <Failures state={state} editor={editor} navigate={navigate} />
+        <div className="builder-foot">
+          <Failures state={state} editor={editor} navigate={navigate} />
+          {draft && !published && (
+            <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
+              <ListingBar
+                key={draft.id}
+                draft={draft}
+                stores={stores}
+                editable={editable}
+                busy={busy}
+                message={state.message}
+                check={check}
+                checkCurrent={checkCurrent}
+                attributeState={state.attributeState}
+                canUndo={state.canUndo}
+                editor={editor}
+                listing={listing}
+                showHints={showHints}
+              />
+            </RegionErrorBoundary>
+          )}
+        </div>
       </div>
     </ClosedReasonContext>
   );
@@ -178,27 +179,4 @@ function whyNoDraft({ records, recordsFailure, opening, editor }: Omit<NoDraftPr
 function closedReason({ draft, editable, busy }: EditorState): string {
   if (busy) return '正在处理，请稍候';
   return draft && !editable ? '商品已提交创建，不能再修改' : '';
-}
-
-/** Changes many fields at once, and undoes that. */
-function DraftTools({
-  draft,
-  editable,
-  canUndo,
-  editor,
-}: Pick<EditorState, 'editable' | 'canUndo'> & { draft: Draft; editor: DraftEditor }) {
-  return (
-    <div className="controls builder-tools">
-      <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
-        <AutoTidyTool
-          item={draft}
-          editable={editable}
-          signature={editor.signature}
-          act={editor.runBuilderAction}
-          apply={editor.applyWithUndo}
-        />
-      </RegionErrorBoundary>
-      <UndoButton canUndo={canUndo} editor={editor} />
-    </div>
-  );
 }

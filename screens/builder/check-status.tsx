@@ -2,7 +2,7 @@ import type { ReadinessStatus } from '../../contract/readiness/index.ts';
 import { ToneTag } from '../kit/tone-tag.tsx';
 
 /** The text and the colour of each status. */
-const checkStatusLabels: Record<ReadinessStatus, { label: string; color: string }> = {
+export const checkStatusLabels: Record<ReadinessStatus, { label: string; color: string }> = {
   blocked: { label: '待补齐', color: 'orange' },
   needs_check: { label: '待检查', color: 'orange' },
   warning: { label: '待留意', color: 'gold' },

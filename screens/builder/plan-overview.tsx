@@ -1,4 +1,10 @@
-import { categoryNames, type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
+import {
+  categoryNames,
+  type Draft,
+  type DraftCheck,
+  type DraftSku,
+  targetStores,
+} from '../../contract/drafts.ts';
 import { amountText, yuanText } from '../../contract/money.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
@@ -24,7 +30,7 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
     ['发布日期', form.publish_date || '未填写'],
     ['类目', categoryNames(form).filter(Boolean).join(' > ') || '待填写'],
     ['图片', `主图 ${summary.main} · 详情图 ${summary.detail} 张 · SKU ${form.skus?.length ?? 0} 条`],
-    ['价格', priceRange(item)],
+    ['价格', pricesText(item)],
   ];
   return (
     <section className="plan-overview" aria-label="商品方案总览">
@@ -80,9 +86,19 @@ function storesText(ids: string[], stores: StoreRecord[] | null): string {
   return `${ids.length} 家店铺：${names.join('、') || '未选择'}`;
 }
 
-function priceRange({ form: { skus = [] } }: Draft): string {
-  const prices = skus.map(({ price }) => Number(price)).filter(price => Number.isFinite(price) && price > 0);
-  const range =
-    prices.length > 0 ? `${amountText(Math.min(...prices))} ~ ${yuanText(Math.max(...prices))}` : '待填写';
-  return prices.length < skus.length ? `${range}（有 SKU 未填有效价格）` : range;
+function pricesText({ form: { skus = [] } }: Draft): string {
+  const range = priceRange(skus) || '待填写';
+  return skus.some(sku => !hasPrice(sku)) ? `${range}（有 SKU 未填有效价格）` : range;
+}
+
+/** The lowest and the highest price; empty without any. */
+export function priceRange(skus: DraftSku[]): string {
+  const prices = skus.filter(hasPrice).map(({ price }) => Number(price));
+  if (prices.length === 0) return '';
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
+  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
+}
+
+function hasPrice({ price }: DraftSku): boolean {
+  return Number.isFinite(Number(price)) && Number(price) > 0;
 }

@@ -1,17 +1,16 @@
 import { Alert, Input } from 'antd';
 import { memo, useCallback, useDeferredValue, useState } from 'react';
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import { LONGEST_TITLE, typedTitle } from '../../contract/listing-text-limits.ts';
 import { builderSkuIssues } from '../../contract/readiness/index.ts';
-import type { StoreRecord } from '../../contract/stores.ts';
 import { Card } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { useTypedText } from '../kit/typed-text.ts';
 import { AttributePanel, CategoryPathSelects } from './attributes/index.ts';
 import { BulkSkusSection } from './bulk-skus-section.tsx';
 import type { DraftEditor } from './draft-editor/index.ts';
-import { Freight } from './freight.tsx';
-import { BuilderTitleTool } from './item-tools/index.ts';
+import { isPublished } from './draft-standing.ts';
+import { AutoTidyTool, BuilderTitleTool } from './item-tools/index.ts';
 import { pickImages } from './pick-images.ts';
 import { Qualifications } from './qualifications.tsx';
 import { SkuTableEditor } from './sku-table/index.ts';
@@ -19,17 +18,31 @@ import './product-card.css';
 
 interface Props {
   draft: Draft;
-  /** Null until they have been read. */
-  stores: StoreRecord[] | null;
   editable: boolean;
   editor: DraftEditor;
 }
 
 /** The product's title, category, attributes, SKUs and certificates. */
-export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => {
+export const ProductCard = memo(({ draft, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
   return (
-    <Card title="2. 填写商品" className="product-card">
+    <Card
+      title="2. 填写商品"
+      className="product-card"
+      actions={
+        !isPublished(draft) && (
+          <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
+            <AutoTidyTool
+              item={draft}
+              editable={editable}
+              signature={editor.signature}
+              act={editor.runBuilderAction}
+              apply={editor.applyWithUndo}
+            />
+          </RegionErrorBoundary>
+        )
+      }
+    >
       {dimension_notices.length > 0 && <Alert type="warning" showIcon title={dimension_notices.join('；')} />}
       <TitleField draft={draft} editable={editable} editor={editor} />
 
@@ -44,7 +57,6 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
             onState={editor.setAttributeState}
           />
         </RegionErrorBoundary>
-        <Freight id={targetStores(form)[0]} stores={stores} />
       </section>
 
       <section id="builder-edit-sku" aria-label="SKU">
@@ -69,7 +81,7 @@ export const ProductCard = memo(({ draft, stores, editable, editor }: Props) => 
   );
 });
 
-function TitleField({ draft, editable, editor }: Pick<Props, 'draft' | 'editable' | 'editor'>) {
+function TitleField({ draft, editable, editor }: Props) {
   const field = useTypedText({
     value: draft.form.title ?? '',
     send(text) {
@@ -113,7 +125,7 @@ function SkuCounts({ draft }: { draft: Draft }) {
   );
 }
 
-function Skus({ draft, editable, editor }: Omit<Props, 'stores'>) {
+function Skus({ draft, editable, editor }: Props) {
   const [selected, select] = useState<string[]>([]);
   // Drawing hundreds of disabled fields takes long. So the whole table is locked at once, and its fields look disabled a
   // little later, or never when the action ends before that.

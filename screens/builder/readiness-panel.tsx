@@ -12,7 +12,7 @@ import {
 } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { StatusTag, type Tone } from '../kit/tones.tsx';
-import { CheckStatusTag } from './check-status.tsx';
+import { CheckStatusTag, checkStatusLabels } from './check-status.tsx';
 import { imageName } from './image-name.ts';
 import './readiness-panel.css';
 
@@ -69,7 +69,12 @@ export const ListingReadinessPanel = memo(function ListingReadinessPanel({
         <header>
           <h4>{label}</h4>
           <progress className="progress" aria-hidden="true" max={total} value={passed} />
-          <StatusTag kind={passed === total ? 'success' : 'info'}>
+          <StatusTag
+            kind={passed === total ? 'success' : 'info'}
+            title={sections
+              .map(({ label, status }) => `${label}：${checkStatusLabels[status].label}`)
+              .join('\n')}
+          >
             已就绪 {passed}/{total} 区
           </StatusTag>
           {hints[0] && !unfolded && (
@@ -145,7 +150,7 @@ function Hints({ hints, onNavigate }: { hints: CheckIssue[]; onNavigate?: Naviga
   return (
     <section className="readiness-hints" aria-label="待处理提示">
       <h5>待处理提示（{hints.length}）</h5>
-      <p>仅汇总提示，点击定位后由您处理；不会自动修改资料或批准预警。</p>
+      {hints.length > 0 && <p>仅汇总提示，点击定位后由您处理；不会自动修改资料或批准预警。</p>}
       {hints.length === 0 ? (
         <p>当前没有待处理提示；正式执行仍以检查结果为准。</p>
       ) : (

@@ -1,7 +1,8 @@
 import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
 import { type MenuProps, message } from 'antd';
 import { memo } from 'react';
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { localDay } from '../../contract/days.ts';
+import { targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
 import { DateField } from '../kit/date-field.tsx';
@@ -33,9 +34,9 @@ interface Props
   navigate: Navigate;
 }
 
-/** The open draft, its target stores and its publish date. */
+/** The open draft, its publish date and its target stores. */
 export const TargetBar = memo((props: Props) => {
-  const { editor, draft, storesFailure, busy, navigate } = props;
+  const { editor, draft, editable, storesFailure, busy, navigate } = props;
   return (
     <section className="panel page-bar target-bar" aria-label="填写记录与上架目标">
       <div className="controls">
@@ -55,9 +56,33 @@ export const TargetBar = memo((props: Props) => {
           disabled={busy}
           menu={moreActions(props)}
         />
+        {draft && (
+          <>
+            <label htmlFor="builder-date">发布日期</label>
+            <DateField
+              key={draft.id}
+              id="builder-date"
+              label="发布日期"
+              placeholder="如：2027-01-05"
+              disabled={!editable}
+              earliest={localDay(new Date())}
+              value={draft.form.publish_date ?? ''}
+              change={publish_date => editor.editBuilderForm({ publish_date })}
+            />
+          </>
+        )}
         <SaveStatus {...props} />
       </div>
-      {draft && <Target {...props} draft={draft} />}
+      {draft && (
+        <div className="controls" id="builder-edit-target">
+          <StoresField
+            {...props}
+            chosen={targetStores(draft.form)}
+            choose={ids => editor.editBuilderForm(inStores(ids))}
+            readStores={editor.readStores}
+          />
+        </div>
+      )}
       {storesFailure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}
     </section>
   );
@@ -88,29 +113,4 @@ function moreActions({ draft, readingStores, editor }: Props): MenuProps {
 
 function SaveStatus({ saveStatus }: Props) {
   return saveStatus && <StatusTag className="target-bar-status" role="status" status={saveStatus} />;
-}
-
-function Target({ draft, editor, editable, ...stores }: Props & { draft: Draft }) {
-  return (
-    <div className="controls" id="builder-edit-target">
-      <label htmlFor="builder-stores">任务店铺</label>
-      <StoresField
-        {...stores}
-        chosen={targetStores(draft.form)}
-        editable={editable}
-        choose={ids => editor.editBuilderForm(inStores(ids))}
-        readStores={editor.readStores}
-      />
-      <label htmlFor="builder-date">发布时间（日期）</label>
-      <DateField
-        key={draft.id}
-        id="builder-date"
-        label="发布日期"
-        placeholder="如：2027-01-05"
-        disabled={!editable}
-        value={draft.form.publish_date ?? ''}
-        change={publish_date => editor.editBuilderForm({ publish_date })}
-      />
-    </div>
-  );
 }

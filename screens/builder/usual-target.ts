@@ -1,5 +1,5 @@
 import { localDay } from '../../contract/days.ts';
-import type { DraftForm, DraftSummary } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, type DraftSummary, targetStores } from '../../contract/drafts.ts';
 import { type StoreRecord, storeCode, storeEnabled, storeName } from '../../contract/stores.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
@@ -23,6 +23,12 @@ export async function usualTarget(): Promise<FormPatch> {
     // The seller chooses the stores then.
     return { publish_date };
   }
+}
+
+/** Whether nobody has filled in anything yet, not even the usual target. */
+export function isUntouched({ state, revision, form, assets }: Draft): boolean {
+  const isEmpty = !form.title && !form.publish_date && targetStores(form).length === 0;
+  return state === 'editing' && revision === 1 && isEmpty && assets.length === 0;
 }
 
 /** The stores that have the last published product, as far as they can still be chosen. */

@@ -68,7 +68,7 @@ export interface DraftEditor extends Followed<EditorState> {
   mayLeave(): Promise<boolean>;
 
   openDraft(id: string): Promise<void>;
-  /** Creates an empty draft, or a copy of the open one, and opens it. */
+  /** Creates an empty draft for the usual stores, or a copy of the open one, and opens it. */
   createDraft(content: 'empty' | 'copy'): Promise<void>;
   /** Asks the seller first. */
   deleteDraft(): Promise<void>;
@@ -81,6 +81,8 @@ export interface DraftEditor extends Followed<EditorState> {
   editBuilderForm: ChangeForm;
   /** The same for a change of many fields at once. The seller can undo it until the next edit. */
   applyWithUndo: ChangeForm;
+  /** The same for a default of the page. What the seller can undo stays as it is. */
+  fillIn: ChangeForm;
   undo(): void;
   /** Shows the draft that a command has answered. `undo` restores unsaved edits that it doesn't have. */
   acceptBuilderItem(draft: DraftWithImages): void;
@@ -114,7 +116,10 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   const store = createFactStore();
   const { facts, change, signature } = store;
   const saves = createSaves(store);
-  const { accept, open, read, reread, create, readRecords, readStores } = createReads(store);
+  const { accept, open, read, reread, create, createEmpty, readRecords, readStores } = createReads(
+    store,
+    fillIn,
+  );
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
   /** The form that the seller agreed not to save. */
@@ -190,6 +195,10 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     edit(patch, facts().draft?.form ?? null);
   }
 
+  function fillIn(patch: FormPatch): void {
+    edit(patch, facts().undoForm);
+  }
+
   function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {
     const { draft } = facts();
     // Only such a draft can be saved.
@@ -231,7 +240,9 @@ export function createDraftEditor(ask: Ask): DraftEditor {
       await run(async () => {
         const copied = content === 'copy' ? openedDraft(facts()).id : '';
         const outcome = await saveOrAsk(copied ? COPY_STORED : LEAVE_UNSAVED);
-        if (outcome !== 'cancelled') accept(await create(copied));
+        if (outcome === 'cancelled') return;
+        if (copied) accept(await create(copied));
+        else await createEmpty();
       });
     },
     deleteDraft,
@@ -241,6 +252,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
     editBuilderForm: patch => edit(patch, null),
     applyWithUndo,
+    fillIn,
     undo() {
       const { undoForm } = facts();
       if (undoForm) replaceForm(undoForm, null);

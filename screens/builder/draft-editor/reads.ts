@@ -10,13 +10,14 @@ import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { knownPublication } from '../draft-standing.ts';
+import { isUntouched, usualTarget } from '../usual-target.ts';
 import { findLostEdits, keepEdits } from './lost-edits.ts';
-import { type FactStore, hasUnsavedEdits } from './state.ts';
+import { type FactStore, type FormPatch, hasUnsavedEdits } from './state.ts';
 
-/** Reads drafts and stores from the sidecar and shows them. */
-export function createReads({ facts, change }: FactStore) {
+/** Reads drafts and stores from the sidecar and shows them. `begin` fills in what a new listing begins with. */
+export function createReads({ facts, change }: FactStore, begin: (target: FormPatch) => void) {
   const listReads = onlyNewest();
-  return { accept, open, read, reread, create, readRecords, readStores };
+  return { accept, open, read, reread, create, createEmpty, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
     const isNewest = listReads.begin();
@@ -62,7 +63,12 @@ export function createReads({ facts, change }: FactStore) {
     change({ opening });
     try {
       const draft = await get(id);
-      if (isWanted()) accept(draft);
+      // The answer to its creation was lost, or the seller has left at once.
+      const target = isUntouched(draft) ? await usualTarget() : null;
+      if (isWanted()) {
+        accept(draft);
+        if (target) begin(target);
+      }
       if (isWanted()) change({ opening: null });
     } catch (failure) {
       if (!isWanted()) return;
@@ -107,6 +113,12 @@ export function createReads({ facts, change }: FactStore) {
   function create(copy_id: string): Promise<Draft> {
     const unanswered = '新商品是否建好还未知，请先在填写记录中查看';
     return invokeInBackground('builder.create', { copy_id }, { unanswered });
+  }
+
+  async function createEmpty(): Promise<void> {
+    const [draft, target] = await Promise.all([create(''), usualTarget()]);
+    accept(draft);
+    begin(target);
   }
 
   function accept({ left_out = [], ...draft }: DraftWithImages): void {

@@ -121,6 +121,8 @@ async function openTool(t: TestContext, channels: object[], giveTitle?: () => vo
     document.querySelector<HTMLElement>('button')?.focus();
     show(draft);
   });
+  const openers = document.querySelectorAll<HTMLElement>('[data-action-label="AI制作一张图片"]');
+  await act(async () => [...openers].at(-1)?.click());
   sent.length = 0;
 }
 

@@ -1,6 +1,6 @@
 import { FolderOpenOutlined } from '@ant-design/icons';
-import { memo, useCallback } from 'react';
-import { type AssetCategory, type Draft, MATERIAL_FOLDERS } from '../../../contract/drafts.ts';
+import { memo, useCallback, useState } from 'react';
+import { type Draft, MATERIAL_FOLDERS } from '../../../contract/drafts.ts';
 import { ActionButton, useFocusReturn } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
@@ -8,7 +8,7 @@ import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { RunAction } from '../draft-editor/index.ts';
 import { isPublished } from '../draft-standing.ts';
-import { BuilderImageTool } from '../image-tool/index.ts';
+import { BuilderImageTool, useImageUnderWay } from '../image-tool/index.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
 import { type ChangeImages, ImagePreviews } from './previews.tsx';
@@ -29,12 +29,6 @@ interface Props {
 }
 
 const TITLE = '1. 图片素材';
-
-const IMPORTS: readonly [category: AssetCategory, label: string][] = [
-  ['main', '添加主图'],
-  ['detail', '添加详情图'],
-  ['sku', '添加SKU图'],
-];
 
 /** Brings images into a draft and sorts them. */
 export const ImageMaterialsCard = memo((props: Props) => {
@@ -61,6 +55,13 @@ export const ImageMaterialsCard = memo((props: Props) => {
       return changed;
     });
 
+  const isUnderWay = useImageUnderWay(item.id, follow);
+  /** The id of the draft for which the tool is open. */
+  const [toolOf, openToolOf] = useState('');
+  const hasTool = toolOf === item.id;
+  // After a new start, an image may still be on its way. The tool then stays until the seller closes it.
+  if (isUnderWay && !hasTool) openToolOf(item.id);
+
   const previews = (
     <ImagePreviews key={item.id} item={item} editable={editable} busy={busy} change={change} />
   );
@@ -78,63 +79,53 @@ export const ImageMaterialsCard = memo((props: Props) => {
       className="image-materials"
       aria-busy={busy}
       title={<BusyTitle text={title} busy={busy} />}
+      note={item.assets.length > 0 ? '首图是第一张主图' : '文件夹里的“主图”“详情图”“SKU”“资质”会自动归类'}
       actions={
-        <ActionButton
-          size="small"
-          // The first thing to do. Later, it would replace all images.
-          uiRole={item.assets.length > 0 ? 'normal' : 'functional'}
-          icon={<FolderOpenOutlined />}
-          disabled={!editable}
-          onClick={() => void pickFolder()}
-        >
-          选择商品文件夹
-        </ActionButton>
+        <>
+          <ActionButton
+            type="text"
+            size="small"
+            aria-expanded={hasTool}
+            onClick={() => openToolOf(hasTool && !isUnderWay ? '' : item.id)}
+          >
+            AI制作一张图片
+          </ActionButton>
+          <ActionButton
+            size="small"
+            // The first thing to do. Later, it would replace all images.
+            uiRole={item.assets.length > 0 ? 'normal' : 'functional'}
+            icon={<FolderOpenOutlined />}
+            title={item.assets.length > 0 ? '重新选择会替换现有的全部图片' : undefined}
+            disabled={!editable}
+            onClick={() => void pickFolder()}
+          >
+            选择商品文件夹
+          </ActionButton>
+        </>
       }
     >
-      <p className="hint">
-        文件夹里的“主图”“详情图”“SKU”“资质”会自动归类。
-        {item.assets.length > 0 && '重新选择会替换现有的全部图片。'}
-      </p>
-      <div className="controls">
-        {IMPORTS.map(([category, label]) => (
+      {folders.length > 0 && (
+        <div className="controls">
           <ActionButton
-            key={category}
-            uiRole="add"
-            title="选择一个文件夹，加入其中的图片"
+            uiRole="functional"
             disabled={!editable}
             onClick={() =>
               void change(({ id, revision }) =>
-                invokeInBackground('builder.pick_images', { id, revision, category, folder: true }, NO_LIMIT),
+                invokeInBackground('builder.folder_batch', { id, revision }, NO_LIMIT),
               )
             }
           >
-            {label}
+            导入其余文件夹
           </ActionButton>
-        ))}
-        {folders.length > 0 && (
-          <>
-            <ActionButton
-              uiRole="functional"
-              disabled={!editable}
-              onClick={() =>
-                void change(({ id, revision }) =>
-                  invokeInBackground('builder.folder_batch', { id, revision }, NO_LIMIT),
-                )
-              }
-            >
-              导入其余文件夹
-            </ActionButton>
-            <span>
-              {folders.map(({ folder, count }) => `${folderName(folder)}（${count} 张）`).join('、')}
-            </span>
-          </>
-        )}
-      </div>
-      <p className="hint">点开一类图片，可以排序、换用途、替换或停用。第一张主图就是首图。</p>
+          <span>{folders.map(({ folder, count }) => `${folderName(folder)}（${count} 张）`).join('、')}</span>
+        </div>
+      )}
       {previews}
-      <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
-        <BuilderImageTool {...{ item, editable, act, change, follow, giveTitle }} />
-      </RegionErrorBoundary>
+      {hasTool && (
+        <RegionErrorBoundary region="TaskBuilder.ImageTool" resetKey={item.id}>
+          <BuilderImageTool {...{ item, editable, act, change, follow, giveTitle }} />
+        </RegionErrorBoundary>
+      )}
     </Card>
   );
 });

@@ -2,8 +2,10 @@ import { message } from 'antd';
 import { useCallback, useState } from 'react';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
-import { ActionModal } from '../../kit/actions/index.ts';
+import { ActionButton, ActionModal } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { BuilderAssetThumb } from '../asset-thumb.tsx';
 import { BusyTitle } from './busy-title.tsx';
 import { ImageList } from './image-list.tsx';
@@ -20,6 +22,8 @@ interface Props {
 
 const NOT_SAVED = '商品还没有保存好，图片没有改动。关闭预览后可以再保存一次。';
 
+const ADD_FOLDER = '选择一个文件夹，加入其中的图片';
+
 /** More don't fit into the widest button. */
 const MOST_THUMBNAILS = 8;
 
@@ -32,7 +36,7 @@ const GOOD_IMAGES: Record<AssetCategory, string> = {
   unused: '',
 };
 
-/** A button for each kind of image, which opens the images behind it. */
+/** A button for each kind of image, which opens the images behind it. Without any, it adds the first ones. */
 export function ImagePreviews({ item, editable, busy, change }: Props) {
   const [category, setCategory] = useState<AssetCategory>('main');
   const [open, setOpen] = useState(false);
@@ -43,6 +47,10 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
   }));
   const changeInDialog = useFailureToasts(change);
   const shown = kinds.find(({ value }) => value === category);
+  const add = (category: AssetCategory, by: ChangeImages) =>
+    void by(({ id, revision }) =>
+      invokeInBackground('builder.pick_images', { id, revision, category, folder: true }, NO_LIMIT),
+    );
   const preview = (value: AssetCategory) => {
     setCategory(value);
     setOpen(true);
@@ -50,30 +58,39 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
   return (
     <>
       <div className="image-kinds">
-        {kinds.map(
-          ({ value, label, images }) =>
-            (value !== 'unused' || images.length > 0) && (
+        {kinds.map(({ value, label, images }) =>
+          images.length > 0 ? (
+            <button
+              key={value}
+              type="button"
+              data-kind={value}
+              aria-label={`预览${label}`}
+              title="点开可以添加、排序、换用途、替换或停用"
+              onClick={() => preview(value)}
+            >
+              <KindName label={label} count={images.length} />
+              <span className="image-kind-thumbs">
+                {images.slice(0, MOST_THUMBNAILS).map(asset => (
+                  <BuilderAssetThumb key={asset.id} id={item.id} asset={asset} size={48} />
+                ))}
+              </span>
+            </button>
+          ) : (
+            value !== 'unused' && (
               <button
                 key={value}
                 type="button"
                 data-kind={value}
-                aria-label={`预览${label}`}
-                onClick={() => preview(value)}
+                aria-label={`添加${label}`}
+                title={ADD_FOLDER}
+                disabled={!editable}
+                onClick={() => add(value, change)}
               >
-                <span>
-                  <strong>{label}</strong> {images.length} 张
-                </span>
-                {images.length > 0 ? (
-                  <span className="image-kind-thumbs">
-                    {images.slice(0, MOST_THUMBNAILS).map(asset => (
-                      <BuilderAssetThumb key={asset.id} id={item.id} asset={asset} size={48} />
-                    ))}
-                  </span>
-                ) : (
-                  <span className="image-kind-advice">{GOOD_IMAGES[value]}</span>
-                )}
+                <KindName label={label} count={0} />
+                <span className="image-kind-advice">{GOOD_IMAGES[value]}</span>
               </button>
-            ),
+            )
+          ),
         )}
       </div>
       <ActionModal
@@ -84,6 +101,16 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
         open={open}
         onCancel={() => setOpen(false)}
       >
+        {category !== 'unused' && (
+          <ActionButton
+            uiRole="add"
+            title={ADD_FOLDER}
+            disabled={!editable}
+            onClick={() => add(category, changeInDialog)}
+          >
+            {`添加${shown?.label}`}
+          </ActionButton>
+        )}
         <ImageList
           draft={item.id}
           images={shown?.images ?? []}
@@ -93,6 +120,14 @@ export function ImagePreviews({ item, editable, busy, change }: Props) {
         />
       </ActionModal>
     </>
+  );
+}
+
+function KindName({ label, count }: { label: string; count: number }) {
+  return (
+    <span>
+      <strong>{label}</strong> {count} 张
+    </span>
   );
 }
 

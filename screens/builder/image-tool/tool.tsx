@@ -49,8 +49,6 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow, giv
     if (isBehind && editable) return startPolling({ everyMs: () => FOLLOW_MS, read: follow });
   }, [isBehind, editable, follow]);
 
-  useEffect(() => void images.resume(item.id, follow), [images, item.id, follow]);
-
   // An order is refused when another channel would pay than the one on screen.
   const isRefused = ended?.kind === 'failed';
   const readChannels = useEffectEvent(channels.read);
@@ -107,7 +105,7 @@ export const BuilderImageTool = memo(({ item, editable, act, change, follow, giv
       <div className="controls">
         <ActionButton
           ref={button}
-          uiRole="functional"
+          uiRole={needsKey || needsTitle ? 'normal' : 'functional'}
           icon={next.icon}
           loading={making}
           disabled={!editable || !hasPhoto || !next.run}

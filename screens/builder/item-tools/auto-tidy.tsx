@@ -1,4 +1,3 @@
-import { ClearOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useState } from 'react';
 import type { Draft, TidyPreview } from '../../../contract/drafts.ts';
@@ -38,7 +37,7 @@ export function AutoTidyTool({ item, editable, signature, act, apply }: Props) {
 
   return (
     <>
-      <ActionButton icon={<ClearOutlined />} disabled={!editable} onClick={() => void ask()}>
+      <ActionButton size="small" disabled={!editable} onClick={() => void ask()}>
         自动整理
       </ActionButton>
       <ActionModal

@@ -1,4 +1,3 @@
-import { BulbOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import type { Draft, TitleSuggestions } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -28,8 +27,9 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
     <div className="title-tool">
       <div className="controls">
         <ActionButton
+          type="text"
           size="small"
-          icon={<BulbOutlined />}
+          title="根据当前标题推荐，采用后可撤销"
           disabled={!editable || untitled}
           disabledReason={untitled ? '请先填写商品标题' : undefined}
           onClick={() => void suggest()}
@@ -51,7 +51,6 @@ export function BuilderTitleTool({ item, editable, act, apply }: Props) {
             </ActionButton>
           </>
         )}
-        <span className="hint">根据当前标题推荐，采用后可撤销。</span>
       </div>
       {suggestions && (
         <div className="title-tool-suggestions">

@@ -1,0 +1,228 @@
+import { SaveOutlined, SendOutlined, UpOutlined } from '@ant-design/icons';
+import {
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react';
+import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
+import type { StoreRecord } from '../../contract/stores.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
+import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
+import {
+  type BuilderStatusMessage,
+  checkOutcome,
+  type DraftEditor,
+  type EditorState,
+  SAVE_FORM,
+} from './draft-editor/index.ts';
+import { isUnderWay } from './draft-standing.ts';
+import { focusBuilderField } from './focus-field.ts';
+import { Freight } from './freight.tsx';
+import { HOW_IT_WORKS } from './introduction.tsx';
+import { factsLine, isMissing, missingLine, salesLine } from './listing-lines.ts';
+import { ListingPlanOverview } from './plan-overview.tsx';
+import { RecoverySteps } from './recovery-steps.tsx';
+import { UndoButton } from './undo-button.tsx';
+import './listing-bar.css';
+
+interface Props
+  extends Pick<
+    EditorState,
+    'editable' | 'busy' | 'message' | 'check' | 'checkCurrent' | 'attributeState' | 'canUndo'
+  > {
+  draft: Draft;
+  stores: StoreRecord[] | null;
+  editor: DraftEditor;
+  listing: Listing;
+  /** Leads to the list of what is still open. */
+  showHints(): void;
+}
+
+/**
+ * The last step, always in sight: where the product will be sold, what it still lacks, and the buttons that check it and
+ * create its publish tasks. A click on the text opens the whole summary.
+ */
+export const ListingBar = memo((props: Props) => {
+  const { draft, stores, editable, busy, canUndo, editor, listing } = props;
+  const [isOpen, open] = useState(false);
+  const summary = useId();
+  const bar = useRef<HTMLElement>(null);
+  const toggle = useRef<HTMLButtonElement>(null);
+  useLeaving(bar, isOpen, () => open(false));
+
+  const close = ({ key }: KeyboardEvent) => {
+    if (key !== 'Escape' || !isOpen) return;
+    toggle.current?.focus();
+    open(false);
+  };
+  return (
+    <section
+      ref={bar}
+      id="builder-edit-formal"
+      className="panel listing-bar"
+      aria-label="检查并创建任务"
+      onKeyDown={close}
+    >
+      {isOpen && <Summary {...props} id={summary} />}
+      <div className="listing-bar-line">
+        <div className="listing-bar-text">
+          <button
+            ref={toggle}
+            type="button"
+            title={isOpen ? '收起商品方案总览' : '查看商品方案总览'}
+            aria-expanded={isOpen}
+            aria-controls={summary}
+            onClick={() => open(!isOpen)}
+          >
+            <strong>{salesLine(draft.form, stores)}</strong>
+            <UpOutlined aria-hidden rotate={isOpen ? 180 : 0} />
+          </button>
+          <Standing {...props} />
+        </div>
+        <div className="controls">
+          {canUndo && <UndoButton canUndo editor={editor} />}
+          <RunButton
+            disabled={!editable}
+            run={() => editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
+          >
+            检查填写
+          </RunButton>
+          <RunButton
+            type="primary"
+            uiRole="primary"
+            icon={<SendOutlined />}
+            disabled={busy}
+            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
+          >
+            {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
+          </RunButton>
+        </div>
+      </div>
+    </section>
+  );
+});
+
+/** Calls this when the seller goes on with something else on the page, which the open summary would cover. */
+function useLeaving(bar: RefObject<HTMLElement | null>, isOpen: boolean, leave: () => void): void {
+  const look = useEffectEvent(({ target }: Event) => {
+    const isOutside = target instanceof Element && !bar.current?.contains(target);
+    // A question stands above the page, and belongs to what was pressed in the summary.
+    if (isOutside && target.closest('main')) leave();
+  });
+  useEffect(() => {
+    if (!isOpen) return;
+    const kinds = ['focusin', 'pointerdown'];
+    const listen = (event: Event) => look(event);
+    for (const kind of kinds) document.addEventListener(kind, listen);
+    return () => {
+      for (const kind of kinds) document.removeEventListener(kind, listen);
+    };
+  }, [isOpen]);
+}
+
+function Summary({
+  id,
+  draft,
+  stores,
+  editable,
+  busy,
+  check,
+  checkCurrent,
+  editor,
+  listing,
+}: Props & { id: string }) {
+  return (
+    <div id={id} className="listing-bar-summary">
+      <header className="card-head">
+        <h2>3. 检查并创建任务</h2>
+        <div className="controls-end">
+          <ActionButton size="small" disabled={!editable} onClick={() => focusBuilderField('basic')}>
+            返回修改
+          </ActionButton>
+          <ActionButton
+            size="small"
+            icon={<SaveOutlined />}
+            disabled={!editable}
+            onClick={() => void editor.runBuilderAction(() => {}, SAVE_FORM)}
+          >
+            保存方案
+          </ActionButton>
+        </div>
+      </header>
+      {draft.state === 'editing' && <p className="hint">{HOW_IT_WORKS}</p>}
+      <RegionErrorBoundary region="TaskBuilder.Overview" resetKey={draft}>
+        <ListingPlanOverview item={draft} stores={stores} check={check} checkCurrent={checkCurrent} />
+      </RegionErrorBoundary>
+      <Freight id={targetStores(draft.form)[0]} stores={stores} />
+      <RecoverySteps state={draft.state} busy={busy} listing={listing} />
+    </div>
+  );
+}
+
+/** How the last action has ended, or else what is still missing. */
+function Standing({ showHints, ...shown }: Props) {
+  const { draft, stores, check, checkCurrent, attributeState } = shown;
+  const readiness = ListingCheckSections(draft, stores ?? [], { check, checkCurrent, attributeState });
+  const missing = builderCheckHints(draft, readiness, check, { checkCurrent }).filter(isMissing);
+  const status = statusOf(shown);
+  const [first] = missing;
+  return (
+    <div className="listing-bar-standing">
+      <p data-kind={status?.kind} role="status" title={status?.text}>
+        {status?.brief ? (
+          <>
+            <span aria-hidden="true">{status.brief}</span>
+            <span className="visually-hidden">{status.text}</span>
+          </>
+        ) : (
+          status?.text
+        )}
+      </p>
+      {status?.brief && (
+        <ActionButton size="small" onClick={showHints}>
+          去处理
+        </ActionButton>
+      )}
+      {!status && first && (
+        <button
+          type="button"
+          className="listing-bar-missing"
+          title={missing.map(({ message }) => message).join('\n')}
+          aria-label={`定位：${first.message}`}
+          // Without this, the field loses the focus first, and something else may be missing before the click.
+          onMouseDown={event => event.preventDefault()}
+          onClick={() => focusBuilderField(first.target, first)}
+        >
+          {missingLine(missing)}
+        </button>
+      )}
+      {(!status || status.kind === 'success') && <span>{factsLine(draft, readiness)}</span>}
+    </div>
+  );
+}
+
+type Status = Omit<BuilderStatusMessage, 'id' | 'label'>;
+
+function statusOf({ draft, message, check, checkCurrent }: Omit<Props, 'showHints'>): Status | null {
+  // The notice above says how far the stores are. "Not started yet" may have been said before.
+  const isStarted = draft.publication && draft.publication.phase !== 'waiting';
+  if (message?.id === draft.id && !(isStarted && message.kind === 'success')) return message;
+  if (isStarted) return null;
+  if (draft.state === 'syncing') return { kind: 'warning', text: CREATION_UNFINISHED };
+  if (draft.state === 'ready') return { kind: 'success', text: '已加入上架列表，尚未执行发布' };
+  if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
+  if (!check) return null;
+  if (checkCurrent) return checkOutcome(check);
+  // The page itself finds what is wrong with a SKU, and knows when it was corrected.
+  const others = check.errors.filter(error => !/^第\d+个SKU/.test(error));
+  return others.length > 0
+    ? { kind: 'warning', text: `上次检查后内容有变化。上次提到：${others.join('；')}` }
+    : null;
+}

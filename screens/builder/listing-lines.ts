@@ -1,0 +1,47 @@
+import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import type { CheckIssue, ListingReadiness } from '../../contract/readiness/index.ts';
+import { type StoreRecord, storeCode, storeName } from '../../contract/stores.ts';
+import { priceRange } from './plan-overview.tsx';
+
+/** More would push the number of SKUs out of the line. */
+const MOST_STORES = 8;
+const MOST_MISSING = 3;
+
+/** Where the product will be sold. The stores are named: they may have been chosen by default. */
+export function salesLine(form: DraftForm, stores: StoreRecord[] | null): string {
+  const ids = targetStores(form);
+  const skus = `${form.skus?.length ?? 0} 个SKU`;
+  if (ids.length === 0) return `${skus}，还没有选择店铺`;
+  if (!stores) return `在 ${ids.length} 家店铺上架 ${skus}`;
+  const names = ids.slice(0, MOST_STORES).map(id => {
+    const store = stores.find(({ record_id }) => record_id === id);
+    return (store && (storeCode(store) || storeName(store))) || '未知店铺';
+  });
+  const others = ids.length > MOST_STORES ? `等 ${ids.length} 家店铺` : '';
+  return `在 ${names.join('、')}${others} 上架 ${skus}`;
+}
+
+/** Without it, the product can't be created. */
+export function isMissing({ kind }: CheckIssue): boolean {
+  return kind === '缺失' || kind === '冲突';
+}
+
+/** What the product still lacks, in short: the first things by their names, and how many there are. */
+export function missingLine(missing: CheckIssue[]): string {
+  const names = [...new Set(missing.map(nameOf))];
+  const others = names.length > MOST_MISSING ? '…' : '';
+  return `还差 ${missing.length} 项：${names.slice(0, MOST_MISSING).join('、')}${others}`;
+}
+
+const OF_SKU = /^(第\d+个SKU)“.*”：.*?(价格|图片|库存|规格)/;
+
+function nameOf({ attribute, message }: CheckIssue): string {
+  const [, sku, field] = OF_SKU.exec(message) ?? [];
+  if (sku) return `${sku}的${field}`;
+  return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^缺少/, '');
+}
+
+export function factsLine({ form: { skus = [] } }: Draft, { summary }: ListingReadiness): string {
+  const { main, detail } = summary;
+  return [priceRange(skus), `主图 ${main} 张`, `详情图 ${detail} 张`].filter(Boolean).join(' · ');
+}
