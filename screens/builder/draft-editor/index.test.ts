@@ -618,3 +618,46 @@ test('a list that cannot be read again keeps what it had', async () => {
   await pass(30_000);
   assert.equal(editor.state().recordsFailure, '');
 });
+
+test('a new draft begins with the stores of the last published product, also when its creation had no answer', async () => {
+  mock.timers.setTime(new Date(2027, 0, 5, 12).getTime());
+  const published = (id: string, day: string, published_in: string[]) => ({
+    ...{ id, title: id, state: 'ready' },
+    publication: { phase: 'success', published_in, published_at: `${day}T09:00:00` },
+  });
+  answers['builder.list'] = () => [
+    published('older', '2027-01-03', ['ST02']),
+    published('last', '2027-01-04', ['ST01', 'ST03', 'gone']),
+    { id: 'a', title: 'old', state: 'editing' },
+  ];
+  answers['stores.list'] = () =>
+    ['ST01', 'ST02', 'ST03'].map(code => ({
+      ...{ record_id: code, 店铺编号: code },
+      是否启用: code === 'ST03' ? '否' : '是',
+    }));
+  const editor = await open();
+  const target = () => {
+    const { store_ids, publish_date } = editor.state().draft?.form ?? {};
+    return [editor.state().draft?.id, store_ids, publish_date];
+  };
+  await editor.createDraft('empty');
+  assert.deepEqual(target(), ['new', ['ST01'], '2027-01-05']);
+
+  answers['builder.create'] = () => {
+    add('lost', {});
+    return never();
+  };
+  const creation = editor.createDraft('empty');
+  await pass(30_000);
+  await creation;
+  assert.match(editor.state().error, /是否建好还未知/);
+  await editor.openDraft('lost');
+  assert.deepEqual(target(), ['lost', ['ST01'], '2027-01-05']);
+
+  // What the seller has decided stays.
+  editor.editBuilderForm({ store_ids: [], store_id: '' });
+  await pass(500);
+  await editor.openDraft('a');
+  await editor.openDraft('lost');
+  assert.deepEqual(target(), ['lost', [], '2027-01-05']);
+});
