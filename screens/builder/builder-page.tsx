@@ -15,6 +15,7 @@ import { ImageMaterialsCard } from './image-materials/index.ts';
 import { Introduction } from './introduction.tsx';
 import { ListingBar } from './listing-bar.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
+import { PageFoot } from './page-foot.tsx';
 import { ProductCard } from './product-card.tsx';
 import { ListingReadinessPanel } from './readiness-panel.tsx';
 import { StandingNotice } from './standing-notice.tsx';
@@ -109,7 +110,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
           </>
         )}
         {!draft && <NoDraft {...state} editor={editor} />}
-        <div className="builder-foot">
+        <PageFoot>
           <Failures state={state} editor={editor} navigate={navigate} />
           {draft && !published && (
             <RegionErrorBoundary region="TaskBuilder.Check" resetKey={draft.id}>
@@ -130,7 +131,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
               />
             </RegionErrorBoundary>
           )}
-        </div>
+        </PageFoot>
       </div>
     </ClosedReasonContext>
   );
