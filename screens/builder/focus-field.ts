@@ -54,6 +54,8 @@ export function focusHints(): void {
 }
 
 function bringIntoView(target: HTMLElement): void {
+  // It is always in sight, and the page would scroll in vain.
+  if (target.closest('.page-foot')) return;
   const low = target.offsetHeight < innerHeight / 2;
   target.scrollIntoView({ block: low ? 'center' : 'start' });
 }
