@@ -7,9 +7,15 @@ import { publishDay } from './usual-target.ts';
 /** Fills in what follows from the rest of the listing, as soon as it does. The seller sees it, and can change it. */
 export function useDefaults(editor: DraftEditor, { draft, editable }: EditorState): void {
   useLayoutEffect(() => {
-    const defaults = draft && editable && defaultsFor(draft);
-    if (defaults) editor.fillIn(defaults);
+    if (draft && editable) fillInDefaults(editor);
   }, [editor, draft, editable]);
+}
+
+/** Also called right before a check: the page may have been open since yesterday. */
+export function fillInDefaults(editor: DraftEditor): void {
+  const { draft, editable } = editor.state();
+  const defaults = draft && editable && defaultsFor(draft);
+  if (defaults) editor.fillIn(defaults);
 }
 
 /** Null when there is nothing to fill in. */

@@ -15,6 +15,7 @@ import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { CREATION_UNFINISHED, type Listing, MAIN_ACTIONS, SEE_TASKS } from './create-and-start.ts';
+import { fillInDefaults } from './defaults.ts';
 import {
   type BuilderStatusMessage,
   checkOutcome,
@@ -78,7 +79,7 @@ export const ListingBar = memo((props: Props) => {
             type="button"
             title={isOpen ? '收起商品方案总览' : '查看商品方案总览'}
             aria-expanded={isOpen}
-            aria-controls={summary}
+            aria-controls={isOpen ? summary : undefined}
             onClick={() => open(!isOpen)}
           >
             <strong>{salesLine(draft.form, stores)}</strong>
@@ -90,7 +91,10 @@ export const ListingBar = memo((props: Props) => {
           {canUndo && <UndoButton canUndo editor={editor} />}
           <RunButton
             disabled={!editable}
-            run={() => editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写')}
+            run={() => {
+              fillInDefaults(editor);
+              return editor.runBuilderAction(() => editor.checkWithApproval(), '检查填写');
+            }}
           >
             检查填写
           </RunButton>
@@ -99,7 +103,10 @@ export const ListingBar = memo((props: Props) => {
             uiRole="primary"
             icon={<SendOutlined />}
             disabled={busy}
-            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
+            run={() => {
+              fillInDefaults(editor);
+              return isUnderWay(draft) ? listing.openTasks() : listing.createAndStart();
+            }}
           >
             {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
           </RunButton>
@@ -170,9 +177,11 @@ function Summary({
 function Standing({ showHints, ...shown }: Props) {
   const { draft, stores, check, checkCurrent, attributeState } = shown;
   const readiness = ListingCheckSections(draft, stores ?? [], { check, checkCurrent, attributeState });
-  const missing = builderCheckHints(draft, readiness, check, { checkCurrent }).filter(isMissing);
-  const status = statusOf(shown);
+  const hints = draft.state === 'editing' ? builderCheckHints(draft, readiness, check, { checkCurrent }) : [];
+  const missing = hints.filter(isMissing);
   const [first] = missing;
+  const status = statusOf(shown, missing.length > 0);
+  const hasRoom = !status || status.kind === 'success';
   return (
     <div className="listing-bar-standing">
       <p data-kind={status?.kind} role="status" title={status?.text}>
@@ -190,7 +199,7 @@ function Standing({ showHints, ...shown }: Props) {
           去处理
         </ActionButton>
       )}
-      {!status && first && (
+      {hasRoom && first && (
         <button
           type="button"
           className="listing-bar-missing"
@@ -203,14 +212,17 @@ function Standing({ showHints, ...shown }: Props) {
           {missingLine(missing)}
         </button>
       )}
-      {(!status || status.kind === 'success') && <span>{factsLine(draft, readiness)}</span>}
+      {hasRoom && <span>{factsLine(draft, readiness)}</span>}
     </div>
   );
 }
 
 type Status = Omit<BuilderStatusMessage, 'id' | 'label'>;
 
-function statusOf({ draft, message, check, checkCurrent }: Omit<Props, 'showHints'>): Status | null {
+function statusOf(
+  { draft, message, check, checkCurrent }: Omit<Props, 'showHints'>,
+  isLacking: boolean,
+): Status | null {
   // The notice above says how far the stores are. "Not started yet" may have been said before.
   const isStarted = draft.publication && draft.publication.phase !== 'waiting';
   if (message?.id === draft.id && !(isStarted && message.kind === 'success')) return message;
@@ -220,7 +232,8 @@ function statusOf({ draft, message, check, checkCurrent }: Omit<Props, 'showHint
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;
   if (checkCurrent) return checkOutcome(check);
-  // The page itself finds what is wrong with a SKU, and knows when it was corrected.
+  // The page itself finds what is wrong with a SKU, and knows when it was corrected. What it finds comes first.
+  if (isLacking) return null;
   const others = check.errors.filter(error => !/^第\d+个SKU/.test(error));
   return others.length > 0
     ? { kind: 'warning', text: `上次检查后内容有变化。上次提到：${others.join('；')}` }
