@@ -81,7 +81,7 @@ export interface DraftEditor extends Followed<EditorState> {
   editBuilderForm: ChangeForm;
   /** The same for a change of many fields at once. The seller can undo it until the next edit. */
   applyWithUndo: ChangeForm;
-  /** The same for a default of the page. What the seller can undo stays as it is. */
+  /** The same for what the page fills in by itself. The seller can still undo what they could undo before. */
   fillIn: ChangeForm;
   undo(): void;
   /** Shows the draft that a command has answered. `undo` restores unsaved edits that it doesn't have. */
@@ -116,10 +116,8 @@ export function createDraftEditor(ask: Ask): DraftEditor {
   const store = createFactStore();
   const { facts, change, signature } = store;
   const saves = createSaves(store);
-  const { accept, open, read, reread, create, createEmpty, readRecords, readStores } = createReads(
-    store,
-    fillIn,
-  );
+  const reads = createReads(store, target => edit(target, null));
+  const { accept, open, read, reread, create, createEmpty, readRecords, readStores } = reads;
   const run = createActionRunner(store, readRecords);
   let leaving: Promise<boolean> | undefined;
   /** The form that the seller agreed not to save. */
@@ -195,10 +193,6 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     edit(patch, facts().draft?.form ?? null);
   }
 
-  function fillIn(patch: FormPatch): void {
-    edit(patch, facts().undoForm);
-  }
-
   function replaceForm(form: DraftForm, undoForm: DraftForm | null): void {
     const { draft } = facts();
     // Only such a draft can be saved.
@@ -252,7 +246,7 @@ export function createDraftEditor(ask: Ask): DraftEditor {
 
     editBuilderForm: patch => edit(patch, null),
     applyWithUndo,
-    fillIn,
+    fillIn: patch => edit(patch, facts().undoForm),
     undo() {
       const { undoForm } = facts();
       if (undoForm) replaceForm(undoForm, null);
