@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ask, ClosedReasonContext } from '../kit/actions/index.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
@@ -6,7 +6,7 @@ import { FailedState, LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { readStored, writeStored } from '../kit/storage.ts';
 import { createListing } from './create-and-start.ts';
-import { useDefaults } from './defaults.ts';
+import { useDefaults, withDefaults, withPublishDay } from './defaults.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { isPublished } from './draft-standing.ts';
 import { Failures } from './failures.tsx';
@@ -35,9 +35,10 @@ interface Props {
 /** The page on which a seller fills in a listing draft, from its first image to its publish tasks. */
 export function BuilderPage({ navigate, leaveGuard }: Props) {
   const [editor, state] = useDraftEditor(ask);
-  const [listing] = useState(() => createListing({ editor, ask, navigate }));
+  const [listing] = useState(() => withDefaults(createListing({ editor, ask, navigate }), editor));
   const [unfolded, unfold] = useUnfolded();
-  const { draft, stores, editable, busy, check, checkCurrent } = state;
+  const { stores, editable, busy, check, checkCurrent } = state;
+  const draft = useMemo(() => state.draft && withPublishDay(state.draft), [state.draft]);
   useDefaults(editor, state);
   const published = draft !== null && isPublished(draft);
 

@@ -1,17 +1,44 @@
-import { useLayoutEffect } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import type { Draft, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import { matchRows } from '../../contract/sku-image-names.ts';
+import type { Listing } from './create-and-start.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { publishDay } from './usual-target.ts';
 
-/** Fills in what follows from the rest of the listing, as soon as it does. The seller sees it, and can change it. */
+/**
+ * Fills in what follows from the rest of the listing. The seller sees it, and can change it. Only their own changes lead to
+ * that: a program may still be at work on a listing that they only look at.
+ */
 export function useDefaults(editor: DraftEditor, { draft, editable }: EditorState): void {
+  const seen = useRef(draft);
   useLayoutEffect(() => {
-    if (draft && editable) fillInDefaults(editor);
+    const isOpened = draft?.id !== seen.current?.id;
+    const isChanged = draft?.form !== seen.current?.form || draft?.assets !== seen.current?.assets;
+    if (isOpened) seen.current = draft;
+    else if (isChanged && editable) fillInDefaults(editor);
   }, [editor, draft, editable]);
 }
 
-/** Also called right before a check: the page may have been open since yesterday. */
+/** The listing as the seller sees it: a day that is missing or over is today, also before that is saved. */
+export function withPublishDay(draft: Draft): Draft {
+  const publish_date = publishDay(draft.form);
+  if (draft.state !== 'editing' || publish_date === draft.form.publish_date) return draft;
+  return { ...draft, form: { ...draft.form, publish_date } };
+}
+
+/** The same steps. Those that check the listing first fill in what the seller sees as filled in. */
+export function withDefaults(listing: Listing, editor: DraftEditor): Listing {
+  const first = (step: () => Promise<void>) => () => {
+    fillInDefaults(editor);
+    return step();
+  };
+  return {
+    ...listing,
+    createAndStart: first(listing.createAndStart),
+    createTask: first(listing.createTask),
+  };
+}
+
 export function fillInDefaults(editor: DraftEditor): void {
   const { draft, editable } = editor.state();
   const defaults = draft && editable && defaultsFor(draft);

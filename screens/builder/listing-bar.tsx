@@ -103,10 +103,7 @@ export const ListingBar = memo((props: Props) => {
             uiRole="primary"
             icon={<SendOutlined />}
             disabled={busy}
-            run={() => {
-              fillInDefaults(editor);
-              return isUnderWay(draft) ? listing.openTasks() : listing.createAndStart();
-            }}
+            run={isUnderWay(draft) ? listing.openTasks : listing.createAndStart}
           >
             {isUnderWay(draft) ? SEE_TASKS : MAIN_ACTIONS[draft.state]}
           </RunButton>

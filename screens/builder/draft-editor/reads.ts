@@ -17,6 +17,8 @@ import { type FactStore, type FormPatch, hasUnsavedEdits } from './state.ts';
 /** Reads drafts and stores from the sidecar and shows them. `begin` fills in what a new listing begins with. */
 export function createReads({ facts, change }: FactStore, begin: (target: FormPatch) => void) {
   const listReads = onlyNewest();
+  /** Nobody knows whether an empty draft was created. When the seller finds it in the list, it begins as it should have. */
+  let isCreationInDoubt = false;
   return { accept, open, read, reread, create, createEmpty, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
@@ -63,8 +65,7 @@ export function createReads({ facts, change }: FactStore, begin: (target: FormPa
     change({ opening });
     try {
       const draft = await get(id);
-      // The answer to its creation was lost, or the seller has left at once.
-      const target = isUntouched(draft) ? await usualTarget() : null;
+      const target = isCreationInDoubt && isUntouched(draft) ? await usualTarget() : null;
       if (isWanted()) {
         accept(draft);
         if (target) begin(target);
@@ -116,7 +117,9 @@ export function createReads({ facts, change }: FactStore, begin: (target: FormPa
   }
 
   async function createEmpty(): Promise<void> {
+    isCreationInDoubt = true;
     const [draft, target] = await Promise.all([create(''), usualTarget()]);
+    isCreationInDoubt = false;
     accept(draft);
     begin(target);
   }
