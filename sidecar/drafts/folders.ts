@@ -125,12 +125,23 @@ function sortFolders(
   const usual = folders.filter(({ names }) => names.length === 1 && names.some(usualCategory));
   const hasMain = usual.some(({ category }) => category === 'main');
   const loose = folders.filter(({ names }) => names.length === 0 && !hasMain);
-  const taken = [...loose, ...usual];
+  const taken = [...loose.flatMap(byNames), ...usual];
   if (taken.length === 0) {
     requireOneProduct(folders);
     return { taken: folders, waiting: [] };
   }
   return { taken, waiting: folders.filter(folder => !taken.includes(folder)) };
+}
+
+/** Where all images lie in one folder, their own names say which show details or certificates. */
+function byNames(folder: FoundFolder): FoundFolder[] {
+  const kinds = Map.groupBy(folder.images, path => {
+    const category = likelyCategory(basename(path));
+    return category === 'detail' || category === 'qualification' ? category : folder.category;
+  });
+  return kinds.has(folder.category)
+    ? [...kinds].map(([category, images]) => ({ ...folder, category, images }))
+    : [folder];
 }
 
 /** Unpacking a file often puts the product folder into another one. */

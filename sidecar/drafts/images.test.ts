@@ -113,6 +113,25 @@ test('without its image library, the program says so and blames no image', async
   await assert.rejects(sidecar.invoke('builder.import_folder', { id, folder }), /图片组件无法加载/);
 });
 
+test('images that lie in one folder are sorted by their names, as long as there is a main image', async t => {
+  const { root, sidecar, id } = await withDraft(t);
+  const sorted = async (...names: string[]) => {
+    const folder = writeFiles(
+      join(root, names.join('')),
+      Object.fromEntries(names.map(name => [name, png(name)])),
+    );
+    const { assets } = await sidecar.invoke('builder.import_folder', { id, folder, usable_only: true });
+    return assets.map(({ category, name }) => `${category} ${name}`);
+  };
+  assert.deepEqual(await sorted('1.jpg', '本白.jpg', '细节 (1).jpg', '质检报告.jpg'), [
+    'main 1.jpg',
+    'main 本白.jpg',
+    'detail 细节 (1).jpg',
+    'qualification 质检报告.jpg',
+  ]);
+  assert.deepEqual(await sorted('细节.jpg'), ['main 细节.jpg']);
+});
+
 test('a folder as sellers have it gives all usable images, and names each other file with the remedy', async t => {
   const { root, sidecar, id } = await withDraft(t);
   const photo = await picture(300, 300).jpeg().toBuffer();
