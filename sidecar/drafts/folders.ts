@@ -125,12 +125,15 @@ function sortFolders(
   const usual = folders.filter(({ names }) => names.length === 1 && names.some(usualCategory));
   const hasMain = usual.some(({ category }) => category === 'main');
   const loose = folders.filter(({ names }) => names.length === 0 && !hasMain);
-  const taken = [...loose.flatMap(byNames), ...usual];
+  const taken = [...loose, ...usual];
   if (taken.length === 0) {
     requireOneProduct(folders);
     return { taken: folders, waiting: [] };
   }
-  return { taken, waiting: folders.filter(folder => !taken.includes(folder)) };
+  return {
+    taken: [...loose.flatMap(byNames), ...usual],
+    waiting: folders.filter(folder => !taken.includes(folder)),
+  };
 }
 
 /** Where all images lie in one folder, their own names say which show details or certificates. */
