@@ -13,7 +13,7 @@ import { isPublished } from './draft-standing.ts';
 import { AutoTidyTool, BuilderTitleTool } from './item-tools/index.ts';
 import { pickImages } from './pick-images.ts';
 import { Qualifications } from './qualifications.tsx';
-import { SkuTableEditor } from './sku-table/index.ts';
+import { BatchToolsButton, SkuTableEditor, useBatchTools } from './sku-table/index.ts';
 import './product-card.css';
 
 interface Props {
@@ -60,10 +60,6 @@ export const ProductCard = memo(({ draft, editable, editor }: Props) => {
       </section>
 
       <section id="builder-edit-sku" aria-label="SKU">
-        <div className="product-card-skus">
-          <SkuCounts draft={draft} />
-          <p className="hint">每个SKU都要有价格和对应图片；有问题的排在前面。</p>
-        </div>
         <RegionErrorBoundary region="TaskBuilder.SharedSkuEditor" resetKey={draft.id}>
           <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
         </RegionErrorBoundary>
@@ -115,13 +111,12 @@ function TitleField({ draft, editable, editor }: Props) {
   );
 }
 
+/** The rows that need a look come first. */
 function SkuCounts({ draft }: { draft: Draft }) {
   const issues = builderSkuIssues(draft);
   const open = issues.filter(sku => sku.issues.length > 0).length;
   return (
-    <strong data-open={open > 0}>
-      SKU异常优先：{open} / {issues.length}
-    </strong>
+    open > 0 && <strong className="product-card-open">{`SKU异常优先：${open} / ${issues.length}`}</strong>
   );
 }
 
@@ -135,6 +130,7 @@ function Skus({ draft, editable, editor }: Props) {
     [editor],
   );
   const [copyProps] = useState({ act: editor.runBuilderAction, accept: editor.acceptBuilderItem });
+  const tools = useBatchTools(draft.id);
   return (
     <div inert={looksEditable && !editable}>
       <SkuTableEditor
@@ -143,7 +139,15 @@ function Skus({ draft, editable, editor }: Props) {
         editable={looksEditable}
         change={editor.editBuilderForm}
         apply={editor.applyWithUndo}
+        fillIn={editor.fillIn}
         act={editor.runBuilderAction}
+        tools={tools.shown}
+        toolsButton={
+          <>
+            <BatchToolsButton tools={tools} />
+            <SkuCounts draft={draft} />
+          </>
+        }
         pickImages={pick}
         selected={selected}
         onSelectedChange={select}

@@ -155,7 +155,8 @@ test('a SKU gets its image from the computer when the seller uses their own', as
   job = testPlannedJob({}, { adopted: { ...job.preparation.operation_plan?.adopted, execution_policy } });
   answers['builder.pick_images'] = () => draft;
   await open();
-  await press('上传图片');
+  await act(async () => document.querySelector<HTMLElement>('.sku-picture')?.click());
+  await press('从电脑上传图片');
   assert.ok(sent.includes('pick_images'));
 });
 
@@ -242,6 +243,8 @@ test('a hand-off that names no plan reads nothing', async () => {
 test('the way to a missing field also works while the prices of one store are shown', async () => {
   HTMLElement.prototype.scrollIntoView = () => {};
   draft = testListing({ store_ids: ['s1', 's2'], spec1: '' });
+  // Otherwise the first one is chosen at once.
+  answers['builder.spec_options'] = () => ({ names: [] });
   await open();
   const tabs = [...document.querySelectorAll<HTMLElement>('[role=tab]')];
   await act(async () => tabs.at(-1)?.click());

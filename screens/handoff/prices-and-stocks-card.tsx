@@ -5,7 +5,7 @@ import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';
-import { SkuTableEditor } from '../builder/sku-table/index.ts';
+import { BatchToolsButton, SkuTableEditor, useBatchTools } from '../builder/sku-table/index.ts';
 import { ownOffers } from '../builder/store-prices-and-stocks.ts';
 import { UndoButton } from '../builder/undo-button.tsx';
 import { Card } from '../kit/page/index.ts';
@@ -42,6 +42,10 @@ export function PricesAndStocksCard({
   choose,
 }: Props) {
   const [selected, select] = useState<string[]>([]);
+  const tools = useBatchTools(draft.id);
+  // It comes with the first change that can be taken back, and keeps its place from then on.
+  const [hadUndo, keepUndo] = useState(canUndo);
+  if (canUndo && !hadUndo) keepUndo(true);
   const { form } = draft;
   const ids = targetStores(form);
   const store = ids.length > 1 && ids.includes(chosen) ? chosen : ALL_STORES;
@@ -55,7 +59,16 @@ export function PricesAndStocksCard({
     <Card
       title="发布配置"
       note={`${category.filter(Boolean).join(' / ') || '类目待选择'} · ${form.skus?.length ?? 0} 个SKU`}
-      actions={<UndoButton canUndo={canUndo} editor={editor} />}
+      actions={
+        <>
+          {hadUndo && <UndoButton canUndo={canUndo} editor={editor} />}
+          <BatchToolsButton
+            tools={tools}
+            disabled={store !== ALL_STORES}
+            disabledReason="先选“全部店铺”，再批量修改"
+          />
+        </>
+      }
     >
       <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
         {!hadCategory && categories}
@@ -104,7 +117,10 @@ export function PricesAndStocksCard({
             editable={editable}
             change={editor.editBuilderForm}
             apply={editor.applyWithUndo}
+            fillIn={editor.fillIn}
             act={editor.runBuilderAction}
+            tools={tools.shown}
+            canAdd={tools.shown === 'open'}
             selected={selected}
             onSelectedChange={select}
             pickImages={usesOwnImages ? images => void pickImages(editor, images) : undefined}

@@ -45,7 +45,7 @@ function isClosed(field: Element): boolean {
  * Ends the typing in a field that has lost the focus. While the mouse is pressed, this waits for the click: the sent
  * text may move the page, and the click would miss its button.
  */
-function settleWithClick(settle: () => void): void {
+export function settleWithClick(settle: () => void): void {
   if (!document.querySelector(':active')) {
     settle();
     return;

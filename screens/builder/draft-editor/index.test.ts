@@ -263,6 +263,9 @@ test('undo restores the whole form, until the next edit', async () => {
   editor.undo();
   assert.deepEqual(editor.state().draft?.form, { title: 'old', brand: 'kept' });
   editor.applyWithUndo({ title: 'tidy' });
+  // Not an edit of the seller's.
+  editor.fillIn({ spec1: '颜色' });
+  assert.equal(editor.state().canUndo, true);
   editor.editBuilderForm({ brand: 'new' });
   assert.equal(editor.state().canUndo, false);
 });

@@ -52,7 +52,6 @@ export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
   return (
     <ClosedReasonContext value={state.running ? `${state.running.label}，请稍候` : closedReason}>
       <div className="sku-copy">
-        <OriginalTexts preparation={preparation} form={form} />
         <AddedWords
           previewButton={previewButton}
           preparation={preparation}
@@ -63,6 +62,7 @@ export const SkuCopyEditor = memo(({ disabled = false, ...given }: Props) => {
           closed={closed}
         />
         <Replacement state={state} editing={editing} closed={closed} ticked={selected.length} />
+        <OriginalTexts preparation={preparation} form={form} />
         <Preview
           preview={state.preview}
           job={job}

@@ -13,11 +13,13 @@ interface Props {
   /** Ids of the ticked SKUs. */
   selected: readonly string[];
   host: SkuCopyHost;
+  /** It is what the seller has asked for, and needs no further click. */
+  isOpen?: boolean;
 }
 
-/** A folded section below a table of SKUs, in which the seller changes the texts of many SKUs at once. */
-export function BuilderSkuCopyPanel({ item, editable, selected, host }: Props) {
-  const [opened, setOpened] = useState(false);
+/** A section beside a table of SKUs, in which the seller changes the texts of many SKUs at once. */
+export function BuilderSkuCopyPanel({ item, editable, selected, host, isOpen = false }: Props) {
+  const [opened, setOpened] = useState(isOpen);
   const [job, setJob] = useState<SkuCopyJob>();
   const [failure, setFailure] = useState('');
   const [reads] = useState(onlyNewest);
@@ -62,7 +64,7 @@ export function BuilderSkuCopyPanel({ item, editable, selected, host }: Props) {
     [selected, form],
   );
   return (
-    <details className="builder-section" onToggle={() => setOpened(true)}>
+    <details className="builder-section" open={isOpen} onToggle={() => setOpened(true)}>
       <summary>
         规格值文案<small>给规格文字加前缀、后缀，或替换其中的文字</small>
       </summary>

@@ -15,9 +15,14 @@ interface Props {
   setPrices(price: number): void;
 }
 
+/** Under this key, the page keeps a price that was typed and not applied. */
+export function batchPriceKey(id: string): string {
+  return `sku.batch-price.${id}`;
+}
+
 /** One price for all SKUs. */
 export function BatchPrice({ id, editable, setPrices }: Props) {
-  const [text, setText] = usePageState(`sku.batch-price.${id}`, '');
+  const [text, setText] = usePageState(batchPriceKey(id), '');
   const [refusal, setRefusal] = useState('');
   const [isFocused, setIsFocused] = useState(false);
   const input = useRef<InputRef>(null);

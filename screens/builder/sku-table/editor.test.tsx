@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
-import { message } from 'antd';
+import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { type DraftAsset, type DraftForm, type DraftSku, emptySku } from '../../../contract/drafts.ts';
@@ -37,22 +37,29 @@ let change: ChangeForm;
 /** Shows the table in a component that keeps the form, as the pages do. */
 async function show(
   skus: DraftSku[],
-  props: { selected?: string[]; preparation?: SkuTableItem['preparation'] } = {},
+  props: {
+    selected?: string[];
+    preparation?: SkuTableItem['preparation'];
+    names?: Pick<DraftForm, 'spec1' | 'spec2'>;
+  } = {},
 ) {
   function Host() {
-    const [now, setNow] = useState<DraftForm>({ spec1: '颜色', spec2: '尺码', skus });
+    const [now, setNow] = useState<DraftForm>({ ...(props.names ?? { spec1: '颜色', spec2: '尺码' }), skus });
     form = now;
     change = patch => setNow(form => patchedForm(form, patch));
     const item = { ...testDraft({ assets: ASSETS, form }), preparation: props.preparation };
     return (
-      <SkuTableEditor
-        item={item}
-        form={form}
-        editable
-        change={change}
-        selected={props.selected ?? []}
-        onSelectedChange={() => {}}
-      />
+      <ConfigProvider theme={{ token: { motion: false } }}>
+        <SkuTableEditor
+          item={item}
+          form={form}
+          editable
+          change={change}
+          selected={props.selected ?? []}
+          onSelectedChange={() => {}}
+          tools="open"
+        />
+      </ConfigProvider>
     );
   }
   await act(async () => root.render(<Host />));
@@ -197,10 +204,48 @@ test('undoing an image for many SKUs keeps later edits', async () => {
   assert.deepEqual(values('price'), [70, 59.9, 59.9]);
 });
 
+test('specs get the first names of the store as soon as a SKU needs them, but never in place of a decision', async () => {
+  const names = () => [form.spec1, form.spec2];
+  const [none, small, large] = [sku('1', ''), sku('1', '小'), sku('2', '大')];
+  const choose = async (label: string, name: string) => {
+    await act(async () => field(label).dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+    const options = [...document.querySelectorAll<HTMLElement>('.ant-select-item-option')];
+    await act(async () => options.findLast(({ textContent }) => textContent === name)?.click());
+  };
+
+  await show([{ ...none, value2: '' }], { names: {} });
+  assert.deepEqual(names(), [undefined, undefined]);
+  await type('规格一-1', '小');
+  await leave();
+  assert.deepEqual(names(), ['颜色', undefined]);
+  await type('规格二-1', '薄');
+  await leave();
+  assert.deepEqual(names(), ['颜色', '尺码']);
+
+  await choose('规格二名称', '不用');
+  assert.deepEqual(names(), ['颜色', '']);
+  // The same after a restart.
+  await act(async () => root.unmount());
+  root = createRoot(document.getElementById('root') as HTMLElement);
+  await show([small, large], { names: { spec1: '材质', spec2: '' } });
+  assert.deepEqual(names(), ['材质', '']);
+  assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*店铺没有/);
+  localStorage.clear();
+});
+
+test('a click on the image of a SKU offers those of the draft', async () => {
+  await show([sku('1', '红')]);
+  await act(async () => field('SKU图片-1').click());
+  await act(async () =>
+    (document.querySelector('.ant-select-item-option[title="b"]') as HTMLElement).click(),
+  );
+  assert.deepEqual(values('image'), ['b']);
+});
+
 test('spec names that were not answered can be read again', async t => {
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const ask = t.mock.method(window.listingApp, 'invoke', () => new Promise(() => {}));
-  await show([sku('1', '红')]);
+  await show([sku('1', '红')], { names: {} });
   await act(async () => t.mock.timers.tick(30_000));
   await press('重试');
   assert.equal(ask.mock.callCount(), 2);

@@ -1,5 +1,5 @@
 import { Alert } from 'antd';
-import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import {
   type DraftForm,
@@ -10,16 +10,14 @@ import {
 } from '../../../contract/drafts.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
-import { BuilderPriceTool } from '../item-tools/index.ts';
-import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
-import { BatchImage } from './batch-image.tsx';
-import { BatchPrice } from './batch-price.tsx';
+import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
+import type { SkuCopyHost } from '../sku-copy/index.ts';
+import { BatchTools, type ShownTools } from './batch-tools.tsx';
 import type { SkuTableItem } from './item.ts';
 import { missingData } from './plan-columns.ts';
 import type { RowActions } from './row-cells.tsx';
 import { skuRows, withValues } from './row-values.ts';
-import { SpecTypeNamesEditor } from './spec-type-names.tsx';
+import { UnreadNames, useOfferedNames, useUsualNames } from './spec-names.tsx';
 import { SkuTable } from './table.tsx';
 import { useRowGroups } from './use-row-groups.ts';
 import './sku-table.css';
@@ -29,30 +27,49 @@ interface Props {
   form: DraftForm;
   editable: boolean;
   change: ChangeForm;
-  /** Ids of the ticked SKUs. */
+  /** Ids of the ticked SKUs. They can be ticked while the tools are open. */
   selected: readonly string[];
   onSelectedChange(ids: string[]): void;
+  /** The tools for many SKUs, which a button of the page opens. */
+  tools: ShownTools;
+  /** That button, when it stands below the table. Otherwise it is above, and so are the tools. */
+  toolsButton?: ReactNode;
+  /** The seller can add SKUs. Without any, they always can. */
+  canAdd?: boolean;
   pickImages?: (images: Pick<PickedImages, 'category' | 'sku_id'>) => void;
   /** SKU images come from the image plan alone. */
   imagePlanOnly?: boolean;
   act?: RunAction;
   /** Changes many rows in a way that the seller can take back. */
   apply?: ChangeForm;
-  mode?: 'builder' | 'productPlan';
-  /** With it, the seller can change the texts of many SKUs at once below the table. It must stay the same object. */
+  /** Fills in what the seller would choose anyway. What they can take back stays so. */
+  fillIn?: ChangeForm;
+  /** With it, the seller can change the texts of many SKUs at once. It must stay the same object. */
   copyProps?: SkuCopyHost;
+  /** The SKUs belong to a product that isn't a listing yet. */
+  planned?: PlannedProps;
+}
+
+interface PlannedProps {
+  /** The photo from which a SKU's image is made. */
+  photoOf(sku: string): ReactNode;
+  /** The table has only the columns with texts and prices. */
+  textsOnly: boolean;
 }
 
 /** Edits the SKUs of a draft. The page around it keeps the form, and gets every change as a patch. */
 export const SkuTableEditor = memo((props: Props) => {
-  const { item, form, editable, change, selected, onSelectedChange, pickImages, act, apply = change } = props;
-  const planned = props.mode === 'productPlan';
+  const { item, form, editable, change, selected, onSelectedChange, pickImages, planned } = props;
+  const { apply = change, fillIn = change, toolsButton, canAdd = true } = props;
   const skus = form.skus ?? [];
   const full = skus.length >= MOST_SKUS;
   const ownPrices = hasOwnPrices(item.preparation ?? {});
   const table = useRef<HTMLDivElement>(null);
+  const draft = item.builder_id ?? item.id;
 
-  const rows = skuRows(item, form, planned);
+  const offered = useOfferedNames(form);
+  useUsualNames({ draft, form, names: offered.names, editable, fillIn });
+  const rows = skuRows(item, form, planned !== undefined);
   const { groups, area } = useRowGroups(item.id, rows);
 
   const latest = useRef({ item, change, apply, pickImages, groups });
@@ -75,71 +92,53 @@ export const SkuTableEditor = memo((props: Props) => {
     [...fields].find(field => field.dataset.skuId === sku.id)?.focus();
   }
 
+  const tools = props.tools !== 'none' && (
+    <BatchTools
+      isOpen={props.tools === 'open'}
+      {...{ item, form, editable, ownPrices, selected, change, apply }}
+      act={props.act}
+      copyProps={props.copyProps}
+      textsFirst={planned !== undefined}
+    />
+  );
   return (
-    <div className="sku-editor">
-      <SpecTypeNamesEditor form={form} editable={editable} change={change} />
-      <div className="sku-area" ref={table} {...area}>
-        <div className="sku-tools">
-          <ActionButton
-            uiRole="add"
-            disabled={!editable || full}
-            disabledReason={full ? `最多${MOST_SKUS}个规格` : undefined}
-            onClick={add}
-          >
-            添加规格
-          </ActionButton>
-          {ownPrices ? (
-            <BatchPrice
-              key={item.id}
-              id={item.id}
-              editable={editable}
-              setPrices={price => apply(eachSku((sku): DraftSku => ({ ...sku, price })))}
-            />
-          ) : (
-            <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
+    <div className="sku-editor" ref={table} {...area}>
+      {!toolsButton && tools}
+      <SkuTable
+        item={item}
+        rows={rows}
+        groups={groups}
+        specs={{ draft, offered, change, spec1: form.spec1 ?? '', spec2: form.spec2 ?? '' }}
+        editable={editable}
+        ownPrices={ownPrices}
+        canPick={pickImages !== undefined}
+        imagePlanOnly={props.imagePlanOnly ?? false}
+        photoOf={planned?.photoOf}
+        textsOnly={planned?.textsOnly ?? false}
+        selected={props.tools === 'open' ? selected : null}
+        select={onSelectedChange}
+        actions={actions}
+      />
+      {/* News stand below the table: above it, the row that is being filled in would move. */}
+      <UnreadNames form={form} offered={offered} />
+      {planned && !planned.textsOnly && <MissingData skus={skus} />}
+      {(canAdd || skus.length === 0 || toolsButton) && (
+        <div className="controls">
+          {(canAdd || skus.length === 0) && (
+            <ActionButton
+              uiRole="add"
+              size="small"
+              disabled={!editable || full}
+              disabledReason={full ? `最多${MOST_SKUS}个规格` : undefined}
+              onClick={add}
+            >
+              添加规格
+            </ActionButton>
           )}
-          <BatchImage
-            key={`${item.id} images`}
-            draft={item.builder_id ?? item.id}
-            skus={skus}
-            assets={item.assets}
-            selected={selected}
-            editable={editable}
-            change={change}
-          />
+          {toolsButton}
         </div>
-        <SkuTable
-          item={item}
-          rows={rows}
-          groups={groups}
-          spec1={form.spec1 ?? ''}
-          spec2={form.spec2 ?? ''}
-          editable={editable}
-          ownPrices={ownPrices}
-          canPick={pickImages !== undefined}
-          imagePlanOnly={props.imagePlanOnly ?? false}
-          selected={selected}
-          select={onSelectedChange}
-          actions={actions}
-        />
-        {/* It gets shorter with each value. Above the table, the row that is being filled in would move. */}
-        {planned && <MissingData skus={skus} />}
-      </div>
-      {act && (
-        <BuilderPriceTool
-          key={item.id}
-          item={item}
-          ownPrices={ownPrices}
-          id={item.builder_id ?? item.id}
-          editable={editable}
-          act={act}
-          apply={apply}
-          selected={selected}
-        />
       )}
-      {props.copyProps && (
-        <BuilderSkuCopyPanel item={item} editable={editable} selected={selected} host={props.copyProps} />
-      )}
+      {toolsButton && tools}
     </div>
   );
 });

@@ -2,6 +2,7 @@ import type { RefSelectProps } from 'antd';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
+import { RowButton } from '../../kit/page/index.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
 import { imageName } from '../image-name.ts';
 import { ImageSelect } from '../image-select.tsx';
@@ -16,88 +17,107 @@ interface Props {
   /** The image that the SKU has, if the draft still has it. */
   asset: DraftAsset | undefined;
   editable: boolean;
+  /** The image will be made. */
+  isPlanned: boolean;
   draft: SkuTableItem;
   /** The images of the draft at the moment when the list is opened. */
   assets(): DraftAsset[];
+  /** Takes an image from the computer. */
   pick: (() => void) | undefined;
   choose(image: string): void;
 }
 
-/** The image of a SKU. A click on it takes an image from the computer, the list beside it one of the draft's images. */
-export function ImageCell({ sku, number, mark, asset, editable, draft, assets, pick, choose }: Props) {
-  const id = draft.builder_id ?? draft.id;
-  return (
-    <div>
-      <button
-        type="button"
-        className="sku-image-upload"
-        title={asset ? '更换图片' : undefined}
-        aria-description={describedCell(number)}
-        disabled={!editable || !pick}
-        onClick={pick}
-      >
-        {asset ? <SkuImageThumb item={{ ...draft, id }} asset={asset} /> : '上传图片'}
-      </button>
-      <ImageChoice {...{ sku, number, mark, asset, assets, choose }} draft={id} disabled={!editable} />
-    </div>
-  );
-}
-
-interface ChoiceProps extends Pick<Props, 'sku' | 'number' | 'mark' | 'asset' | 'assets' | 'choose'> {
-  /** The id of the draft. */
-  draft: string;
-  disabled: boolean;
-}
-
-/** A button that looks like a select and becomes one when it is opened. A hundred real ones would take seconds to draw. */
-function ImageChoice({ sku, number, mark, asset, draft, disabled, assets, choose }: ChoiceProps) {
+/**
+ * The image of a SKU. A click on it opens the list of the draft's images. Only then there is a real select: a hundred would
+ * take seconds to draw.
+ */
+export function ImageCell({
+  sku,
+  number,
+  mark,
+  asset,
+  editable,
+  draft,
+  assets,
+  pick,
+  choose,
+  ...props
+}: Props) {
   const [open, setOpen] = useState(false);
-  const closed = useRef<HTMLButtonElement>(null);
+  const image = useRef<HTMLButtonElement>(null);
   const list = useRef<RefSelectProps>(null);
+  const id = draft.builder_id ?? draft.id;
   const label = `SKU图片-${sku}`;
 
   const close = () => {
     // When the seller has clicked on something else, the focus stays there.
     const hasFocus = list.current?.nativeElement.contains(document.activeElement);
     flushSync(() => setOpen(false));
-    if (hasFocus) closed.current?.focus({ preventScroll: true });
+    if (hasFocus) image.current?.focus({ preventScroll: true });
+  };
+  const pickInstead = () => {
+    close();
+    pick?.();
   };
 
-  if (open)
+  if (props.isPlanned)
     return (
-      <ImageSelect
-        ref={list}
-        className="sku-image-choice"
-        aria-label={label}
-        placeholder="选择对应图片"
-        draft={draft}
-        images={skuImages(assets())}
-        autoFocus
-        defaultOpen
-        value={asset?.id}
-        onSelect={choose}
-        onOpenChange={open => open || close()}
-      />
+      <span className="sku-picture" title="由图片规划生成">
+        待制作
+      </span>
     );
   return (
-    <button
-      ref={closed}
-      type="button"
-      role="combobox"
-      className="sku-image-choice sku-image-closed"
-      aria-label={label}
-      aria-expanded={false}
-      aria-haspopup="listbox"
-      aria-description={describedCell(number, mark)}
-      data-sku-id={sku}
-      data-column="图片"
-      data-marked={mark && true}
-      title={asset && imageName(asset)}
-      disabled={disabled}
-      onClick={() => setOpen(true)}
-    >
-      {asset ? imageName(asset) || asset.id : <span className="sku-placeholder">选择对应图片</span>}
-      {mark && <span className="sku-mark">{mark}</span>}
-    </button>
+    <>
+      <button
+        ref={image}
+        type="button"
+        className="sku-picture"
+        aria-label={label}
+        aria-expanded={open}
+        aria-haspopup="listbox"
+        aria-description={describedCell(number, mark)}
+        data-sku-id={sku}
+        data-column="图片"
+        data-marked={mark && true}
+        title={asset ? `${imageName(asset)}，点击更换` : '选择对应图片'}
+        tabIndex={-1}
+        disabled={!editable}
+        onClick={() => (pick && skuImages(assets()).length === 0 ? pick() : setOpen(true))}
+      >
+        {asset ? (
+          <SkuImageThumb item={{ ...draft, id }} asset={asset} />
+        ) : (
+          <span className={mark && 'sku-mark'}>{mark ?? '选图'}</span>
+        )}
+      </button>
+      {open && (
+        <ImageSelect
+          ref={list}
+          className="sku-image-choice"
+          aria-label={`选择${label}`}
+          placeholder="选择对应图片"
+          draft={id}
+          images={skuImages(assets())}
+          autoFocus
+          defaultOpen
+          value={asset?.id}
+          popupRender={images => (
+            <>
+              {images}
+              {pick && (
+                <div className="sku-image-upload">
+                  {/* The list would close with the focus, before the click. */}
+                  <RowButton onMouseDown={event => event.preventDefault()} onClick={pickInstead}>
+                    从电脑上传图片
+                  </RowButton>
+                </div>
+              )}
+            </>
+          )}
+          onSelect={choose}
+          onOpenChange={open => open || close()}
+        />
+      )}
+    </>
   );
 }

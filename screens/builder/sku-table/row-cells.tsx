@@ -1,4 +1,4 @@
-import { type CSSProperties, memo, useRef } from 'react';
+import { type ComponentProps, type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../../contract/money.ts';
@@ -11,9 +11,6 @@ import { typedQuantity, typedStock } from './typed-counts.ts';
 
 /** Where the seller can paste several cells. Only a listing without a plan has this section. */
 const INSTEAD_OF_CELLS = '请用下方的“从表格批量添加SKU”';
-
-/** Why a value can't be filled in yet. */
-const WITHOUT_NAME = '先选规格名称';
 
 /** In larger groups, the shared value stays in sight while its rows scroll. Each such cell costs time with every key. */
 const LONG_GROUP = 5;
@@ -38,11 +35,15 @@ interface Props {
   asset: DraftAsset | undefined;
   editable: boolean;
   ownPrices: boolean;
-  hasSpec1: boolean;
+  /** The SKUs have a second text. */
   hasSpec2: boolean;
+  /** Otherwise the page shows a photo in its place. */
+  hasImage: boolean;
   canPick: boolean;
   /** Images come from the image plan alone. */
   imagePlanOnly: boolean;
+  /** There are no columns behind the price. */
+  textsOnly: boolean;
   last: boolean;
   actions: RowActions;
 }
@@ -55,13 +56,29 @@ export const SkuCells = memo(
     const field = { sku: id, number, disabled: !editable, insteadOfCells };
     return (
       <>
+        {props.hasImage && (
+          <td className="sku-image">
+            <ImageCell
+              sku={id}
+              number={number}
+              mark={marks.image}
+              asset={asset}
+              editable={editable}
+              isPlanned={props.imagePlanOnly && !row.image}
+              draft={item}
+              assets={actions.assets}
+              pick={props.canPick ? () => actions.pickImages(id) : undefined}
+              choose={image => actions.set(id, { image })}
+            />
+          </td>
+        )}
         {span > 0 && (
           <td
             className={span > LONG_GROUP ? 'sku-first sku-first-long' : 'sku-first'}
             rowSpan={span > 1 ? span : undefined}
             style={{ '--rows': span } as CSSProperties}
           >
-            <SharedCell {...{ row, editable, insteadOfCells, actions }} hasSpec={props.hasSpec1} />
+            <SharedCell {...{ row, editable, insteadOfCells, actions }} />
           </td>
         )}
         <td className="sku-second">
@@ -71,11 +88,14 @@ export const SkuCells = memo(
             value={row.value2}
             mark={marks.value2}
             title={row.value2}
-            disabled={!editable || !props.hasSpec2}
-            placeholder={editable && !props.hasSpec2 ? WITHOUT_NAME : undefined}
+            // Most products have one spec. Its text is followed by the price.
+            tabIndex={props.hasSpec2 || row.value2 ? undefined : -1}
             send={text => actions.setText([id], 'value2', typedSpecValue(text))}
           />
         </td>
+        {planned && !props.textsOnly && (
+          <PlannedColumns row={row} planned={planned} editable={editable} actions={actions} />
+        )}
         <td className="sku-price">
           <TextCell
             {...field}
@@ -88,60 +108,7 @@ export const SkuCells = memo(
             send={text => actions.set(id, { price: text.trim() ? typedPrice(text) : null })}
           />
         </td>
-        <td className="sku-stock">
-          <TextCell
-            {...field}
-            column="库存"
-            inputMode="numeric"
-            value={row.stock}
-            mark={marks.stock}
-            send={text => actions.set(id, { stock: typedStock(text) })}
-          />
-        </td>
-        {planned && <PlannedColumns row={row} planned={planned} editable={editable} actions={actions} />}
-        <td className="sku-image">
-          {props.imagePlanOnly && !row.image ? (
-            <span className="sku-placeholder">由图片规划生成</span>
-          ) : (
-            <ImageCell
-              sku={id}
-              number={number}
-              mark={marks.image}
-              asset={asset}
-              editable={editable}
-              draft={item}
-              assets={actions.assets}
-              pick={props.canPick ? () => actions.pickImages(id) : undefined}
-              choose={image => actions.set(id, { image })}
-            />
-          )}
-        </td>
-        <td className="sku-code">
-          <TextCell
-            {...field}
-            column="SKU编码"
-            placeholder={row.usualCode}
-            value={row.code}
-            mark={marks.code}
-            send={code => actions.set(id, { code })}
-          />
-        </td>
-        <td className="sku-action">
-          <button
-            type="button"
-            className="sku-remove"
-            aria-label="移除该规格"
-            disabled={!editable || props.last}
-            aria-description={describedCell(number)}
-            onClick={event => {
-              focusNeighbour(event.currentTarget);
-              forgetRow(event.currentTarget.closest('tr'));
-              actions.remove(id);
-            }}
-          >
-            移除
-          </button>
-        </td>
+        {!props.textsOnly && <LastColumns {...{ row, editable, actions }} field={field} last={props.last} />}
       </>
     );
   },
@@ -151,6 +118,55 @@ export const SkuCells = memo(
 /** What a row shows, as a text. After every save the objects are new, but mostly say the same. */
 function content({ item, ...shown }: Props): string {
   return JSON.stringify(shown);
+}
+
+interface LastProps extends Pick<Props, 'row' | 'editable' | 'last' | 'actions'> {
+  field: Pick<ComponentProps<typeof TextCell>, 'sku' | 'number' | 'disabled' | 'insteadOfCells'>;
+}
+
+function LastColumns({ row, field, editable, last, actions }: LastProps) {
+  const { id, marks } = row;
+  return (
+    <>
+      <td className="sku-stock">
+        <TextCell
+          {...field}
+          column="库存"
+          inputMode="numeric"
+          value={row.stock}
+          mark={marks.stock}
+          send={text => actions.set(id, { stock: typedStock(text) })}
+        />
+      </td>
+      <td className="sku-code">
+        <TextCell
+          {...field}
+          column="SKU编码"
+          placeholder={row.usualCode}
+          value={row.code}
+          mark={marks.code}
+          send={code => actions.set(id, { code })}
+        />
+      </td>
+      <td className="sku-action">
+        <button
+          type="button"
+          className="sku-remove"
+          aria-label="移除该规格"
+          tabIndex={-1}
+          disabled={!editable || last}
+          aria-description={describedCell(row.number)}
+          onClick={event => {
+            focusNeighbour(event.currentTarget);
+            forgetRow(event.currentTarget.closest('tr'));
+            actions.remove(id);
+          }}
+        >
+          移除
+        </button>
+      </td>
+    </>
+  );
 }
 
 /** Keeps the focus in the table when its row is removed. The only row that is left can't be removed. */
@@ -167,12 +183,11 @@ function forgetRow(row: HTMLTableRowElement | null): void {
 }
 
 interface SharedCellProps extends Pick<Props, 'row' | 'editable' | 'actions'> {
-  hasSpec: boolean;
   insteadOfCells?: string;
 }
 
 /** The first value, for all rows that share it. A new text goes to the rows that shared it when the typing began. */
-function SharedCell({ row, editable, hasSpec, insteadOfCells, actions }: SharedCellProps) {
+function SharedCell({ row, editable, insteadOfCells, actions }: SharedCellProps) {
   const rows = useRef<readonly string[]>(null);
   return (
     <TextCell
@@ -182,8 +197,7 @@ function SharedCell({ row, editable, hasSpec, insteadOfCells, actions }: SharedC
       value={row.value1}
       mark={row.marks.value1}
       title={row.value1}
-      disabled={!editable || !hasSpec}
-      placeholder={editable && !hasSpec ? WITHOUT_NAME : undefined}
+      disabled={!editable}
       insteadOfCells={insteadOfCells}
       onFocus={() => {
         rows.current = actions.rowsOfCell(row.id);

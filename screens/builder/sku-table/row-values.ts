@@ -1,6 +1,6 @@
 import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
-import { productCode } from '../../../contract/product-codes.ts';
+import { codedSkus } from '../../../contract/product-codes.ts';
 import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
@@ -28,6 +28,7 @@ export interface SkuRow {
 
 export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): SkuRow[] {
   const found = builderSkuIssues({ ...item, form });
+  const coded = codedSkus({ ...item, form });
   return (form.skus ?? []).map((sku, index) => ({
     id: sku.id,
     number: index + 1,
@@ -37,7 +38,7 @@ export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): 
     stock: String(sku.stock ?? USUAL_STOCK),
     image: sku.image ?? '',
     code: sku.code ?? '',
-    usualCode: `${productCode(item)}-${index + 1}`,
+    usualCode: coded[index]?.code ?? '',
     // A message begins with the row that it is about.
     issues: (found[index]?.issues ?? []).map(({ message }) => message.split('）：').at(-1)).join('；'),
     marks: found[index]?.marks ?? {},

@@ -1,56 +1,63 @@
+import type { ReactNode } from 'react';
+import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
+import { goSideways } from './keys.ts';
 import { type RowActions, SkuCells } from './row-cells.tsx';
 import type { RowGroup } from './row-groups.ts';
 import type { SkuRow } from './row-values.ts';
+import { type OfferedNames, SpecNameChoice } from './spec-names.tsx';
+import { Tick, TickAll } from './ticks.tsx';
 
 interface Props {
   item: SkuTableItem;
   rows: SkuRow[];
   groups: RowGroup[];
-  spec1: string;
-  spec2: string;
+  specs: Specs;
   editable: boolean;
   /** The seller's own prices count. */
   ownPrices: boolean;
   canPick: boolean;
   imagePlanOnly: boolean;
-  selected: readonly string[];
+  photoOf?(sku: string): ReactNode;
+  /** The table has only texts and prices. */
+  textsOnly: boolean;
+  /** Null while the seller can't tick SKUs. */
+  selected: readonly string[] | null;
   select(ids: string[]): void;
   actions: RowActions;
 }
 
+interface Specs {
+  /** The id of the draft. */
+  draft: string;
+  spec1: string;
+  spec2: string;
+  offered: OfferedNames;
+  change: ChangeForm;
+}
+
 /** A plain HTML table, because the kit's table is slow with a hundred rows of fields. */
-export function SkuTable({ item, rows, groups, selected, select, editable, actions, ...props }: Props) {
+export function SkuTable(props: Props) {
+  const { item, rows, groups, specs, selected, select, editable, photoOf, textsOnly, actions } = props;
   const rowsById = new Map(rows.map(row => [row.id, row]));
-  const planned = rows.some(row => row.planned);
-  const ticked = new Set(selected);
-  const all = rows.length > 0 && rows.every(({ id }) => ticked.has(id));
+  const planned = !textsOnly && rows.some(row => row.planned);
 
   return (
     <div className="sku-scroll">
-      <table className={planned ? 'sku-table sku-table-planned' : 'sku-table'}>
+      <table
+        className={`sku-table ${planned ? 'sku-table-planned' : ''} ${textsOnly ? 'sku-table-texts' : ''}`}
+        onKeyDown={goSideways}
+      >
         <thead>
           <tr>
-            <th className="sku-tick">
-              <input
-                type="checkbox"
-                aria-label="选择全部规格"
-                checked={all}
-                ref={box => {
-                  if (box) box.indeterminate = !all && rows.some(({ id }) => ticked.has(id));
-                }}
-                disabled={!editable}
-                onChange={() => select(all ? [] : rows.map(({ id }) => id))}
-              />
-            </th>
+            {selected && <TickAll {...{ rows, selected, select, editable }} />}
+            <th className="sku-image">{photoOf ? '照片' : 'SKU图'}</th>
             <th className="sku-first">
-              <ColumnTitle title="规格一" name={props.spec1} />
+              <SpecHead spec="spec1" {...{ specs, editable, textsOnly }} />
             </th>
             <th className="sku-second">
-              <ColumnTitle title="规格二" name={props.spec2} />
+              <SpecHead spec="spec2" {...{ specs, editable, textsOnly }} />
             </th>
-            <th className="sku-price">价格（元）</th>
-            <th className="sku-stock">库存</th>
             {planned && (
               <>
                 <th className="sku-source">来源规格</th>
@@ -58,9 +65,14 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
                 <th className="sku-depicted">照片里几个</th>
               </>
             )}
-            <th className="sku-image">SKU图</th>
-            <th className="sku-code">SKU编码</th>
-            <th className="sku-action">操作</th>
+            <th className="sku-price">价格（元）</th>
+            {!textsOnly && (
+              <>
+                <th className="sku-stock">库存</th>
+                <th className="sku-code">SKU编码</th>
+                <th className="sku-action">操作</th>
+              </>
+            )}
           </tr>
         </thead>
         <tbody>
@@ -69,22 +81,9 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
               const row = rowsById.get(id);
               if (!row) return null;
               return (
-                <tr key={id} id={`builder-edit-sku-${id}`} data-sku-id={id}>
-                  <td className="sku-tick" title={row.issues || undefined}>
-                    <input
-                      type="checkbox"
-                      aria-label={`选择第${row.number}个SKU`}
-                      data-sku-id={id}
-                      checked={ticked.has(id)}
-                      disabled={!editable}
-                      onChange={() =>
-                        select(ticked.has(id) ? selected.filter(other => other !== id) : [...selected, id])
-                      }
-                    />
-                    <span className="sku-number" data-marked={row.issues !== '' || undefined}>
-                      {row.number}
-                    </span>
-                  </td>
+                <tr key={id} id={`builder-edit-sku-${id}`} data-sku-id={id} title={row.issues || undefined}>
+                  {selected && <Tick {...{ row, selected, select, editable }} />}
+                  {photoOf && <td className="sku-image">{photoOf(id)}</td>}
                   <SkuCells
                     item={item}
                     row={row}
@@ -92,10 +91,11 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
                     asset={item.assets.find(({ id, category }) => id === row.image && category !== 'unused')}
                     editable={editable}
                     ownPrices={props.ownPrices}
-                    hasSpec1={props.spec1 !== ''}
-                    hasSpec2={props.spec2 !== ''}
+                    hasSpec2={specs.spec2 !== ''}
+                    hasImage={!photoOf}
                     canPick={props.canPick}
                     imagePlanOnly={props.imagePlanOnly}
+                    textsOnly={textsOnly}
                     last={rows.length === 1}
                     actions={actions}
                   />
@@ -109,11 +109,14 @@ export function SkuTable({ item, rows, groups, selected, select, editable, actio
   );
 }
 
-function ColumnTitle({ title, name }: { title: string; name: string }) {
-  return (
-    <>
-      {title}
-      <span className="sku-placeholder"> {name || '未选名称'}</span>
-    </>
-  );
+interface SpecHeadProps extends Pick<Props, 'specs' | 'editable' | 'textsOnly'> {
+  spec: 'spec1' | 'spec2';
+}
+
+/** Who only reads the texts needs no choice, as long as there is a name. */
+function SpecHead({ spec, specs, editable, textsOnly }: SpecHeadProps) {
+  const name = specs[spec];
+  if (textsOnly && name) return name;
+  const { draft, offered, change } = specs;
+  return <SpecNameChoice {...{ spec, draft, name, offered, editable, change }} />;
 }

@@ -331,7 +331,9 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
 
   async function mayLeave(): Promise<boolean> {
     if (!(await mayLeaveTyping(ask))) return false;
-    const isSaved = await withTimeLimit(saveEdits(), { limitMs: LEAVE_MS }).then(
+    // A text that the seller has just left may be on its way, too.
+    const saved = saveEdits().then(() => lastTurn);
+    const isSaved = await withTimeLimit(saved, { limitMs: LEAVE_MS }).then(
       () => true,
       () => facts().edited === null,
     );

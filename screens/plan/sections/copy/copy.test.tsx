@@ -62,22 +62,25 @@ beforeEach(() => {
 });
 afterEach(() => act(async () => root.unmount()));
 
-test('a saved title leaves the other typed texts alone, and can only be saved with its right length', async () => {
+test('a text is saved when the seller goes on elsewhere, and a title only with its right length', async () => {
   await open({ title: { adopted: adopted('title', TITLE) } });
   await press('编辑 商品描述');
-  await act(async () => product.keepInput({ description: '写了一半' }));
+  await act(async () => product.keepInput({ description: '耐热好用' }));
+  await act(async () => (document.activeElement as HTMLElement).blur());
   await press('编辑 平台标题');
+  assert.deepEqual([sent[0]?.skill, sent[0]?.value], ['description', '耐热好用']);
+  sent = [];
   await typeInto(field('最终平台标题文案'), TITLE.slice(2));
   assert.match(document.body.textContent, /28\/30 · 还差 2 个字/);
-  await press('保存');
-  assert.equal(sent.length, 0);
+  await act(async () => (document.activeElement as HTMLElement).blur());
+  assert.deepEqual([sent, field('最终平台标题文案').value], [[], TITLE.slice(2)]);
 
   const title = `新款${TITLE.slice(2)}`;
   await typeInto(field('最终平台标题文案'), title);
   await press('保存');
   const [{ skill, operation, value } = {}] = sent;
   assert.deepEqual([skill, operation, value], ['title', 'manual', title]);
-  assert.deepEqual(product.state().unsaved, { description: '写了一半' });
+  assert.deepEqual(product.state().unsaved, {});
 });
 
 test('selling points are saved without those that the seller has left out', async () => {
@@ -86,7 +89,7 @@ test('selling points are saved without those that the seller has left out', asyn
     { text: '好看', fact_ids: [] },
   ];
   await open({ selling_points: { adopted: adopted('selling_points', points) } });
-  assert.equal(document.querySelector('.copy-points')?.textContent, '耐热耐热好看');
+  assert.equal(document.querySelector<HTMLElement>('.copy-points li')?.title, '依据：耐热 400度');
   await press('编辑 核心卖点');
   await act(async () => field('保留卖点 2').click());
   await press('添加卖点');

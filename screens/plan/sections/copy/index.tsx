@@ -12,7 +12,7 @@ import { WrittenTexts } from './written-texts.tsx';
 import './copy.css';
 
 /** What the listing will say. The seller reads it, chooses among proposals, and writes it anew. */
-export function CopySection({ product, navigate }: SectionProps) {
+export function CopySection({ product }: SectionProps) {
   const state = useProduct(product);
   const { job, work } = state;
   const [writing, write] = useState(false);
@@ -27,7 +27,7 @@ export function CopySection({ product, navigate }: SectionProps) {
       ) : (
         <NothingWritten editable={state.editable} write={() => write(true)} />
       )}
-      <SkuTextsCard {...parts} navigate={navigate} />
+      <SkuTextsCard {...parts} />
     </ClosedReasonContext>
   );
 }

@@ -14,7 +14,7 @@ import type { PlannedJob } from '../../open-product/index.ts';
 export const TEXT_NAMES: Record<CopySkill, string> = {
   title: '平台标题',
   selling_points: '核心卖点',
-  sku_copy: 'SKU 文案',
+  sku_copy: 'SKU文案',
   description: '商品描述',
   audiences: '目标人群',
 };
@@ -31,8 +31,8 @@ export interface ListingText<Skill extends CopySkill = CopySkill> {
   /** Changes with each decision of the seller. Empty before the first one. */
   decided: string;
   state: '已就绪' | '待处理' | '待选择' | '待采用' | '未开始';
-  /** Who has written it. Empty as long as it isn't adopted. */
-  origin: string;
+  /** The seller has written it themselves. */
+  isWritten: boolean;
   /** The seller has decided on it. No proposal replaces it, unless the seller adopts that one. */
   isOwn: boolean;
   /** Why the listing can't have the text as it is. */
@@ -68,9 +68,6 @@ export interface Proposal<Skill extends CopySkill = CopySkill> {
   text: string;
 }
 
-const ORIGINS: Record<string, string> = { system_default: '系统自动写的', manual: '你写的' };
-const OTHER_ORIGIN = '选自候选';
-
 export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJob): ListingText<Skill> {
   const { copy_info, copy_skills } = job.preparation;
   const adopted = adoptedCopySkill(skill, job);
@@ -89,7 +86,7 @@ export function listingText<Skill extends CopySkill>(skill: Skill, job: PlannedJ
   return {
     ...{ skill, value, decided, hits, proposals },
     state: adopted ? (!reason && isLawful ? '已就绪' : '待处理') : stateBefore(proposals, value),
-    origin: adopted ? (ORIGINS[adopted.source] ?? OTHER_ORIGIN) : '',
+    isWritten: adopted?.source === 'manual',
     isOwn: isSellersOwn(adopted),
     reason: reason && faults.length > 0 ? faults.join('；') : reason,
     isIncomplete,

@@ -14,8 +14,15 @@ export function keptPoints(points: EditedPoint[]): SellingPoint[] {
   return kept.map(({ selected: _, ...point }) => point);
 }
 
-/** What a selling point rests on. */
-export function FactTags({ ids, facts }: { ids: readonly string[]; facts: ProductFact[] }) {
+/** What a selling point rests on, in a line. */
+export function factsText(ids: readonly string[], facts: ProductFact[]): string | undefined {
+  const known = facts.filter(({ id }) => ids.includes(id));
+  return known.length > 0
+    ? `依据：${known.map(({ field, value }) => `${field} ${value}`).join('；')}`
+    : undefined;
+}
+
+function FactTags({ ids, facts }: { ids: readonly string[]; facts: ProductFact[] }) {
   return facts
     .filter(({ id }) => ids.includes(id))
     .map(({ id, field, value }) => (

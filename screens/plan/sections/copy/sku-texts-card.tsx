@@ -1,68 +1,74 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
-import { categoryNames, skuLabel } from '../../../../contract/drafts.ts';
+import { skuLabel } from '../../../../contract/drafts.ts';
 import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-text-limits.ts';
 import type { SkuValues } from '../../../../contract/sku-copy.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
-import { SkuTableEditor } from '../../../builder/sku-table/index.ts';
-import { RowButton } from '../../../kit/page/index.ts';
-import type { PlannedJob, ProductState } from '../../open-product/index.ts';
+import {
+  BatchToolsButton,
+  type ShownTools,
+  SkuTableEditor,
+  useBatchTools,
+} from '../../../builder/sku-table/index.ts';
+import { Card, RowButton } from '../../../kit/page/index.ts';
+import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import type { SectionProps } from '../section.ts';
-import { listingText } from './listing-text.ts';
+import { picturesOfSkus } from '../../photos/product-photos.ts';
+import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
+import { listingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
+import { ProposalList } from './proposal-list.tsx';
 import { useProposalLists } from './proposal-lists.ts';
 import { useSkuFocus } from './sku-focus.ts';
 import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
-import { placeOf } from './text-actions.ts';
-import { TextCard } from './text-card.tsx';
+import { adoptProposal, placeOf } from './text-actions.ts';
+import { MoreSteps, Reason } from './text-steps.tsx';
 
-interface Props extends SectionProps {
+interface Props {
+  product: OpenProduct;
   state: ProductState;
   job: PlannedJob;
 }
 
-/** The SKUs with their texts, prices and stocks. */
-export function SkuTextsCard({ product, state, job, navigate }: Props) {
+/** The SKUs with their texts and prices. What else they have is shown when the seller asks for it. */
+export function SkuTextsCard({ product, state, job }: Props) {
   const { editable, outcomes } = state;
   const text = listingText('sku_copy', job);
-  const listOf = useProposalLists();
+  const list = useProposalLists()(text);
+  const tools = useBatchTools(job.id);
+  const [showsAll, showAll] = useState(false);
+  const parts = { product, text, editable };
+  const columns = showsAll
+    ? { key: 'columns', label: '只看文案和价格', choose: () => showAll(false) }
+    : { key: 'columns', label: '增减SKU、改库存和编码', choose: () => showAll(true) };
   return (
-    <TextCard
-      product={product}
-      text={text}
-      list={listOf(text)}
-      editable={editable}
-      outcome={outcomes[placeOf('sku_copy')]}
+    <Card
+      title={TEXT_NAMES.sku_copy}
+      note={[job.form.spec1, job.form.spec2].filter(Boolean).join(' · ')}
+      actions={
+        <>
+          <MoreSteps {...parts} list={list} others={[columns]} />
+          <BatchToolsButton tools={tools}>加前缀、后缀或替换</BatchToolsButton>
+        </>
+      }
     >
+      <Reason {...parts} />
       <SkuNotes job={job} />
-      <SpecNamesHint job={job} navigate={navigate} />
-      <Skus product={product} job={job} editable={editable} />
+      <Skus {...{ product, job, editable, showsAll }} tools={tools.shown} />
+      {list.open && (
+        <ProposalList
+          name={TEXT_NAMES.sku_copy}
+          options={text.proposals.options}
+          editable={editable}
+          adopt={index => adoptProposal(product, 'sku_copy', index)}
+          close={text.state === '待选择' ? undefined : () => list.setOpen(false)}
+        />
+      )}
+      <OutcomeLine outcome={outcomes[placeOf('sku_copy')]} />
       <OutcomeLine outcome={outcomes[SKU_TOOLS_PLACE]} />
-    </TextCard>
+    </Card>
   );
-}
-
-/** Without the names of the specs, the table takes no texts. The store and the category decide on the names. */
-function SpecNamesHint({ job: { form }, navigate }: Pick<Props, 'job' | 'navigate'>) {
-  const { spec1, spec2, skus = [] } = form;
-  if (!skus.some(({ value1, value2 }) => (value1 && !spec1) || (value2 && !spec2))) return null;
-  if (!categoryNames(form).every(Boolean))
-    return (
-      <p className="hint">
-        选好类目和店铺后，才能选规格名称、修改规格文字。
-        <RowButton onClick={() => void navigate('plan-basic')}>去选类目</RowButton>
-      </p>
-    );
-  if (!form.store_id)
-    return (
-      <p className="hint">
-        要修改规格文字，先到“核对与采用”的“方案设置”里选店铺，再回来选规格名称。
-        <RowButton onClick={() => void navigate('plan-check')}>去选店铺</RowButton>
-      </p>
-    );
-  return <p className="hint">选好规格名称后，就能修改规格文字。</p>;
 }
 
 /** What is wrong with the texts of single SKUs. Many of them often have the same fault. */
@@ -108,10 +114,21 @@ function skuNotes(info?: CopyInfo): SkuNote[] {
   ];
 }
 
-function Skus({ product, job, editable }: Pick<Props, 'product' | 'job'> & { editable: boolean }) {
+interface SkusProps extends Pick<Props, 'product' | 'job'> {
+  editable: boolean;
+  tools: ShownTools;
+  showsAll: boolean;
+}
+
+function Skus({ product, job, editable, tools, showsAll }: SkusProps) {
   const [selected, select] = useState<string[]>([]);
-  const [tools] = useState(() => skuTools(product));
+  const [services] = useState(() => skuTools(product));
   const item = useMemo(() => draftOf(job), [job]);
+  const photos = picturesOfSkus(job, useProductPhotos(product, job) ?? []);
+  const photoOf = (sku: string) => {
+    const photo = photos.get(sku);
+    return <ProductPhoto photo={photo} size={40} missing={photo === null ? undefined : '缺照片'} />;
+  };
   // Drawing hundreds of disabled fields takes long. So the whole table is locked at once, and looks so a little later.
   const looksEditable = useDeferredValue(editable);
   useSkuFocus(job);
@@ -122,13 +139,13 @@ function Skus({ product, job, editable }: Pick<Props, 'product' | 'job'> & { edi
         form={job.form}
         editable={looksEditable}
         change={product.editForm}
-        apply={product.editForm}
-        act={tools.act}
+        act={services.act}
         selected={selected}
         onSelectedChange={select}
-        imagePlanOnly
-        mode="productPlan"
-        copyProps={tools.copyProps}
+        tools={tools}
+        canAdd={showsAll}
+        copyProps={services.copyProps}
+        planned={{ photoOf, textsOnly: !showsAll }}
       />
     </div>
   );

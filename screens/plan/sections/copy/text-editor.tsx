@@ -1,10 +1,11 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
-import { useState } from 'react';
+import { type FocusEvent, useLayoutEffect, useRef, useState } from 'react';
 import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
 import { TITLE_LENGTH } from '../../../../contract/listing-text-limits.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { settleWithClick } from '../../../kit/typed-text.ts';
 import { plainText, TEXT_NAMES, typedAudiences } from './listing-text.ts';
 import { type EditedPoint, keptPoints, SellingPointsEditor } from './selling-points.tsx';
 import { TitleCount } from './title-count.tsx';
@@ -14,6 +15,8 @@ type Value = CopyValues[CopySkill];
 interface Props {
   skill: Exclude<CopySkill, 'sku_copy'>;
   value: Value;
+  /** It isn't what the listing says now. */
+  isTyped: boolean;
   facts: ProductFact[];
   editable: boolean;
   /** The seller has just opened it. */
@@ -24,13 +27,32 @@ interface Props {
   close(): void;
 }
 
-export function TextEditor({ skill, value, facts, editable, focused, change, save, close }: Props) {
+/** Saves by itself when the seller goes on elsewhere. A text that can't be saved yet stays open. */
+export function TextEditor({ skill, value, isTyped, facts, editable, focused, change, save, close }: Props) {
   const field = { disabled: !editable, autoFocus: focused };
   const points = skill === 'selling_points' ? begunPoints(value as EditedPoint[]) : null;
   const ready = points ? keptPoints(points) : value;
   const missing = missingIn(skill, ready);
+
+  const goOn = useRef(() => {});
+  useLayoutEffect(() => {
+    goOn.current = () => {
+      if (!isTyped) close();
+      else if (editable && !missing) void save(ready);
+    };
+    return () => {
+      goOn.current = () => {};
+    };
+  });
+  const leave = ({ currentTarget, target, relatedTarget }: FocusEvent) => {
+    // When the seller only switches to another window, the field keeps the focus.
+    if (currentTarget.contains(relatedTarget) || document.activeElement === target) return;
+    settleWithClick(() => goOn.current());
+  };
+
   return (
-    <div className="copy-editor">
+    // With the focus on its empty places, the seller is still in the editor.
+    <fieldset className="copy-editor" aria-label={`编辑${TEXT_NAMES[skill]}`} tabIndex={-1} onBlur={leave}>
       {points && <SellingPointsEditor {...{ points, facts, editable, focused, change }} />}
       {skill === 'title' && (
         <>
@@ -54,7 +76,12 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
           onChange={event => change(event.target.value)}
         />
       )}
-      {skill === 'audiences' && <AudiencesField field={field} value={value} change={change} />}
+      {skill === 'audiences' && (
+        <>
+          <AudiencesField field={field} value={value} change={change} />
+          <p className="hint">规划假设（可编辑，不作为已确认商品事实）</p>
+        </>
+      )}
       <div className="controls">
         <RunButton
           uiRole="functional"
@@ -82,7 +109,7 @@ export function TextEditor({ skill, value, facts, editable, focused, change, sav
           </div>
         )}
       </div>
-    </div>
+    </fieldset>
   );
 }
 

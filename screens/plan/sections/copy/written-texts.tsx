@@ -1,6 +1,7 @@
 import { useState } from 'react';
-import type { CopySkill, CopyValues } from '../../../../contract/copy-skills.ts';
+import type { CopyValues } from '../../../../contract/copy-skills.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState, UnsavedInput } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useFocusInside } from './focus-inside.ts';
@@ -10,18 +11,13 @@ import { keptPoints } from './selling-points.tsx';
 import { COPY_PLACE, settleTexts } from './text-actions.ts';
 import { WrittenText } from './written-text.tsx';
 
-/** Beside each other where there is room. */
-const COLUMNS: CopySkill[][] = [
-  ['title', 'selling_points'],
-  ['description', 'audiences'],
-];
-
 interface Props {
   product: OpenProduct;
   state: ProductState;
   job: PlannedJob;
 }
 
+/** All that a buyer reads about the product, one text below the other. */
 export function WrittenTexts({ product, state, job }: Props) {
   /** By the list of proposals. */
   const [chosen, choose] = useState<Record<string, number>>({});
@@ -35,30 +31,26 @@ export function WrittenTexts({ product, state, job }: Props) {
     index: chosen[id] ?? options[0]?.index ?? 0,
     choose: (index: number) => choose({ ...chosen, [id]: index }),
   });
+  // A listing needs no audience.
+  const isReady = texts.every(({ skill, state }) => state === '已就绪' || skill === 'audiences');
 
-  const columns = useFocusInside<HTMLDivElement>(
+  const card = useFocusInside<HTMLElement>(
     texts.map(({ state, proposals }) => `${state} ${proposals.isNew}`).join(),
   );
 
   return (
-    <>
-      <div className="copy-columns" ref={columns}>
-        {COLUMNS.map(column => (
-          <div key={column[0]}>
-            {texts
-              .filter(({ skill }) => column.includes(skill))
-              .map(text => (
-                <WrittenText
-                  key={text.skill}
-                  {...{ product, state, text }}
-                  facts={job.preparation.facts ?? []}
-                  list={listOf(text)}
-                  choice={open.length > 1 && open.includes(text) ? choiceFor(text) : undefined}
-                />
-              ))}
-          </div>
+    <Card ref={card} title="商品文案" note={`${isReady ? '都写好了，只改想改的。' : ''}编辑后自动保存`}>
+      <ul className="copy-texts">
+        {texts.map(text => (
+          <WrittenText
+            key={text.skill}
+            {...{ product, state, text }}
+            facts={job.preparation.facts ?? []}
+            list={listOf(text)}
+            choice={open.length > 1 && open.includes(text) ? choiceFor(text) : undefined}
+          />
         ))}
-      </div>
+      </ul>
       <SettleAll
         {...{ product, state }}
         old={Object.fromEntries(
@@ -71,7 +63,7 @@ export function WrittenTexts({ product, state, job }: Props) {
           }),
         )}
       />
-    </>
+    </Card>
   );
 }
 

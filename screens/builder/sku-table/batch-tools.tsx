@@ -1,0 +1,140 @@
+import { message } from 'antd';
+import { type ReactNode, useState } from 'react';
+import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { readPageState } from '../../kit/page-state.ts';
+import { failureText } from '../../kit/ui-report.ts';
+import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
+import { BuilderPriceTool } from '../item-tools/index.ts';
+import { BuilderSkuCopyPanel, type SkuCopyHost } from '../sku-copy/index.ts';
+import { BatchImage } from './batch-image.tsx';
+import { BatchPrice, batchPriceKey } from './batch-price.tsx';
+import type { SkuTableItem } from './item.ts';
+import { requireAppliedPrice } from './unapplied-price.ts';
+
+/** The tools for many SKUs. Folded ones keep what the seller has typed in them. */
+export type ShownTools = 'none' | 'open' | 'folded';
+
+export interface ToolsState {
+  shown: ShownTools;
+  toggle(): void;
+}
+
+/** `id` is that of the draft or the product with the SKUs. */
+export function useBatchTools(id: string): ToolsState {
+  // A price that was typed there and not applied is still in sight when the seller comes back.
+  const [shown, show] = useState<ShownTools>(() => (readPageState(batchPriceKey(id)) ? 'open' : 'none'));
+  return {
+    shown,
+    toggle() {
+      if (shown !== 'open') return show('open');
+      try {
+        requireAppliedPrice();
+        show('folded');
+      } catch (refusal) {
+        void message.error(failureText(refusal));
+      }
+    },
+  };
+}
+
+interface ButtonProps {
+  tools: ToolsState;
+  disabled?: boolean;
+  disabledReason?: string;
+  children?: ReactNode;
+}
+
+/** Opens and closes the tools. Each page has it where its other buttons are. */
+export function BatchToolsButton({ tools, children = '批量修改', ...button }: ButtonProps) {
+  return (
+    <ActionButton
+      size="small"
+      className="sku-tools-button"
+      {...button}
+      aria-expanded={tools.shown === 'open'}
+      onClick={tools.toggle}
+    >
+      {children}
+    </ActionButton>
+  );
+}
+
+interface Props {
+  isOpen: boolean;
+  item: SkuTableItem;
+  form: DraftForm;
+  editable: boolean;
+  /** The seller's own prices count. */
+  ownPrices: boolean;
+  selected: readonly string[];
+  change: ChangeForm;
+  apply: ChangeForm;
+  act?: RunAction;
+  copyProps?: SkuCopyHost;
+  /** The page's button is about the texts. */
+  textsFirst: boolean;
+}
+
+/** Changes many SKUs at once: their prices, their images, and the words in their texts. */
+export function BatchTools({
+  item,
+  form,
+  editable,
+  ownPrices,
+  selected,
+  change,
+  apply,
+  act,
+  ...props
+}: Props) {
+  const draft = item.builder_id ?? item.id;
+  const texts = props.copyProps && (
+    <BuilderSkuCopyPanel
+      item={item}
+      editable={editable}
+      selected={selected}
+      host={props.copyProps}
+      isOpen={props.textsFirst}
+    />
+  );
+  return (
+    <section className="sku-batch-tools" aria-label="批量修改" hidden={!props.isOpen}>
+      {props.textsFirst && texts}
+      <div className="sku-tools">
+        {ownPrices ? (
+          <BatchPrice
+            key={item.id}
+            id={item.id}
+            editable={editable}
+            setPrices={price => apply(eachSku((sku): DraftSku => ({ ...sku, price })))}
+          />
+        ) : (
+          <span className="hint">售价由计价方式算出，可在基础资料里修改</span>
+        )}
+        <BatchImage
+          key={`${item.id} images`}
+          draft={draft}
+          skus={form.skus ?? []}
+          assets={item.assets}
+          selected={selected}
+          editable={editable}
+          change={change}
+        />
+      </div>
+      {act && (
+        <BuilderPriceTool
+          key={item.id}
+          item={item}
+          ownPrices={ownPrices}
+          id={draft}
+          editable={editable}
+          act={act}
+          apply={apply}
+          selected={selected}
+        />
+      )}
+      {!props.textsFirst && texts}
+    </section>
+  );
+}

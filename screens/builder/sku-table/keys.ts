@@ -1,0 +1,27 @@
+import type { KeyboardEvent } from 'react';
+
+/**
+ * Tab stops only at the fields of a row. The arrow keys also lead to the buttons between them, from the end of a text as in
+ * a spreadsheet.
+ */
+export function goSideways(event: KeyboardEvent): void {
+  const { key, shiftKey, ctrlKey, altKey, metaKey, target } = event;
+  const step = key === 'ArrowLeft' ? -1 : key === 'ArrowRight' ? 1 : 0;
+  const isOther = shiftKey || ctrlKey || altKey || metaKey || event.nativeEvent.isComposing;
+  const control = target as HTMLElement;
+  const row = control.closest('tr');
+  if (!step || isOther || !row || control.closest('.ant-select') || isInsideText(control, step)) return;
+  const controls = [...row.querySelectorAll<HTMLElement>(':is(input, button):enabled')];
+  const next = controls[controls.indexOf(control) + step];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+  if (next instanceof HTMLInputElement && next.type !== 'checkbox') next.select();
+}
+
+function isInsideText(control: HTMLElement, step: number): boolean {
+  if (!(control instanceof HTMLInputElement) || control.type === 'checkbox') return false;
+  const { selectionStart, selectionEnd, value } = control;
+  const edge = step < 0 ? 0 : value.length;
+  return selectionStart !== edge || selectionEnd !== edge;
+}

@@ -1,0 +1,135 @@
+import { Select } from 'antd';
+import { useEffect } from 'react';
+import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
+import { missingSpecNames } from '../../../contract/readiness/skus.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { FailedNotice } from '../../kit/page/index.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
+import type { ChangeForm, FormPatch } from '../draft-editor/index.ts';
+import { isNameCleared, keepNameCleared, type SpecName } from './cleared-spec-names.ts';
+
+/** The names that a store offers for the specs, such as colour and size. Each category has its own. */
+export interface OfferedNames {
+  names: readonly string[];
+  /** Where the names come from. */
+  source: string;
+  failure?: string;
+  reading: boolean;
+  read(): void;
+}
+
+const TITLES: Record<SpecName, string> = { spec1: '规格一', spec2: '规格二' };
+const NO_NAMES: readonly string[] = [];
+const READ_FAILED = '规格名称没有读取成功';
+
+/** Reads the names that the draft's store offers. */
+export function useOfferedNames(form: DraftForm): OfferedNames {
+  const request = { store_id: form.store_id ?? '', categories: categoryNames(form) };
+  const { content, failure, reading, read } = useAnswer(JSON.stringify(request), () =>
+    invokeInBackground('builder.spec_options', request),
+  );
+  return { names: content?.names ?? NO_NAMES, source: content?.source ?? '', failure, reading, read };
+}
+
+interface UsualNames {
+  /** The id of the draft. */
+  draft: string;
+  form: DraftForm;
+  names: readonly string[];
+  editable: boolean;
+  fillIn: ChangeForm;
+}
+
+/** Specs that the SKUs need get the store's first names, unless the seller has taken a name away. */
+export function useUsualNames({ draft, form, names, editable, fillIn }: UsualNames): void {
+  const missing = editable && names.length > 0 ? neededNames(draft, form).join() : '';
+  useEffect(() => {
+    if (missing) fillIn(form => usualNames(draft, form, names));
+  }, [missing, draft, names, fillIn]);
+}
+
+function neededNames(draft: string, form: DraftForm): SpecName[] {
+  const missing = missingSpecNames(form);
+  return (Object.keys(TITLES) as SpecName[]).filter(
+    spec => missing.includes(`${TITLES[spec]}名称`) && !isNameCleared(draft, spec),
+  );
+}
+
+function usualNames(draft: string, form: DraftForm, names: readonly string[]): Partial<DraftForm> {
+  const { spec1, spec2 } = form;
+  const chosen: Partial<DraftForm> = {};
+  for (const spec of neededNames(draft, form))
+    chosen[spec] = names.find(name => ![spec1, spec2, chosen.spec1].includes(name)) ?? '';
+  return chosen;
+}
+
+interface ChoiceProps {
+  spec: SpecName;
+  draft: string;
+  name: string;
+  offered: OfferedNames;
+  editable: boolean;
+  change: ChangeForm;
+}
+
+/** The name of a spec in the head of its column. The seller can choose another one there. */
+export function SpecNameChoice({ spec, draft, name, offered, editable, change }: ChoiceProps) {
+  const { names, source, failure, reading, read } = offered;
+  const caption = `${TITLES[spec]}名称`;
+  const isOffered = !name || names.length === 0 || names.includes(name);
+  const kept = name && !names.includes(name) ? [{ value: name, label: name, disabled: true }] : [];
+  const nothing = names.length === 0 ? '请先选择任务店铺和类目' : '没有匹配类型';
+  const choose = (chosen: string) => {
+    keepNameCleared(draft, spec, chosen === '');
+    change({ [spec]: chosen } as FormPatch);
+  };
+  return (
+    <span className="sku-spec">
+      {TITLES[spec]}
+      <Select
+        size="small"
+        variant="borderless"
+        aria-label={caption}
+        placeholder={spec === 'spec1' ? '选名称' : '不用'}
+        showSearch={{ optionFilterProp: 'label' }}
+        popupMatchSelectWidth={false}
+        value={name || undefined}
+        options={[
+          ...kept,
+          ...names.map(value => ({ value, label: value })),
+          ...(name ? [{ value: '', label: '不用' }] : []),
+        ]}
+        loading={reading}
+        notFoundContent={reading ? '正在读取…' : failure ? READ_FAILED : nothing}
+        popupRender={list => (
+          <>
+            {list}
+            {source && names.length > 0 && (
+              <p className="sku-spec-source">候选名称：{source}。请以平台实际选项为准。</p>
+            )}
+          </>
+        )}
+        disabled={!editable}
+        onOpenChange={open => open && failure && read()}
+        onChange={choose}
+      />
+      {!isOffered && <small title={`店铺没有“${name}”这个名称，可以选：${names.join('、')}`}>店铺没有</small>}
+    </span>
+  );
+}
+
+/** Only where a name is missing: the others can stay as they are. */
+export function UnreadNames({ form, offered }: { form: DraftForm; offered: OfferedNames }) {
+  const { failure, reading, read } = offered;
+  if (!failure || missingSpecNames(form).length === 0) return null;
+  return (
+    <FailedNotice
+      inForm
+      retryText="重试"
+      title={READ_FAILED}
+      reason={failure}
+      reading={reading}
+      retry={read}
+    />
+  );
+}
