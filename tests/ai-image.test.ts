@@ -59,6 +59,7 @@ test('without an account, one click makes a simulated picture from a photo', asy
   const root = projectFolder();
   prepareImageSimulation(root);
   await openListing(root);
+  await button('AI制作一张图片').click();
   await says('模拟图片，不会真的生成，也不收费');
   await button('生成图片').click();
   await says('新图片已放进主图');
@@ -70,6 +71,7 @@ test('with a typed key, a picture is paid once and joins the listing that the se
   t.after(() => service.close());
   const keys = () => service.requests.images.map(({ key }) => key);
   await openListing(projectFolder());
+  await button('AI制作一张图片').click();
   await giveKey('填写密钥', 'first-key');
   await button('生成图片').click();
   await says('新图片已放进主图');
@@ -84,7 +86,8 @@ test('with a typed key, a picture is paid once and joins the listing that the se
   await service.taken('images', 3);
   // The picture comes while the seller is choosing the photo of a SKU.
   const chooser = page.waitForFileChooser();
-  await page.locator('.sku-image-upload').click();
+  await page.locator('.sku-picture').click();
+  await page.locator('.sku-image-upload button').click();
   const dialog = await chooser;
   held.resolve(undefined);
   while ((await mainImages()).length < 3) await pause(50);
@@ -98,6 +101,7 @@ test('a picture under way when the window is closed still joins its listing, and
   const service = await openImageService();
   t.after(() => service.close());
   await openListing(projectFolder());
+  await button('AI制作一张图片').click();
   await giveKey('填写密钥', 'key');
   const held = Promise.withResolvers<undefined>();
   service.next('images', held.promise);

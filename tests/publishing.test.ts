@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { localDay } from '../contract/days.ts';
 import { RUN_PUBLISHED } from '../contract/runs.ts';
 import type { TaskExecutionStatus } from '../contract/tasks.ts';
 import type { TaskHandoff } from '../screens/kit/task-handoff.ts';
@@ -27,7 +26,7 @@ before(async () => {
 });
 after(() => program.end());
 
-const { button, press, answer, fill, choose, says } = clicksOn(() => page);
+const { button, press, answer, fill, choose, tick, says } = clicksOn(() => page);
 
 /** Ends the sidecar as soon as a store's task has reached this stage. */
 async function killSidecarAt(store: string, stage: string): Promise<void> {
@@ -50,16 +49,13 @@ test('photos and a pasted table become a listing, which is published once in eve
   await says('SKU图 2 张');
 
   await fill('#builder-title', '折叠收纳箱家用大容量');
-  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店', 'ST03 · 云栖收纳专营店', 'ST04 · 毛球宠物用品店');
-  await fill('#builder-date', localDay(new Date()));
-  await page.keyboard.press('Enter');
+  await tick('ST01', 'ST03', 'ST04');
   await choose('一级类目', '家居日用');
   await choose('二级类目', '收纳整理');
   await choose('三级类目', '收纳箱');
   await fill('[aria-label="建议属性值-材质"]', '塑料');
   await page.keyboard.press('Enter');
 
-  await choose('规格一名称', '颜色分类');
   await page.locator('::-p-xpath(//summary[.="从表格批量添加SKU"])').click();
   const rows = Array.from({ length: 101 }, (_, index) => `白色${index}\t\t19.9`);
   await fill('[aria-label=批量SKU内容]', rows.join('\n'));
@@ -67,8 +63,6 @@ test('photos and a pasted table become a listing, which is published once in eve
   await says('最多100个SKU');
   await fill('[aria-label=批量SKU内容]', '白色\t\t29.9\r\n黑色\t\t2.5');
   await button('添加SKU').click();
-  await button('智能匹配SKU图片').click();
-  await answer('应用图片');
   for (const field of await page.$$('[data-sku-id][data-column=SKU编码]')) {
     await field.click();
     await page.keyboard.type('SNX');

@@ -69,6 +69,7 @@ test('a seller puts words around SKU texts, and they stand there once although t
     await answer('使用');
     await page.waitForSelector('.sku-copy-outcome[data-kind=success]');
   }
+  await button('批量修改').click();
   await page.locator('::-p-xpath(//summary[contains(., "规格值文案")])').click();
   // This text is still being typed when the seller goes on.
   await fill('[aria-label="规格一-蓝色"]', '湖蓝');

@@ -2,7 +2,32 @@ import type { Page } from 'puppeteer-core';
 
 /** What a seller does with the mouse and the keyboard. `current` is the page that is open at that moment. */
 export function clicksOn(current: () => Page) {
-  const button = (label: string) => current().locator(`main [data-action-label="${label}"]:not([disabled])`);
+  /** Brings an element to the middle of the window. At its lower edge, the page can have a bar that covers the element. */
+  async function inSight(selector: string): Promise<void> {
+    const element = await current().locator(selector).waitHandle();
+    await element.evaluate(element => {
+      if (element instanceof HTMLElement && !element.closest('.page-foot, [role=dialog]'))
+        element.scrollIntoView({ block: 'center' });
+    });
+  }
+
+  function button(label: string) {
+    const selector = `main [data-action-label="${label}"]:not([disabled])`;
+    const locator = current().locator(selector);
+    return {
+      async click(): Promise<void> {
+        await inSight(selector);
+        await locator.click();
+      },
+      wait: () => locator.wait(),
+      waitHandle: () => locator.waitHandle(),
+    };
+  }
+
+  /** Ticks the stores in which a listing will be published. */
+  async function tick(...stores: string[]): Promise<void> {
+    for (const store of stores) await current().locator(`#builder-stores ::-p-text(${store})`).click();
+  }
 
   /** Clicks a button of an open dialog, after the dialog has stopped moving. */
   async function press(label: string, dialog = ''): Promise<void> {
@@ -21,6 +46,7 @@ export function clicksOn(current: () => Page) {
   /** Replaces the text of a field in one step, as a paste does. */
   async function fill(field: string, text: string): Promise<void> {
     const page = current();
+    await inSight(field);
     await page.locator(field).click();
     await page.keyboard.down('Control');
     await page.keyboard.press('a');
@@ -44,5 +70,5 @@ export function clicksOn(current: () => Page) {
     return current().waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
   }
 
-  return { button, press, answer, fill, choose, says };
+  return { button, press, answer, fill, choose, tick, says };
 }
