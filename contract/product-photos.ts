@@ -40,3 +40,29 @@ export function photoOfSku(product: Product): (sku: string) => Attachment | unde
   const main = photos.find(isMainPhoto);
   return sku => photos.find(photo => showsProduct(photo) && photo.sku_ids?.includes(sku)) ?? main;
 }
+
+/** Where a listing shows the photos of its product. */
+export interface PhotoUses {
+  /** What buyers see first comes first. */
+  main: Attachment[];
+  detail: Attachment[];
+  /** Each photo with the SKUs that it is the image of. */
+  skus: { photo: Attachment; ids: string[] }[];
+}
+
+/** Without a photo that shows details, buyers see the main images there, too. */
+export function photoUses(product: Product, skus: readonly { id: string }[] = []): PhotoUses {
+  const photos = photosOf(product).filter(showsProduct);
+  const details = photos.filter(({ role }) => role === 'product_detail');
+  const others = photos.filter(photo => !details.includes(photo));
+  const main = (others.length > 0 ? others : photos).toSorted(
+    (a, b) => Number(isMainPhoto(b)) - Number(isMainPhoto(a)),
+  );
+  const photoOf = photoOfSku(product);
+  const shown = Map.groupBy(skus, ({ id }) => photoOf(id));
+  return {
+    main,
+    detail: details.length > 0 ? details : main,
+    skus: [...shown].flatMap(([photo, rows]) => (photo ? { photo, ids: rows.map(({ id }) => id) } : [])),
+  };
+}

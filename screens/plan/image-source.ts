@@ -1,7 +1,10 @@
-import { useSyncExternalStore } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import type { ImageChannel } from '../../contract/image-profiles.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import { followedState } from '../kit/followed-state.ts';
 import { usableImageProfiles } from '../kit/image-profiles.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
@@ -16,23 +19,36 @@ export type ImageSource = 'photos' | 'made' | 'added';
 /** The seller has started these products in the window. All others were started by a local program. */
 const STARTED_HERE = /^product-(?:entry|plan)-/;
 
-/** The image channels that can make a plan's images. Undefined until it was found out. */
-const channels = followedState<{ usable?: ImageChannel[] }>({});
+/** What is known about the image channels. */
+export interface ImageChannels {
+  /** Those that can make a plan's images. Undefined until it was found out. */
+  usable?: ImageChannel[];
+  /** Why nobody knows whether images can be made. */
+  failure?: string;
+  /** The program can't make planned images yet, whatever channels there are. */
+  isNotOpen?: boolean;
+}
+
+const channels = followedState<ImageChannels>({});
 
 type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
+
+export function isStartedHere({ external_request_id }: Pick<Product, 'external_request_id'>): boolean {
+  return STARTED_HERE.test(external_request_id);
+}
 
 /**
  * What the seller has chosen, else the usual source: photos as long as no channel can make images. Products of a local
  * program order their images, and so does a plan that was adopted like that.
  */
-export function imageSource({ preparation, external_request_id }: Product): ImageSource {
-  const { state, adopted, proposed } = preparation.operation_plan ?? {};
+export function imageSource(product: Product): ImageSource {
+  const { state, adopted, proposed } = product.preparation.operation_plan ?? {};
   const isAdopted = state === '已采用方案';
   const { ai_image_generation: ai, uses_photos } =
     ((isAdopted ? adopted : proposed) ?? adopted)?.execution_policy ?? ({} as ExecutionPolicy);
   if (uses_photos !== undefined) return uses_photos ? 'photos' : 'made';
   if (ai === false) return 'added';
-  if (ai || isAdopted || !STARTED_HERE.test(external_request_id)) return 'made';
+  if (ai || isAdopted || !isStartedHere(product)) return 'made';
   return channels.state().usable?.length ? 'made' : 'photos';
 }
 
@@ -44,23 +60,29 @@ export function policyFor(source: ImageSource, policy: ExecutionPolicy): Executi
   return { ...others, ...(ai && { ai_image_generation: ai, image_profile_id }), uses_photos: false };
 }
 
-/** Reads them again. A failure says why nobody can make images now. */
-export async function readImageChannels(id: string): Promise<ImageChannel[]> {
+/** The order for the images of the adopted plan. */
+export function imageOrder({ preparation }: Pick<Product, 'preparation'>): ProductionRequest | undefined {
+  const { operation_plan: plan, requests = {} } = preparation;
+  return requests[plan?.image_request_id ?? ''];
+}
+
+/** Reads them again. Nothing here throws: what is known then says why nobody can make images now. */
+export async function readImageChannels(id: string): Promise<void> {
   try {
     const [profiles] = await Promise.all([
       invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
       invokeInBackground('sop.image_status', { id }, READ_LIMIT),
     ]);
     const usable = usableImageProfiles(profiles).filter(({ enabled }) => enabled !== false);
-    channels.change({ usable });
-    return usable;
-  } catch (failure) {
-    channels.change({ usable: [] });
-    throw failure;
+    channels.change({ usable, failure: undefined, isNotOpen: false });
+  } catch (error) {
+    const failure = userErrorText(error);
+    channels.change({ usable: [], failure, isNotOpen: failure.includes(NOT_OPEN_YET) });
   }
 }
 
-/** Draws a page again when the usual source changes. */
-export function useImageChannels(): ImageChannel[] | undefined {
-  return useSyncExternalStore(channels.subscribe, channels.state).usable;
+/** Reads them for a product that is opened, and draws the page again when the usual source changes. */
+export function useImageChannels(id: string): ImageChannels {
+  useEffect(() => void readImageChannels(id), [id]);
+  return useSyncExternalStore(channels.subscribe, channels.state);
 }

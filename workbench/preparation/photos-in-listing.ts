@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Attachment } from '../../contract/attachments.ts';
 import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
-import { isMainPhoto, photoOfSku, photosOf, showsProduct } from '../../contract/product-photos.ts';
+import { photosOf, photoUses } from '../../contract/product-photos.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { saveForm } from './changes.ts';
 import { same } from './digests.ts';
@@ -22,6 +22,16 @@ const NOT_IN_NAMES = /[\\/:*?"<>|\p{Cc}]/gu;
 export function usesPhotos({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
   const { ai_image_generation: ai, uses_photos } = operation_plan?.adopted?.execution_policy ?? {};
   return ai === false && uses_photos === true;
+}
+
+/** Lets the images of a listing follow its product, as long as they are the product's photos. */
+export async function followProduct(
+  services: Services,
+  job: ProductJob,
+  draft: ProductDraft,
+): Promise<ProductDraft> {
+  const isOpen = usesPhotos(job.preparation) && draft.state === 'editing';
+  return isOpen ? listPhotos(services, job, draft, true) : draft;
 }
 
 /**
@@ -62,31 +72,14 @@ export async function listPhotos(
   return current;
 }
 
-/** The main photo comes first. Without one that shows details, buyers see the main images there, too. */
 function photosToList(job: ProductJob, { form }: ProductDraft): ListedPhoto[] {
-  const photos = photosOf(job).filter(showsProduct);
-  const [details, others] = [true, false].map(isDetail =>
-    photos.filter(({ role }) => (role === 'product_detail') === isDetail),
-  ) as [Attachment[], Attachment[]];
-  const main = (others.length > 0 ? others : photos).toSorted(
-    (a, b) => Number(isMainPhoto(b)) - Number(isMainPhoto(a)),
-  );
-  const photoOf = photoOfSku(job);
-  const skus = Map.groupBy(
-    form.skus.flatMap(({ id }) => {
-      const photo = photoOf(id);
-      return photo ? { id, sha256: photo.sha256 } : [];
-    }),
-    ({ sha256 }) => sha256,
-  );
+  const { main, detail, skus } = photoUses(job, form.skus);
   const list = (category: Category, listed: Attachment[]) =>
     listed.map(({ sha256 }): ListedPhoto => ({ category, sha256, sku_ids: [] }));
   return [
     ...list('main', main),
-    ...list('detail', details.length > 0 ? details : main),
-    ...[...skus].map(
-      ([sha256, shown]): ListedPhoto => ({ category: 'sku', sha256, sku_ids: shown.map(({ id }) => id) }),
-    ),
+    ...list('detail', detail),
+    ...skus.map(({ photo: { sha256 }, ids }): ListedPhoto => ({ category: 'sku', sha256, sku_ids: ids })),
   ];
 }
 

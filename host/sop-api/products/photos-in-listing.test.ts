@@ -84,3 +84,30 @@ test('images that a program makes come too late once the seller has taken the ph
   );
   assert.notDeepEqual(await images(), before);
 });
+
+test('the listing follows a SKU more, a SKU less, another photo and another price without a new plan', async t => {
+  const { images, act, read, invoke, builder_id: id, attachNew } = await openListed(t);
+  const isReady = async () => (await read()).preparation.listing_handoff?.publish_ready;
+  const [white, blue] = (await read()).form.skus ?? [];
+  const red = { ...blue, id: 's3', code: '', value1: '红色', image: '', price: 45 };
+  await act('save', { form: { ...(await read()).form, skus: [white, blue, red] } });
+  assert.deepEqual((await images()).skus, ['白色.png', '蓝色.png', '商品.png']);
+  assert.equal(await isReady(), true);
+
+  const photo = Buffer.from((await testPhoto('红色.png', { shade: 7 })).data, 'base64');
+  const { preparation } = await attachNew({ '红色.png': photo });
+  const added = preparation.attachments?.find(({ name }) => name === '红色.png');
+  await act('source_images_reclassify', {
+    images: [{ attachment_id: added?.id, role: 'product_front', sku_ids: ['s3'] }],
+  });
+  assert.deepEqual((await images()).skus, ['白色.png', '蓝色.png', '红色.png']);
+
+  // On the page of the listing, the seller changes the draft itself.
+  const { form, revision } = await invoke('builder.get', { id });
+  const others = form.skus?.filter(sku => sku.id !== 's1') ?? [];
+  const green = { ...red, id: 's4', value1: '绿色' };
+  await invoke('builder.save', { id, revision, form: { ...form, skus: [...others, green] } });
+  await act('plan_continue');
+  assert.deepEqual((await images()).skus, ['蓝色.png', '红色.png', '商品.png']);
+  assert.equal(await isReady(), true);
+});

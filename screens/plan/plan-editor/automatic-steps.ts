@@ -1,3 +1,4 @@
+import { publishDay } from '../../builder/usual-target.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
@@ -7,67 +8,40 @@ import { differences } from './differences.ts';
 import { type Editor, settled } from './editor.ts';
 import { listingProgress, missingImages } from './listing-progress.ts';
 import type { Step, Steps } from './next-step.ts';
-import { updateSkuPlan } from './sku/spec-name-actions.ts';
+import { policyProblem } from './policy.ts';
+import { planFacts } from './shown-plan.ts';
 import { storeVerdict, verifyStore } from './store-verdict.ts';
 import { unsavedStep } from './unsaved.ts';
-import { FIELDS, takeWay, wayOut } from './where-to-settle.ts';
-
-export const CHECK = '检查方案';
+import { readRules, takeWay, wayOut } from './where-to-settle.ts';
 
 /** From a proposed plan to an adoption after which the listing goes to its store by itself. */
 export function automaticSteps(editor: Editor): Steps {
-  return openStep(editor) ?? adoptionSteps(editor);
-}
-
-/** What comes before the adoption. Undefined when everything is settled. */
-function openStep(editor: Editor): Steps | undefined {
-  const { product, job, facts, place, open } = editor;
-  const { preview, blocking, openHits } = facts;
-  const [item] = blocking;
-  if (item) {
-    const way = wayOut(item, job);
-    // The seller is there already, and has chosen the names.
-    const isHere = 'part' in way && way.part === 'sku' && place?.part === 'sku';
-    const take = () => (isHere ? updateSkuPlan(product, field => open('sku', field)) : takeWay(editor, way));
-    return { hint: item.reason, main: { label: way.label, take } };
-  }
   const unsaved = unsavedStep(editor);
   if (unsaved) return unsaved;
-  // The adopted plan keeps its day.
-  if (!job.form.publish_date)
+  const { job, facts } = editor;
+  const adoptOnly: Step = { label: '采用方案', take: showing(editor, () => adopt(editor, false)) };
+  const goOn = showing(editor, () => adopt(editor, true));
+  const obstacle = obstacleTo(editor);
+  if (facts.policy.ai_image_generation)
     return {
-      hint: '还没有选择发布日期',
-      main: { label: '选择日期', take: () => open('check', FIELDS.date) },
+      hint: obstacle ?? '做图前会再问费用',
+      main: { label: '采用并做图', take: goOn },
+      second: adoptOnly,
     };
-  const store = storeVerdict(job);
-  // It is asked once. Then the seller can also go on without it.
-  if (!store.isVerified && !store.problem && store.canAsk)
-    return {
-      hint: '店铺核实后才能上架',
-      main: { label: '核实店铺', take: showing(editor, () => verifyStore(product)) },
-    };
-  if (!preview) return { hint: '检查后就能采用', main: { label: CHECK, take: () => checkPlan(product) } };
-  if (openHits.length > 0)
-    return {
-      hint: `有 ${openHits.length} 处违禁词要确认`,
-      main: { label: '确认违禁词', take: () => open('check', FIELDS.hits) },
-    };
-  return undefined;
+  // The photos come with the adoption.
+  const missing = facts.policy.uses_photos ? '' : missingImages(job.preparation.issues);
+  if (missing) return { hint: obstacle ?? `还缺${missing}，可以先采用再添加`, main: adoptOnly };
+  return {
+    hint: obstacle ?? '采用后生成上架任务，不会马上发布',
+    main: { label: '采用方案', take: goOn },
+  };
 }
 
-function adoptionSteps(editor: Editor): Steps {
-  const { job, facts } = editor;
-  const adoptOnly: Step = { label: '只采用方案', take: showing(editor, () => adopt(editor, false)) };
-  const goOn = showing(editor, () => adopt(editor, true));
-  if (facts.policy.ai_image_generation)
-    return { hint: '采用后开始制作图片', main: { label: '采用并制图', take: goOn }, second: adoptOnly };
-  const missing = missingImages(job.preparation.issues);
-  if (missing) return { hint: `还缺${missing}，可以先采用再添加`, main: adoptOnly };
-  return {
-    hint: '采用后生成上架任务，不会马上发布',
-    main: { label: '采用并建任务', take: goOn },
-    second: adoptOnly,
-  };
+/** What the seller has to settle before the adoption. Everything else is done with it. */
+function obstacleTo({ facts: { policy, blocking, openHits } }: Pick<Editor, 'facts'>): string | undefined {
+  const [item] = blocking;
+  if (item) return item.reason;
+  return policyProblem(policy) || (openHits.length > 0 ? `有 ${openHits.length} 处违禁词要确认` : undefined);
 }
 
 export function stepsAfterAdoption(editor: Editor): Steps {
@@ -100,16 +74,25 @@ function showing({ open }: Editor, take: () => Promise<unknown>): () => Promise<
   };
 }
 
-export function checkPlan(product: OpenProduct) {
-  return product.act('sop.preparation_plan_readiness_check', {}, { place: PLAN_PLACE });
+/** Reads the marketplace's rules first, when they are all that is missing. */
+export async function checkPlan(product: OpenProduct): Promise<void> {
+  const check = () => product.act('sop.preparation_plan_readiness_check', {}, { place: PLAN_PLACE });
+  if (!(await check())) return;
+  const { job, unsaved } = product.state();
+  if (!job) return;
+  const lacksRules = planFacts({ job, unsaved }).blocking.some(item => 'action' in wayOut(item, job));
+  if (lacksRules && (await readRules(product))) await check();
 }
 
 /** When it goes on, images are made and the listing gets its publish tasks, as the seller has decided for the plan. */
 export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
-  const editor = settled(opened);
-  const { product, facts } = editor;
-  const open = openStep(editor);
-  if (open) return product.tell(PLAN_PLACE, { kind: 'warning', text: open.hint });
+  const { product } = opened;
+  await completePlan(settled(opened));
+  const { facts } = settled(opened);
+  const obstacle = obstacleTo({ facts });
+  if (obstacle) return product.tell(PLAN_PLACE, { kind: 'warning', text: obstacle });
+  // Why it can't be checked is on screen already.
+  if (!facts.preview) return;
   const view = await product.act(
     'sop.preparation_plan_adopt',
     {
@@ -125,6 +108,17 @@ export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
     const text = `方案已采用，图片生产未启动：${userErrorText(start.error)}`;
     product.tell(PLAN_PLACE, { kind: 'warning', text });
   }
+}
+
+/** Does what needs no decision: the day, the questions to the store, and the check. */
+async function completePlan({ product, job }: Editor): Promise<void> {
+  const publish_date = publishDay(job.form);
+  if (publish_date !== job.form.publish_date) product.editForm({ publish_date });
+  const store = storeVerdict(job);
+  // It is asked once. Then the seller can also go on without it.
+  if (!store.isVerified && !store.problem && store.canAsk) await verifyStore(product);
+  const { job: current, unsaved } = product.state();
+  if (current && !planFacts({ job: current, unsaved }).preview) await checkPlan(product);
 }
 
 /** What follows on an adoption can fail, and the plan stays adopted. The listing's progress shows why it didn't go on. */

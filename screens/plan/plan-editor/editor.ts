@@ -1,12 +1,13 @@
 import { useMemo } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
 import { settleTyping } from '../../kit/unsaved-texts.ts';
+import { type ImageChannels, useImageChannels } from '../image-source.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { type PlanFacts, planFacts, shownPlan } from './shown-plan.ts';
 
 /** The parts of the plan editor, in the order in which they are listed. */
-export type EditorPart = 'contents' | 'images' | 'sku' | 'style' | 'publishing' | 'check';
+export type EditorPart = 'contents' | 'images' | 'sku' | 'style' | 'check';
 
 /** What the plan editor shows, and the id of the field there to which the seller was led. */
 export interface Place {
@@ -20,6 +21,7 @@ export interface Editor {
   job: PlannedJob;
   state: ProductState;
   facts: PlanFacts;
+  channels: ImageChannels;
   /** The seller can change the plan now. */
   editable: boolean;
   /** Undefined while the editor is closed. */
@@ -42,10 +44,11 @@ export interface Opened {
 export function useEditor({ product, place, go, navigate }: Opened): Editor | undefined {
   const state = useProduct(product);
   const { job, unsaved } = state;
+  const channels = useImageChannels(product.id);
   const facts = useMemo(() => job && planFacts({ job, unsaved }), [job, unsaved]);
   if (!job || !facts) return undefined;
   return {
-    ...{ product, job, state, facts, place },
+    ...{ product, job, state, facts, channels, place },
     editable: whyClosed(state) === '',
     open: (part, field) => go({ part, field }),
     async navigate(...to) {

@@ -14,8 +14,7 @@ import { CheckPart } from './check/index.tsx';
 import { ContentsPart } from './contents/index.tsx';
 import { type Editor, type EditorPart, type Opened, type Place, useEditor, whyClosed } from './editor.ts';
 import { ImagesPart } from './images/index.tsx';
-import { partStates } from './part-states.ts';
-import { PublishingPart } from './publishing.tsx';
+import { openParts } from './part-states.ts';
 import type { PlanFacts } from './shown-plan.ts';
 import { SkuPart } from './sku/index.tsx';
 import { StepButtons } from './step-buttons.tsx';
@@ -37,8 +36,7 @@ const PARTS: Record<EditorPart, Part> = {
   images: { label: '图片规划', PlanPart: ImagesPart },
   sku: { label: 'SKU规格', PlanPart: SkuPart },
   style: { label: '店铺视觉', Part: StylePart },
-  publishing: { label: '上架与图片', PlanPart: PublishingPart },
-  check: { label: '核对与采用', PlanPart: CheckPart },
+  check: { label: '店铺与检查', PlanPart: CheckPart },
 };
 
 /** Everything that can be decided about a product's plan. Any page can open it: it reads the product itself. */
@@ -102,13 +100,14 @@ function PlanState({ record, isAdopted, isOtherStrategy }: PlanFacts) {
 
 function Content({ editor, place }: { editor: Editor; place: Place }) {
   const { part } = place;
+  const open = openParts(editor);
   useEffect(() => {
     if (place.field) focusField(place.field);
   }, [place]);
   return (
     <div className="plan-editor">
       <nav aria-label={TITLE}>
-        {partStates(editor).map(({ part: listed, text, kind }) => (
+        {(Object.keys(PARTS) as EditorPart[]).map(listed => (
           <button
             key={listed}
             type="button"
@@ -116,7 +115,7 @@ function Content({ editor, place }: { editor: Editor; place: Place }) {
             onClick={() => editor.open(listed)}
           >
             {PARTS[listed].label}
-            <StatusTag kind={kind}>{text}</StatusTag>
+            {open[listed] && <StatusTag kind="warning">{open[listed]}</StatusTag>}
           </button>
         ))}
       </nav>

@@ -3,6 +3,7 @@ import type { ReadinessIssue } from '../../../contract/preparation.ts';
 import type { BuilderHandoff, ProductPlanRecord, TaskHandoff } from '../../../contract/product-plan.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
 import type { Tone } from '../../kit/tones.tsx';
+import { imageOrder } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 
 /** A step on the way from an adopted plan to its publish tasks. */
@@ -88,11 +89,8 @@ function checkStep({ preparation: { status } }: PlannedJob, { error }: ProductPl
   return WAITING;
 }
 
-function imagesStep(
-  { preparation }: PlannedJob,
-  { adopted, image_request_id = '' }: ProductPlanRecord,
-): Step {
-  const { image_layers: layers, issues = [], requests = {} } = preparation;
+function imagesStep(job: PlannedJob, { adopted }: ProductPlanRecord): Step {
+  const { image_layers: layers, issues = [] } = job.preparation;
   if (layers?.output.state === 'accepted')
     return { state: '已完成', kind: 'success', text: `${layers.output.count} 张图片` };
   if (adopted?.execution_policy?.ai_image_generation === false) {
@@ -100,7 +98,7 @@ function imagesStep(
     const text = missing ? `还缺${missing}，请在商品填写页添加` : '请在商品填写页核对图片';
     return { state: '待补齐', kind: 'warning', text, way: { label: '添加图片', page: 'builder' } };
   }
-  const order = requests[image_request_id];
+  const order = imageOrder(job);
   if (!order || order.state === 'stale') return WAITING;
   const isTaken = order.state === 'claimed';
   return {

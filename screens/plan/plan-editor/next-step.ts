@@ -1,8 +1,10 @@
 import { targetStores } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
+import { usualTarget } from '../../builder/usual-target.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
+import { imageSource, policyFor } from '../image-source.ts';
 import { planSections } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
@@ -49,9 +51,8 @@ function listingSteps(editor: Editor): Steps {
       hint: '商品已经提交上架',
       main: { label: '查看上架任务', take: () => navigate('tasks') },
     };
-  const { canComplete, canCreateTask } = planCompletion(job);
   const open = planSections(job, state.unsaved).find(({ step }) => step);
-  if (!canCreateTask && open)
+  if (!planCompletion(job).canCreateTask && open)
     return {
       hint: open.step ?? '',
       main: { label: '处理问题', take: () => navigate(open.page) },
@@ -61,26 +62,27 @@ function listingSteps(editor: Editor): Steps {
   const { adopted_version: version } = facts.record;
   // The listing of the adopted plan can't go on while there is a newer one.
   const isCurrent = facts.isAdopted && !isAdoptionOutdated(facts.record);
-  const stores = targetStores(job.form).length;
-  const hint =
-    stores > 0 ? `接着到商品填写页，上架到 ${stores} 家店铺` : '接着到商品填写页选择店铺，可以多选';
+  const hint = '下一页选店铺，确认后才发布';
   if (job.preparation.listing_handoff?.ready && isCurrent)
     return { hint, main: { label: '继续上架', take: () => openListing(editor, job) } };
   const take = () => adoptForListing(editor);
   if (facts.isAdopted && version?.freeze_mode === 'product_plan_only')
     return { hint: '商品在采用后有改动', main: { label: '重新采用', take } };
-  return { hint, main: { label: canComplete ? '采用方案，去上架' : '新建上架任务', take } };
+  return { hint, main: { label: '采用方案，去上架', take } };
 }
 
-/** Adopts the plan without its stores. Without images, the seller completes the listing meanwhile. */
+/** Adopts the plan without its stores. The seller chooses them for the listing, and adds what it still lacks. */
 async function adoptForListing(opened: Editor): Promise<void> {
   const editor = settled(opened);
   const { product, job, facts } = editor;
   const unsaved = unsavedStep(editor);
   if (unsaved) return product.tell(PLAN_PLACE, { kind: 'warning', text: unsaved.hint });
+  if (isUntouched(job)) product.editForm(await usualTarget());
+  const source = imageSource(job);
   const options = { place: PLAN_PLACE, work: '正在采用方案' };
   // A listing that was begun before it had images goes on in the same way after a change.
-  const isWhole = planCompletion(job).canComplete && !facts.record.adopted_version?.listing_draft;
+  const isWhole =
+    source !== 'photos' && planCompletion(job).canComplete && !facts.record.adopted_version?.listing_draft;
   // The product has all its images, and nobody has said who makes them.
   const needsNone = !facts.record.adopted && facts.policy.ai_image_generation === undefined;
   const view = isWhole
@@ -94,8 +96,19 @@ async function adoptForListing(opened: Editor): Promise<void> {
         },
         options,
       )
-    : await product.act('sop.preparation_listing_prepare', {}, options);
+    : await product.act(
+        'sop.preparation_listing_prepare',
+        // The photos are the listing's images from now on, whatever else could make some later.
+        source === 'photos' ? { execution_policy: policyFor(source, facts.policy) } : {},
+        options,
+      );
   if (view) await openListing(editor, view);
+}
+
+/** Nobody has chosen yet where and when the product is listed. The usual day stays when the seller unticks all stores. */
+function isUntouched({ form, preparation }: Editor['job']): boolean {
+  const { adopted_version: version } = preparation.operation_plan ?? {};
+  return !version && !form.publish_date && targetStores(form).length === 0;
 }
 
 async function openListing({ product, navigate }: Editor, job: JobView): Promise<void> {

@@ -71,7 +71,6 @@ export function unsavedPlace({
   const hasTexts =
     sale_contents && currentSkus(plan, form, unsaved).some(({ text, savedText }) => text !== savedText);
   if (hasNames || hasTexts) return { part: 'sku', input: 'sale_contents' };
-  if (unsaved.execution_policy) return { part: 'publishing', input: 'execution_policy' };
   // Otherwise these choices aren't on screen any more.
   if (preparation.operation_plan?.image_draft?.image_plan_id) return undefined;
   if (unsaved.detail_images) return { part: 'images', input: 'detail_images' };

@@ -12,8 +12,7 @@ export type WayOut = { label: string } & (Place | { page: PageKey } | { action: 
 
 /** The ids of the fields to which the seller is led. */
 export const FIELDS = {
-  // The listing builder's own field.
-  stores: 'builder-stores',
+  stores: 'plan-editor-store',
   date: 'plan-editor-date',
   title: 'plan-editor-title',
   hits: 'plan-editor-hits',
@@ -22,7 +21,7 @@ export const FIELDS = {
 const CHOOSE_STORE: WayOut = { label: '选择店铺', part: 'check', field: FIELDS.stores };
 const CHOOSE_CATEGORY: WayOut = { label: '去选类目', page: 'plan-basic' };
 const READ_RULES: WayOut = { label: '读取规则', action: 'read_rules' };
-const SET_POLICY: WayOut = { label: '去设置', part: 'publishing' };
+const SET_POLICY: WayOut = { label: '去设置', part: 'check' };
 
 type FindWay = (item: BlockingItem, job: PlannedJob) => WayOut;
 
@@ -59,7 +58,7 @@ export function takeWay({ product, job, open, navigate }: Editor, way: WayOut): 
   return navigate(way.page);
 }
 
-function readRules(product: OpenProduct) {
+export function readRules(product: OpenProduct) {
   return product.act(
     'sop.preparation_category_rules',
     { force_refresh: true },

@@ -1,10 +1,12 @@
 import { useState } from 'react';
+import type { DraftAsset } from '../../../contract/drafts.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
+import { imageSource } from '../image-source.ts';
 import { imagePicture, imageWords } from '../image-words.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
@@ -13,19 +15,30 @@ import { ChoosePhoto } from '../photos/choose-photo.tsx';
 import { addPhotos, PHOTOS_PLACE, photoStep, skusWithoutPhoto } from '../photos/product-photos.ts';
 import { useProductPhotos } from '../photos/small-pictures.tsx';
 import { closedReason } from './closed-reason.ts';
+import { PhotosInListing } from './photos-in-listing.tsx';
+import { plannedImages } from './planned-images.ts';
 import type { SectionProps } from './section.ts';
 import './images.css';
 
 /** Images of SKUs look alike, so only the first ones are listed. */
 const MOST_SKU_IMAGES = 6;
 
-/** The images that are planned for a product, and those that it has already. */
+/** What the images of a product's listing are: its photos, or those that are planned and those that it has already. */
 export function ImagesSection(props: SectionProps) {
   const { job } = useProduct(props.product);
-  return job && <Images {...props} job={job} />;
+  if (!job) return null;
+  if (imageSource(job) !== 'photos') return <PlannedAndFinished {...props} job={job} />;
+  const listed = new Set(job.preparation.listed_photos?.map(({ sha256 }) => sha256));
+  return (
+    <>
+      <PhotosInListing {...props} job={job} />
+      {/* What the seller has added to the listing by hand. */}
+      <FinishedImages job={job} assets={job.assets.filter(({ sha256 }) => !listed.has(sha256 ?? ''))} />
+    </>
+  );
 }
 
-function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
+function PlannedAndFinished({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
   const state = useProduct(product);
   const { editable, outcomes } = state;
   const photos = useProductPhotos(product, job);
@@ -41,7 +54,7 @@ function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) 
   const hasImages = images.length > 0;
   return (
     <>
-      <FinishedImages job={job} />
+      <FinishedImages job={job} assets={job.assets} />
       <Card
         title="图片规划"
         note={
@@ -95,13 +108,6 @@ function Images({ product, job, navigate }: SectionProps & { job: PlannedJob }) 
       )}
     </>
   );
-}
-
-/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
-function plannedImages({ preparation }: PlannedJob): ImageSlot[] {
-  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
-  if (image_draft?.images.length) return image_draft.images;
-  return proposed?.images ?? adopted?.images ?? [];
 }
 
 function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
@@ -205,8 +211,8 @@ function PlannedImage({ image }: { image: ImageSlot }) {
   );
 }
 
-function FinishedImages({ job }: { job: PlannedJob }) {
-  const assets = job.assets.filter(({ category }) => category !== 'unused');
+function FinishedImages({ job, assets: all }: { job: PlannedJob; assets: DraftAsset[] }) {
+  const assets = all.filter(({ category }) => category !== 'unused');
   if (assets.length === 0 || !job.builder_id) return null;
   return (
     <Card title="已有图片" note={`${assets.length} 张图片`}>

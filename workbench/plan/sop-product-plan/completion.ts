@@ -61,6 +61,8 @@ function copyStep({ copy_info }: PreparationRecord): string {
 
 function imageStage(preparation: PreparationRecord, { plan, output }: Partial<ImageLayers>): PlanStage {
   if (plan?.count && output?.state === 'accepted' && output.count === plan.count) return '已完成';
+  // Some of the listing's own images are missing.
+  if (plan?.count && keepsOwnImages(preparation)) return '需要处理';
   const { operation_plan, requests = {} } = preparation;
   const order = requests[operation_plan?.image_request_id ?? ''];
   if (!order) return '未开始';
@@ -70,6 +72,9 @@ function imageStage(preparation: PreparationRecord, { plan, output }: Partial<Im
 }
 
 function imageStep(preparation: PreparationRecord): string {
-  const isByHand = currentPlan({ preparation }).execution_policy?.ai_image_generation === false;
-  return isByHand ? '请在商品填写页补齐主图、详情图和SKU图' : '图片尚未完成逐张验收';
+  return keepsOwnImages(preparation) ? '请在商品填写页补齐主图、详情图和SKU图' : '图片尚未完成逐张验收';
+}
+
+function keepsOwnImages(preparation: PreparationRecord): boolean {
+  return currentPlan({ preparation }).execution_policy?.ai_image_generation === false;
 }

@@ -4,6 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
 import { same } from '../digests.ts';
+import { followProduct } from '../photos-in-listing.ts';
 import { reopenImages } from '../planned-images.ts';
 import { viewProduct } from '../product-view.ts';
 import { currentMatrix } from '../readiness.ts';
@@ -52,6 +53,10 @@ export const saveProduct: ActionStep<'save'> = async (work, services) => {
   markChanged(job, saved);
   reopenImages(job, saved);
   await persist();
+  // A new SKU gets its photo.
+  const listed = form ? await followProduct(services, job, saved) : saved;
+  if (listed !== saved) await persist();
+  saved = listed;
 
   const { title } = saved.form;
   const adopted = preparation.copy_skills?.title?.adopted;

@@ -1,110 +1,84 @@
-import type { ComponentProps } from 'react';
 import { categoryNames, targetStores } from '../../../../contract/drafts.ts';
 import type { BlockingItem } from '../../../../contract/plan-readiness.ts';
-import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { shortTime } from '../../../kit/short-time.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useStoreNames } from '../../store-names.ts';
-import { automaticSteps, CHECK, checkPlan } from '../automatic-steps.ts';
 import type { Editor } from '../editor.ts';
-import type { PlanFacts } from '../shown-plan.ts';
+import { storeVerdict } from '../store-verdict.ts';
+import { useAutomaticCheck } from '../use-automatic-check.ts';
+import { FIELDS } from '../where-to-settle.ts';
+import { ForbiddenWords } from './open-point.tsx';
 import { BlockingRow, QualificationRow, StoreRow } from './rows-to-settle.tsx';
 
 type Section = BlockingItem['section'];
 
-/** What is checked before an adoption, and what the product says there now. */
-const SECTIONS: [Section, string, (editor: Editor, storeName: (id: string) => string) => string][] = [
-  ['store', '目标店铺', ({ job }, storeName) => targetStores(job.form).map(storeName).join('、')],
-  ['category', '类目规则', rulesText],
-  ['attributes', '商品属性', ({ job }) => `${job.form.attributes?.length ?? 0} 项`],
-  ['sku', 'SKU规格', ({ job }) => `${job.form.skus?.length ?? 0} 条`],
-  ['images', '图片规划', ({ facts }) => `${facts.plan?.images?.length ?? 0} 张`],
-  ['title', '最终标题', ({ facts }) => facts.plan?.title ?? ''],
+/** What is checked before an adoption. */
+const SECTIONS: [Section, string][] = [
+  ['store', '目标店铺'],
+  ['category', '目标类目'],
+  ['attributes', '商品属性'],
+  ['sku', 'SKU'],
+  ['images', '图片'],
+  ['title', '标题'],
 ];
 /** These are only listed when something is wrong. */
 const OTHERS: [Section, string][] = [
-  ['execution_policy', '上架与图片'],
+  ['execution_policy', '上架方式'],
   ['facts', '商品资料'],
   ['copy', '商品文案'],
 ];
 
 /** Whether the plan can be carried out, with the way to settle what stands in its way. */
 export function ReadinessCard({ editor }: { editor: Editor }) {
-  const { product, job, facts, editable } = editor;
-  const { preview, blocking, isPolicyChanged } = facts;
-  const of = (section: Section) => blocking.filter(item => item.section === section);
+  const { product, job, facts, state, editable } = editor;
+  const { preview, blocking } = facts;
+  useAutomaticCheck(editor);
   const storeName = useStoreNames();
-  const isMain = automaticSteps(editor).main.label === CHECK;
+  const { form } = job;
+  const open = [...SECTIONS, ...OTHERS].flatMap(([section, name]) => {
+    const items = blocking.filter(item => item.section === section);
+    return items.length > 0 ? [{ section, name, items }] : [];
+  });
+  const isOpen = (section: Section) => open.some(row => row.section === section);
+  const summary = [
+    `目标店铺：${targetStores(form).map(storeName).join('、') || '未选择'}`,
+    `目标类目：${categoryNames(form).filter(Boolean).join(' / ') || '未选择'}`,
+    `商品属性：${form.attributes?.length ?? 0} 项`,
+    `SKU：${form.skus?.length ?? 0} 条`,
+  ];
+  const { problem } = storeVerdict(job);
   return (
-    <Card
-      title="采用前决策与 Readiness"
-      note={<Verdict facts={facts} />}
-      actions={
-        !isMain && (
-          <RunButton
-            size="small"
-            uiRole="functional"
-            disabled={!editable || isPolicyChanged}
-            disabledReason={isPolicyChanged ? '先保存“上架与图片”的设置' : undefined}
-            run={() => checkPlan(product)}
-          >
-            {CHECK}
-          </RunButton>
-        )
-      }
-    >
-      <ul className="plan-check">
-        {SECTIONS.map(([section, name, text]) => (
-          <SectionRow
-            key={section}
-            {...{ name, editor }}
-            items={of(section)}
-            text={text(editor, storeName)}
-          />
+    <Card title="采用前决策与 Readiness" note="改动后自动检查">
+      <p className="plan-editor-summary">{summary.join('；')}</p>
+      <ul className="plan-editor-passed">
+        {SECTIONS.filter(([section]) => !isOpen(section)).map(([section, name]) => (
+          <li key={section}>
+            {preview ? <StatusTag status="通过" /> : <StatusTag kind="neutral">待检查</StatusTag>} {name}
+          </li>
         ))}
-        {OTHERS.filter(([section]) => of(section).length > 0).map(([section, name]) => (
-          <SectionRow key={section} {...{ name, editor }} items={of(section)} />
-        ))}
-        <StoreRow product={product} job={job} editable={editable} />
-        <QualificationRow product={product} job={job} editable={editable} />
       </ul>
-      {preview && preview.warnings.length > 0 && (
+      {(open.length > 0 || problem) && (
+        <ul className="plan-check">
+          {open.map(({ section, name, items }) => (
+            <BlockingRow key={section} {...{ name, items, editor }} />
+          ))}
+          {/* Otherwise the store is asked with the adoption, and tells all of it. */}
+          {problem && (
+            <>
+              <StoreRow product={product} job={job} editable={editable} />
+              <QualificationRow product={product} job={job} editable={editable} />
+            </>
+          )}
+        </ul>
+      )}
+      {facts.hits.length > 0 && (
+        <div id={FIELDS.hits} tabIndex={-1} className="plan-editor-hits">
+          <ForbiddenWords editor={editor} hits={facts.hits} />
+        </div>
+      )}
+      {preview && preview.warnings.length > 0 && !state.work && (
         <p className="hint">非阻断提醒：{preview.warnings.join('；')}</p>
       )}
     </Card>
-  );
-}
-
-function rulesText({ job: { form, preparation } }: Editor): string {
-  const category = categoryNames(form).filter(Boolean).join(' / ') || '未选择';
-  const read = preparation.category_rules?.fetched_at;
-  return read ? `${category} · ${shortTime(read * 1000)} 读取` : category;
-}
-
-function Verdict({ facts: { record, preview, blocking } }: { facts: PlanFacts }) {
-  const checked_at = record.readiness_preview?.checked_at;
-  if (!checked_at) return <StatusTag kind="neutral">还没有检查</StatusTag>;
-  if (!preview) return <StatusTag kind="warning">检查已过期</StatusTag>;
-  return (
-    <>
-      {blocking.length > 0 ? (
-        <StatusTag kind="warning">{blocking.length} 项待处理</StatusTag>
-      ) : (
-        <StatusTag kind="success">可以采用</StatusTag>
-      )}
-      {shortTime(checked_at)} 检查
-    </>
-  );
-}
-
-function SectionRow({ items, text, ...row }: ComponentProps<typeof BlockingRow> & { text?: string }) {
-  if (items.length > 0) return <BlockingRow {...row} items={items} />;
-  return (
-    <li>
-      <span>{row.name}</span>
-      {row.editor.facts.preview ? <StatusTag status="通过" /> : <StatusTag kind="neutral">待检查</StatusTag>}
-      <span>{text}</span>
-    </li>
   );
 }

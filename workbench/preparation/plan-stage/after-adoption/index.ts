@@ -5,6 +5,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
 import { keepsImages } from '../../digests.ts';
+import { followProduct } from '../../photos-in-listing.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -25,7 +26,11 @@ export const prepareModules: ActionStep<'plan_continue'> = async (work, services
     delete plan.error;
     delete plan.execution_status;
     // A listing with a product record can't be changed any more.
-    if (draft.state === 'editing') await makeModules(work, services);
+    if (draft.state === 'editing') {
+      // The seller may have added a SKU in the listing builder since.
+      await followProduct(services, job, draft);
+      await makeModules(work, services);
+    }
     const finished = await readDraft(services, job);
     const hasImages = keepsImages(job.preparation) || isMade(job, finished, 'images');
     // The last of the results says more: the listing is checked then.

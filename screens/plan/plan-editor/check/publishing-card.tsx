@@ -1,0 +1,223 @@
+import { KeyOutlined } from '@ant-design/icons';
+import { Radio, Select } from 'antd';
+import { type ReactNode, useState } from 'react';
+import { targetStores } from '../../../../contract/drafts.ts';
+import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
+import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
+import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
+import { inStores } from '../../../builder/store-prices-and-stocks.ts';
+import { publishDay } from '../../../builder/usual-target.ts';
+import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { DateField } from '../../../kit/date-field.tsx';
+import { imageProfileOption } from '../../../kit/image-profiles.ts';
+import { Card, FailedNotice } from '../../../kit/page/index.ts';
+import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
+import { type ImageSource, policyFor, readImageChannels } from '../../image-source.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { useStores } from '../../store-names.ts';
+import type { Editor } from '../editor.ts';
+import { choosePolicy, POLICY_PLACE, policyProblem, savePolicy } from '../policy.ts';
+import { FIELDS } from '../where-to-settle.ts';
+
+const PUBLISH_MODES = [
+  { value: 'manual_review', label: '人工核对后发布' },
+  { value: 'auto', label: '条件通过后自动发布' },
+] as const;
+
+const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试${count}次` }));
+
+/** Who completes the listing once the plan is adopted. Each choice is saved at once. */
+export function PublishingCard({ editor }: { editor: Editor }) {
+  const { product, facts, state, channels, editable } = editor;
+  const { policy } = facts;
+  const isAutomatic = policy.auto_task_generation === true;
+  const choose = (automatic: boolean) => {
+    // In the listing builder, the usual source counts until the seller chooses one.
+    const { image_profile_id, ai_image_generation: ai, uses_photos, ...others } = policy;
+    const next: ExecutionPolicy = { ...others, auto_task_generation: automatic };
+    const [channel] = channels.usable ?? [];
+    const source = channel && uses_photos !== true && ai !== false ? 'made' : 'photos';
+    void choosePolicy(
+      product,
+      automatic
+        ? withImagesFrom(source, policy, next, channel?.id)
+        : {
+            ...next,
+            ...(ai === false && { ai_image_generation: false }),
+            ...(uses_photos && { uses_photos }),
+          },
+    );
+  };
+  const isUnsaved = facts.isPolicyChanged && !policyProblem(policy);
+  const outcome = state.outcomes[POLICY_PLACE];
+  return (
+    <Card title="上架方式" note={isUnsaved ? (outcome ? '没有保存' : '正在保存…') : '已保存'}>
+      <Radio.Group
+        className="plan-editor-choices"
+        aria-label="上架方式"
+        disabled={!editable}
+        value={isAutomatic}
+        onChange={({ target }) => choose(target.value)}
+      >
+        <Radio value={false}>
+          到商品填写页核对后发布
+          <small>可以同时上架到多家店铺，各店价格在那里定</small>
+        </Radio>
+        <Radio value>
+          采用后自动建好任务
+          <small>只上架到 1 家店铺</small>
+        </Radio>
+      </Radio.Group>
+      {isAutomatic && <ForOneStore editor={editor} />}
+      <OutcomeLine outcome={outcome} />
+      {isUnsaved && outcome && (
+        <RunButton size="small" uiRole="functional" run={() => savePolicy(product)}>
+          再保存一次
+        </RunButton>
+      )}
+    </Card>
+  );
+}
+
+/** Without the seller on the page of the listing, a channel has to be chosen before images can be made. */
+function withImagesFrom(
+  source: ImageSource,
+  policy: ExecutionPolicy,
+  others: ExecutionPolicy = policy,
+  channel = policy.image_profile_id,
+): ExecutionPolicy {
+  const chosen = policyFor(source, others);
+  return source === 'made' ? { ...chosen, ai_image_generation: true, image_profile_id: channel } : chosen;
+}
+
+function ForOneStore({ editor }: { editor: Editor }) {
+  const { product, job, facts, channels, editable, navigate } = editor;
+  const { policy } = facts;
+  const { stores = [], failure, read } = useStores();
+  const [inDialog, openDialog] = useState(false);
+  const { form } = job;
+  const chosenStores = targetStores(form);
+  const usable = channels.usable ?? [];
+  const makes = policy.ai_image_generation === true;
+  const change = (patch: Partial<ExecutionPolicy>) => void choosePolicy(product, { ...policy, ...patch });
+  const source: ImageSource = makes ? 'made' : policy.uses_photos ? 'photos' : 'added';
+  return (
+    <>
+      <div className="plan-editor-fields">
+        <Field name="目标店铺" id={FIELDS.stores}>
+          <Select
+            id={FIELDS.stores}
+            placeholder="选择 1 家店铺"
+            disabled={!editable}
+            options={stores
+              .filter(store => storeEnabled(store) || chosenStores.includes(store.record_id))
+              .map(store => ({ value: store.record_id, label: storeLabel(store) }))}
+            value={chosenStores.length === 1 ? chosenStores[0] : undefined}
+            onChange={id => {
+              product.editForm(inStores([id]));
+              product.editForm(({ publish_date }) => ({ publish_date: publishDay({ publish_date }) }));
+            }}
+          />
+        </Field>
+        <Field name="商品图片" id="plan-image-source">
+          <Select
+            id="plan-image-source"
+            disabled={!editable}
+            options={[
+              { value: 'photos', label: '用自己的照片' },
+              ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
+              { value: 'made', label: 'AI制作图片', disabled: channels.isNotOpen },
+            ]}
+            value={source}
+            onChange={next => void choosePolicy(product, withImagesFrom(next, policy, policy, usable[0]?.id))}
+          />
+        </Field>
+        {makes && (
+          <Field name="图片渠道" id="plan-image-channel">
+            {usable.length > 0 ? (
+              <Select
+                id="plan-image-channel"
+                placeholder="选择本次图片渠道"
+                disabled={!editable}
+                options={usable.map(imageProfileOption)}
+                value={usable.find(({ id }) => id === policy.image_profile_id)?.id}
+                onChange={image_profile_id => change({ image_profile_id })}
+              />
+            ) : (
+              <ActionButton
+                id="plan-image-channel"
+                icon={<KeyOutlined />}
+                disabled={!editable}
+                onClick={() => openDialog(true)}
+              >
+                填写密钥
+              </ActionButton>
+            )}
+          </Field>
+        )}
+        <Field name="发布方式" id="plan-publish-mode">
+          <Select
+            id="plan-publish-mode"
+            disabled={!editable}
+            options={[...PUBLISH_MODES]}
+            value={policy.publish_mode}
+            onChange={publish_mode => change({ publish_mode })}
+          />
+        </Field>
+        <Field name="失败重试次数" id="plan-attempts">
+          <Select
+            id="plan-attempts"
+            disabled={!editable}
+            options={ATTEMPTS}
+            value={policy.retry_policy?.max_attempts}
+            onChange={max_attempts => change({ retry_policy: { max_attempts } })}
+          />
+        </Field>
+        <Field name="发布日期" id={FIELDS.date}>
+          <DateField
+            id={FIELDS.date}
+            label="发布日期"
+            placeholder="今天"
+            disabled={!editable}
+            value={form.publish_date ?? ''}
+            change={publish_date => product.editForm({ publish_date })}
+          />
+        </Field>
+      </div>
+      <p className="hint plan-editor-below">
+        {channels.isNotOpen && 'AI做图还没有开放。'}库存按已确认值冻结；异常暂停待人工核对。
+      </p>
+      {failure === SETUP_REQUIRED_PHRASE ? (
+        <SetupRequiredAlert navigate={navigate} />
+      ) : (
+        failure && <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} />
+      )}
+      {channels.failure && !channels.isNotOpen && (
+        <FailedNotice
+          inForm
+          title="图片渠道没有读取成功"
+          reason={channels.failure}
+          retry={() => readImageChannels(product.id)}
+        />
+      )}
+      <ImageChannelDialog
+        open={inDialog}
+        onClose={() => openDialog(false)}
+        onSaved={(_, image_profile_id) => {
+          change({ image_profile_id });
+          void readImageChannels(product.id);
+        }}
+      />
+    </>
+  );
+}
+
+function Field({ name, id, children }: { name: string; id: string; children: ReactNode }) {
+  return (
+    <div className="plan-editor-field">
+      <label htmlFor={id}>{name}</label>
+      {children}
+    </div>
+  );
+}

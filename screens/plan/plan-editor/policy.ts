@@ -1,0 +1,73 @@
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
+import { ask } from '../../kit/actions/index.ts';
+import { same } from '../../kit/merge-changes.ts';
+import { type ImageSource, imageOrder, policyFor } from '../image-source.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import type { Editor } from './editor.ts';
+import { DEFAULT_POLICY, savedPolicy } from './shown-plan.ts';
+import { keep } from './unsaved.ts';
+
+/** Where the page shows how saving the policy has ended. */
+export const POLICY_PLACE = 'execution_policy';
+
+/** Keeps what the seller has chosen, and saves it as soon as it is complete. */
+export async function choosePolicy(product: OpenProduct, policy: ExecutionPolicy): Promise<void> {
+  const { preparation } = product.state().job ?? {};
+  keep(product, 'execution_policy', policy, savedPolicy(preparation?.operation_plan ?? {}) ?? DEFAULT_POLICY);
+  if (!policyProblem(policy)) await savePolicy(product);
+}
+
+/** What the seller still has to choose. */
+export function policyProblem({ ai_image_generation: ai, image_profile_id }: ExecutionPolicy): string {
+  return ai && !image_profile_id ? '请选择图片渠道' : '';
+}
+
+export async function savePolicy(product: OpenProduct): Promise<void> {
+  const { execution_policy } = product.state().unsaved;
+  if (!execution_policy) return;
+  await product.act(
+    'sop.preparation_plan_policy_save',
+    { execution_policy },
+    {
+      place: POLICY_PLACE,
+      saves: ['execution_policy'],
+      isStored: ({ preparation }) => same(savedPolicy(preparation.operation_plan ?? {}), execution_policy),
+    },
+  );
+}
+
+/** Why the seller can't choose here any more where the images come from. Empty when they can. */
+export function whySourceIsFixed({ job, state }: Editor): string {
+  if (!state.work && !state.editable) return '商品已开始上架，图片不能再换';
+  const order = imageOrder(job);
+  const isMade = order?.state === 'claimed' && order.progress?.status !== 'failed';
+  return isMade ? '图片正在制作。要换成照片，请到商品填写页点“改用自己的图”' : '';
+}
+
+/** Before the adoption, it is only saved. After that, the listing gets other images, so the plan is adopted anew. */
+export async function chooseImageSource({ product, facts }: Editor, source: ImageSource): Promise<void> {
+  const execution_policy = policyFor(source, facts.policy);
+  if (!facts.isAdopted) return choosePolicy(product, execution_policy);
+  const agreed = await ask({
+    title: source === 'made' ? '改用制作的图片？' : '改用商品照片？',
+    content: `方案会按现在的内容重新采用。${
+      source === 'made'
+        ? '照片从商品里撤下，图片做好后才能发布。'
+        : '照片会放进商品，用作主图、详情图和SKU图。'
+    }你自己添加的图片都保留。`,
+    okText: '重新采用',
+    cancelText: '返回',
+  });
+  if (!agreed) return;
+  const options = { place: POLICY_PLACE, work: '正在重新采用方案' };
+  const { adopted_version: version, adopted_rule_hits: hits = [] } = facts.record;
+  const confirmed_rule_hits = hits.map(({ id }) => id);
+  if (version?.product_plan_only)
+    await product.act('sop.preparation_listing_prepare', { execution_policy, confirmed_rule_hits }, options);
+  else
+    await product.act(
+      'sop.preparation_plan_adopt',
+      { execution_policy, confirmed_rule_hits, defer_production: true },
+      options,
+    );
+}

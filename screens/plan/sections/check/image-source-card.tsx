@@ -1,0 +1,155 @@
+import { Radio } from 'antd';
+import { type ReactNode, useState } from 'react';
+import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
+import { Card, FailedNotice } from '../../../kit/page/index.ts';
+import { type ImageSource, imageSource, isStartedHere, readImageChannels } from '../../image-source.ts';
+import { imageWords } from '../../image-words.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { ChoosePhoto } from '../../photos/choose-photo.tsx';
+import { photoStep, skusWithoutPhoto } from '../../photos/product-photos.ts';
+import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
+import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { chooseImageSource, POLICY_PLACE, whySourceIsFixed } from '../../plan-editor/policy.ts';
+import { plannedImages } from '../planned-images.ts';
+
+const MOST_PICTURES = 4;
+const PICTURE = 48;
+/** More characters don't fit into a small picture. */
+const LONGEST_WORD = 8;
+
+interface Option {
+  source: ImageSource;
+  title: string;
+  text: string;
+  pictures?: ReactNode;
+  /** It can't be chosen now. */
+  isClosed?: boolean;
+}
+
+/** Where the listing's images come from. A choice is saved at once. */
+export function ImageSourceCard({ editor }: { editor: Editor }) {
+  const { product, job, state, channels } = editor;
+  const source = imageSource(job);
+  const photos = useProductPhotos(product, job);
+  const [choosing, choose] = useState<string[] | null>(null);
+  const [next, setNext] = useState<ImageSource>();
+  const fixed = whySourceIsFixed(editor);
+  const lacking = fixed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
+  const step = fixed ? undefined : photoStep(job);
+
+  const own: Option = {
+    source: 'added',
+    title: '用商品里的图片',
+    text: '在商品填写页添加，也在那里修改',
+  };
+  const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
+
+  function photoOption(): Option {
+    const { main, detail, skus } = photoUses(job, job.form.skus);
+    const used = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId));
+    const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
+    return {
+      source: 'photos',
+      title: used.size > 0 ? `先用这 ${used.size} 张照片` : '用自己的照片',
+      text:
+        photosOf(job).length === 0
+          ? '还没有照片，请到“基础资料”添加'
+          : `不收费。${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`,
+      pictures: (
+        <Few total={used.size}>
+          {shown.slice(0, MOST_PICTURES).map(photo => (
+            <ProductPhoto key={photo.id} photo={photo} size={PICTURE} />
+          ))}
+        </Few>
+      ),
+    };
+  }
+
+  const take = async (chosen: ImageSource) => {
+    setNext(chosen);
+    await chooseImageSource(editor, chosen);
+    setNext(undefined);
+  };
+  return (
+    <Card title="商品图片" note={fixed || '选一种'}>
+      <Radio.Group
+        className="image-sources"
+        aria-label="商品图片"
+        disabled={fixed !== '' || state.work !== null || next !== undefined}
+        value={next ?? source}
+        onChange={({ target }) => void take(target.value)}
+      >
+        {options.map(({ source, title, text, pictures, isClosed }) => (
+          <Radio key={source} value={source} disabled={isClosed || undefined}>
+            <span>
+              <b>{title}</b>
+              <small>{text}</small>
+            </span>
+            {pictures}
+          </Radio>
+        ))}
+      </Radio.Group>
+      {step && lacking.length > 0 && (
+        <OpenPoint
+          text={`${lacking.length} 个SKU缺照片`}
+          button="选择照片"
+          disabled={!state.editable}
+          open={() => choose(lacking)}
+        />
+      )}
+      {step && lacking.length === 0 && (
+        <OpenPoint text={step} button="去选主照片" open={() => editor.navigate('plan-basic')} />
+      )}
+      <OutcomeLine outcome={state.outcomes[POLICY_PLACE]} />
+      {channels.failure && !channels.isNotOpen && (
+        <FailedNotice
+          inForm
+          title="图片渠道没有读取成功"
+          reason={channels.failure}
+          retry={() => readImageChannels(product.id)}
+        />
+      )}
+      {choosing && (
+        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
+      )}
+    </Card>
+  );
+}
+
+function madeOption({ job, channels }: Editor): Option {
+  const images = plannedImages(job);
+  const count = images.length > 0 ? ` ${images.length} 张图片` : '图片';
+  const words = images.map(image => imageWords(image).split(/ · |[：、]/)[0] ?? '');
+  const shown = [...new Set(words)]
+    .filter(word => word && word.length <= LONGEST_WORD)
+    .slice(0, MOST_PICTURES);
+  const pictures = (
+    <Few total={images.length}>
+      {shown.map(word => (
+        <span key={word} className="planned-picture">
+          {word}
+        </span>
+      ))}
+    </Few>
+  );
+  const option = { source: 'made', title: `AI制作${count}`, pictures } as const;
+  if (!isStartedHere(job))
+    return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
+  const { usable, isNotOpen } = channels;
+  if (isNotOpen) return { ...option, text: 'AI做图还没有开放，现在请用照片', isClosed: true };
+  if (!usable) return { ...option, text: '正在读取图片渠道…', isClosed: true };
+  const ask = '做图前先看到费用，再问你一次';
+  return { ...option, text: usable.length > 0 ? ask : `还没有图片渠道。${ask}` };
+}
+
+/** The first of several pictures, and how many more there are. */
+function Few({ total, children }: { total: number; children: ReactNode[] }) {
+  const others = total - children.length;
+  return (
+    <span className="few-pictures">
+      {children}
+      {others > 0 && <small>+{others}</small>}
+    </span>
+  );
+}

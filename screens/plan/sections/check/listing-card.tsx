@@ -1,0 +1,108 @@
+import { SettingOutlined } from '@ant-design/icons';
+import { categoryNames } from '../../../../contract/drafts.ts';
+import type { RuleHit } from '../../../../contract/forbidden-words.ts';
+import { isPrice } from '../../../../contract/money.ts';
+import type { PlanPage } from '../../../../contract/pages.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import { currentCopyValue } from '../../completion.ts';
+import { photoStep } from '../../photos/product-photos.ts';
+import { ForbiddenWords, OpenPoint } from '../../plan-editor/check/open-point.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { planSections } from '../../plan-sections.ts';
+import { AdoptedVersion } from './adopted-version.tsx';
+import { ListedSkus } from './sku-list.tsx';
+
+/** What buyers will read, with what is missing or forbidden in it. */
+export function ListingCard({ editor }: { editor: Editor }) {
+  const { job, facts, navigate } = editor;
+  const hits = facts.isAdopted ? [] : facts.hits;
+  const steps = stepsOf(editor);
+  const unpriced = job.form.skus?.filter(({ price }) => !isPrice(price)).length ?? 0;
+  const open =
+    Object.keys(steps).length +
+    Number(photoStep(job) !== undefined) +
+    facts.openHits.length * Number(!facts.isAdopted) +
+    unpriced;
+  const hitsIn = (...fields: RuleHit['field'][]) => (
+    <ForbiddenWords editor={editor} hits={hits.filter(({ field }) => fields.includes(field))} />
+  );
+  const point = (page: PlanPage, button: string) => {
+    const text = steps[page];
+    return text && <OpenPoint text={text} button={button} open={() => navigate(page)} />;
+  };
+  const points = currentCopyValue('selling_points', job);
+  const description = currentCopyValue('description', job);
+  return (
+    <Card
+      title="方案检查"
+      note={open > 0 ? <StatusTag status="待处理">{open} 处待处理</StatusTag> : '没有违禁词，没有要处理的'}
+      actions={
+        <ActionButton
+          size="small"
+          icon={<SettingOutlined />}
+          onClick={() => editor.open(facts.plan ? 'check' : 'contents')}
+        >
+          方案设置
+        </ActionButton>
+      }
+    >
+      <div className="checked-listing">
+        <div>
+          <h3>{currentCopyValue('title', job) || job.preparation.name}</h3>
+          {hitsIn('title')}
+          <p className="checked-category">{categoryAndAttributes(editor)}</p>
+          {point('plan-basic', '去补资料')}
+          {points.length > 0 && (
+            <ul>
+              {points.map(({ text }, index) => (
+                <li key={index}>{text}</li>
+              ))}
+            </ul>
+          )}
+          {hitsIn('selling_points')}
+          {description && <p className="checked-description">{description}</p>}
+          {hitsIn('description', 'audiences', 'images')}
+          {point('plan-copy', '去改文案')}
+          <div className="controls">
+            <ActionButton size="small" onClick={() => void navigate('plan-copy')}>
+              改文案
+            </ActionButton>
+            <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
+              改类目和属性
+            </ActionButton>
+          </div>
+        </div>
+        <div>
+          <ListedSkus editor={editor} />
+          {hitsIn('sku_copy')}
+          <div className="controls">
+            <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
+              改SKU和价格
+            </ActionButton>
+          </div>
+        </div>
+      </div>
+      <AdoptedVersion editor={editor} />
+    </Card>
+  );
+}
+
+/** What the seller does next in the sections. A forbidden word says so itself, below its text, and so do photos. */
+function stepsOf({ job, state, facts }: Editor): Partial<Record<PlanPage, string>> {
+  const isAboutWords = job.preparation.copy_info?.completed && facts.hits.length > 0;
+  const open = planSections(job, state.unsaved).flatMap(({ page, step }) => {
+    if (!step || page === 'plan-images') return [];
+    return page === 'plan-copy' && isAboutWords && step.includes('违禁词') ? [] : [[page, step] as const];
+  });
+  return Object.fromEntries(open);
+}
+
+function categoryAndAttributes({ job: { form } }: Editor): string {
+  const category = categoryNames(form).filter(Boolean).join(' / ') || '还没有类目';
+  const attributes = form.attributes
+    ?.filter(({ value }) => value)
+    .map(({ name, value }) => `${name} ${value}`);
+  return [category, ...(attributes ?? [])].join(' · ');
+}

@@ -1,0 +1,55 @@
+import { skuLabel } from '../../../../contract/drafts.ts';
+import { isPrice } from '../../../../contract/money.ts';
+import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';
+import { currentCopyValue } from '../../completion.ts';
+import { picturesOfSkus } from '../../photos/product-photos.ts';
+import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+
+const PICTURE = 40;
+
+/** What buyers can choose, with the image, the price and the stock of each. */
+export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
+  const photos = picturesOfSkus(job, useProductPhotos(product, job) ?? []);
+  const { skus = [] } = job.form;
+  const texts = new Map(currentCopyValue('sku_copy', job).map(row => [row.id, row]));
+  return (
+    <div className="checked-skus">
+      <table>
+        <thead>
+          <tr>
+            <th colSpan={2}>{skus.length} 个SKU</th>
+            <th>价格（元）</th>
+            <th>库存</th>
+          </tr>
+        </thead>
+        <tbody>
+          {skus.map(sku => {
+            const asset = job.assets.find(({ id, category }) => id === sku.image && category !== 'unused');
+            const photo = photos.get(sku.id);
+            return (
+              <tr key={sku.id}>
+                <td>
+                  {asset && job.builder_id ? (
+                    <BuilderAssetThumb id={job.builder_id} asset={asset} size={PICTURE} />
+                  ) : (
+                    <ProductPhoto
+                      photo={photo}
+                      size={PICTURE}
+                      missing={photo === null ? undefined : '缺图'}
+                    />
+                  )}
+                </td>
+                <td>{skuLabel(texts.get(sku.id) ?? sku)}</td>
+                <td>
+                  {isPrice(sku.price) ? Number(sku.price).toFixed(2) : <span data-missing>没有价格</span>}
+                </td>
+                <td>{sku.stock}</td>
+              </tr>
+            );
+          })}
+        </tbody>
+      </table>
+    </div>
+  );
+}

@@ -1,0 +1,118 @@
+import { useState } from 'react';
+import { skuLabel } from '../../../contract/drafts.ts';
+import { photoId, photosOf, photoUses } from '../../../contract/product-photos.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { Card, EmptyState } from '../../kit/page/index.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import type { PlannedJob } from '../open-product/index.ts';
+import { useProduct } from '../open-product/open-products.ts';
+import { OutcomeLine } from '../outcome-line.tsx';
+import { ChoosePhoto } from '../photos/choose-photo.tsx';
+import {
+  addPhotos,
+  PHOTOS_PLACE,
+  photoStep,
+  picturesOfSkus,
+  skusWithoutPhoto,
+} from '../photos/product-photos.ts';
+import { SkuPhoto } from '../photos/sku-photo.tsx';
+import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
+import type { SectionProps } from './section.ts';
+
+/** What buyers see of the product's photos, and where. */
+export function PhotosInListing({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
+  const { editable, outcomes } = useProduct(product);
+  const pictures = useProductPhotos(product, job);
+  /** The ids of the SKUs for which the seller chooses a photo. */
+  const [choosing, choose] = useState<string[] | null>(null);
+  const { skus = [] } = job.form;
+  const { main, detail } = photoUses(job, skus);
+  const ofSkus = picturesOfSkus(job, pictures ?? []);
+  const lacking = editable ? skusWithoutPhoto(job).map(({ id }) => id) : [];
+  const needsMainPhoto = editable && lacking.length === 0 && photoStep(job) !== undefined;
+  const rows = [
+    { name: '主图', photos: main, note: '' },
+    { name: '详情图', photos: detail, note: detail === main ? '没有细节照片，和主图相同' : '' },
+  ];
+  return (
+    <Card
+      title="商品照片用在哪里"
+      note={
+        <>
+          不收费
+          {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>}
+        </>
+      }
+      actions={
+        <>
+          {lacking.length > 0 && (
+            <ActionButton size="small" uiRole="functional" onClick={() => choose(lacking)}>
+              选择照片
+            </ActionButton>
+          )}
+          {needsMainPhoto && (
+            <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-basic')}>
+              去选主照片
+            </ActionButton>
+          )}
+          <ActionButton size="small" onClick={() => void navigate('plan-check')}>
+            换图片来源
+          </ActionButton>
+        </>
+      }
+    >
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+      {photosOf(job).length === 0 ? (
+        <EmptyState
+          title="还没有商品照片"
+          text="添加照片后，这里会列出每张照片用在哪里。"
+          actions={
+            <RunButton uiRole="functional" disabled={!editable} run={() => addPhotos(product)}>
+              添加照片
+            </RunButton>
+          }
+        />
+      ) : (
+        <>
+          {rows.map(({ name, photos, note }) => (
+            <section key={name} className="planned-images">
+              <h3>
+                {name} <small>{photos.length} 张</small> <small>{note}</small>
+              </h3>
+              <div className="finished-images">
+                {photos.map(photo => (
+                  <ProductPhoto
+                    key={photoId(photo)}
+                    photo={pictures?.find(({ id }) => id === photo.id)}
+                    size={90}
+                  />
+                ))}
+              </div>
+            </section>
+          ))}
+          <section className="planned-images">
+            <h3>
+              SKU图 <small>{skus.length} 个SKU</small>
+            </h3>
+            <ul className="photos-of-skus">
+              {skus.map(sku => (
+                <li key={sku.id}>
+                  <SkuPhoto
+                    sku={skuLabel(sku)}
+                    photo={ofSkus.get(sku.id)}
+                    disabled={!editable}
+                    choose={() => choose([sku.id])}
+                  />
+                  {skuLabel(sku)}
+                </li>
+              ))}
+            </ul>
+          </section>
+        </>
+      )}
+      {choosing && (
+        <ChoosePhoto product={product} photos={pictures} skus={choosing} close={() => choose(null)} />
+      )}
+    </Card>
+  );
+}
