@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { emptySku } from '../../../contract/drafts.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProposal } from '../test-plan.ts';
 
@@ -88,9 +89,9 @@ test('images that a program makes come too late once the seller has taken the ph
 test('the listing follows a SKU more, a SKU less, another photo and another price without a new plan', async t => {
   const { images, act, read, invoke, builder_id: id, attachNew } = await openListed(t);
   const isReady = async () => (await read()).preparation.listing_handoff?.publish_ready;
-  const [white, blue] = (await read()).form.skus ?? [];
-  const red = { ...blue, id: 's3', code: '', value1: '红色', image: '', price: 45 };
-  await act('save', { form: { ...(await read()).form, skus: [white, blue, red] } });
+  const { form: before } = await read();
+  const red = { ...emptySku('s3'), value1: '红色', price: 45, stock: 5 };
+  await act('save', { form: { ...before, skus: [...(before.skus ?? []), red] } });
   assert.deepEqual((await images()).skus, ['白色.png', '蓝色.png', '商品.png']);
   assert.equal(await isReady(), true);
 

@@ -59,3 +59,40 @@ test('a plan is adopted as the seller sees it, and stays adopted when what follo
   assert.equal(outcome(), undefined);
   assert.equal(product.state().job?.preparation.operation_plan?.state, '已采用方案');
 });
+
+test('what needs no decision is done with the adoption, and a plan that is refused then stays open', async () => {
+  const sent: string[] = [];
+  let items: object[] = [{ code: 'x', section: 'facts', field: '', reason: '缺少材质', user_action: '' }];
+  const unchecked = { ...record, rule_hits: [], readiness_preview: null };
+  let stored = { ...view(unchecked), form: { publish_date: '' } };
+  const answers: Record<string, (payload: { form?: typeof form }) => unknown> = {
+    'sop.get': () => stored,
+    'sop.preparation_save': ({ form = stored.form }) => {
+      stored = { ...stored, form };
+      return stored;
+    },
+    'sop.preparation_plan_readiness_check': () => {
+      const readiness_preview = { ...record.readiness_preview, blocking_items: items };
+      return { ...stored, preparation: { revision: 7, operation_plan: { ...unchecked, readiness_preview } } };
+    },
+    'sop.preparation_plan_adopt': () => stored,
+  };
+  const invoke = async (type: string, payload: object) => {
+    if (type !== 'sop.get') sent.push(type.replace('sop.preparation_', ''));
+    return structuredClone(answers[type]?.(payload));
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  const open = async () => {
+    const product = createOpenProduct('p', async () => true);
+    await product.read();
+    return product;
+  };
+  const refused = await open();
+  await adopt({ product: refused } as Editor, true);
+  assert.deepEqual(sent, ['save', 'plan_readiness_check']);
+  assert.equal(refused.state().outcomes[PLAN_PLACE]?.text, '缺少材质');
+
+  items = [];
+  await adopt({ product: await open() } as Editor, true);
+  assert.deepEqual(sent.slice(2), ['plan_readiness_check', 'plan_adopt']);
+});

@@ -3,6 +3,7 @@ import { afterEach, mock, test } from 'node:test';
 import { ConfigProvider, message } from 'antd';
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
+import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { typeInto } from '../../kit/test-typing.ts';
 import { openProduct } from '../open-product/open-products.ts';
 import type { Place } from './editor.ts';
@@ -16,8 +17,8 @@ const policy = {
 };
 
 /** A product that is only shown, with a proposed plan. */
-function productWithPlan(id: string) {
-  const proposed = { title: '收纳箱', execution_policy: policy };
+function productWithPlan(id: string, execution_policy: object) {
+  const proposed = { title: '收纳箱', execution_policy };
   const operation_plan = { revision: 1, state: '待审核方案', proposed };
   return {
     ...{ id, state: 'editing', revision: 1, form: {} },
@@ -26,7 +27,7 @@ function productWithPlan(id: string) {
 }
 
 function Editor({ id }: { id: string }) {
-  const [place, go] = useState<Place | undefined>({ part: 'publishing' });
+  const [place, go] = useState<Place | undefined>({ part: 'check' });
   return <PlanEditorDrawer product={openProduct(id)} place={place} go={go} navigate={async () => true} />;
 }
 
@@ -39,8 +40,8 @@ afterEach(() => act(async () => root.render(null)));
 
 async function open(id: string, answers: Record<string, (payload: object) => unknown>): Promise<void> {
   const invoke = async (type: string, payload: object) => {
-    if (answers[type]) return answers[type](payload);
-    return type === 'stores.list' ? [] : productWithPlan(id);
+    const answer = answers[type] ?? (type === 'stores.list' ? () => [] : answers['sop.get']);
+    return answer?.(payload);
   };
   Object.assign(window, { listingApp: { invoke } });
   await act(async () =>
@@ -60,32 +61,38 @@ async function click(text: string): Promise<void> {
   await act(async () => found.click());
 }
 
-test('the seller decides where images come from, also while the program cannot make them', async () => {
+test('how a plan gets to its stores is saved with each choice, and a failure can be repeated', async () => {
   const sent: { execution_policy?: object }[] = [];
+  let stored: object = policy;
   await open('p', {
+    'sop.get': () => productWithPlan('p', stored),
     'sop.image_profiles': () => [],
     'sop.image_status': () => Promise.reject(new Error('整套AI图片功能尚未开放')),
     'sop.preparation_plan_policy_save': change => {
       sent.push(change);
-      return productWithPlan('p');
+      if (sent.length === 1) throw new Error('磁盘已满');
+      stored = (change as { execution_policy: object }).execution_policy;
+      return productWithPlan('p', stored);
     },
   });
-  const canSave = () => !document.querySelector('[data-action-label=保存设置]')?.matches(':disabled');
   await click('采用后自动建好任务');
-  assert.match(document.body.textContent, /整套AI图片功能尚未开放/);
-  assert.ok(canSave());
-  await click('到商品填写页核对后发布');
-  // It is what was saved, so there is nothing to save.
-  assert.equal(canSave(), false);
-  await click('交给制图方');
-  await click('保存设置');
-  const { ai_image_generation: _, ...others } = policy;
-  assert.deepEqual(JSON.parse(JSON.stringify(sent[0]?.execution_policy)), others);
+  assert.match(document.body.textContent, /没有保存/);
+  await click('再保存一次');
+  assert.match(document.body.textContent, /已保存/);
+  // Nobody can make images, so it is the photos that go to the store.
+  const automatic = { ...policy, auto_task_generation: true, ai_image_generation: false, uses_photos: true };
+  assert.deepEqual(JSON.parse(JSON.stringify(stored)), automatic);
+  assert.match(document.body.textContent, /AI做图还没有开放/);
 });
 
 test('whoever has no image channel enters a key, and the plan uses it', async () => {
   const channels: object[] = [];
+  let stored: ExecutionPolicy = {
+    auto_task_generation: true,
+    ai_image_generation: true,
+  };
   await open('q', {
+    'sop.get': () => productWithPlan('q', stored),
     'app.info': () => ({ image_simulation: false }),
     'sop.image_status': () => [],
     'sop.image_profiles': () => [...channels],
@@ -93,12 +100,15 @@ test('whoever has no image channel enters a key, and the plan uses it', async ()
       channels.push({ ...form, name: '小满的账号', has_key: true });
       return [...channels];
     },
+    'sop.preparation_plan_policy_save': change => {
+      stored = (change as { execution_policy: ExecutionPolicy }).execution_policy;
+      return productWithPlan('q', stored);
+    },
   });
-  await click('采用后自动建好任务');
-  await click('AI制作图片');
   await click('填写密钥');
   await typeInto(document.querySelector('input[type=password]') as HTMLInputElement, 'sk-1');
   await act(async () => document.querySelector<HTMLElement>('[type=submit]')?.click());
   await act(() => new Promise<void>(done => setTimeout(done, 20)));
-  assert.match(document.querySelector('.plan-editor-form')?.textContent ?? '', /小满的账号/);
+  assert.match(document.querySelector('.plan-editor-fields')?.textContent ?? '', /小满的账号/);
+  assert.ok(stored.image_profile_id);
 });

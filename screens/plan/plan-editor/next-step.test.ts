@@ -94,9 +94,13 @@ test('without a decision for one store, the main button leads to the listing bui
   const cases: [main: string, Case][] = [
     ['处理问题', { preparation: { product_plan_completion: noCategory } }],
     ['新建上架任务', { preparation: { product_plan_completion: noImages } }],
+    // Its photos are its images.
+    [
+      '采用方案，去上架',
+      { job: { external_request_id: 'product-entry-1' }, preparation: { product_plan_completion: noImages } },
+    ],
     ['采用方案，去上架', { form: { store_ids: ['s1', 's2'] } }],
     ['去保存', { unsaved: { final_title: '大号收纳箱' } }],
-    ['去保存', { unsaved: { execution_policy: POLICY } }],
     ['继续上架', { plan: handed, preparation: { listing_handoff: { ready: true } } }],
     // The seller has changed the price there. That is what they are there for.
     ['继续上架', { plan: handed, form: { skus: [] }, preparation: { listing_handoff: { ready: true } } }],
@@ -128,25 +132,13 @@ test('the main button is the next step from a product without a plan to its publ
   const cases: [main: string, Case][] = [
     ['生成商品方案', { preparation: { operation_plan: undefined } }],
     ['生成商品方案', { preparation: { product_reference: {}, reference_strategy: 'mirror' } }],
-    ['选择店铺', { plan: unchecked, preparation: known(blocked('store')) }],
-    ['读取规则', { plan: unchecked, preparation: known(blocked('category')) }],
-    ['去选类目', { plan: unchecked, form: { category3: '' }, preparation: known(blocked('category')) }],
-    ['更新规格', { plan: { ...review, readiness_preview: { ...preview, ...blocked('sku') } } }],
-    ['去保存', { unsaved: { execution_policy: { ...POLICY, retry_policy: { max_attempts: 3 } } } }],
-    ['选择日期', { form: { publish_date: '' } }],
-    ['核实店铺', { preparation: { issues: [{ field: 'options', message: '' }] } }],
-    ['检查方案', { plan: { ...review, readiness_preview: { ...preview, builder_revision: 3 } } }],
-    ['确认违禁词', { plan: { ...review, rule_hits: [hit] } }],
-    // Ticked for an earlier version of the plan.
-    [
-      '确认违禁词',
-      { plan: { ...review, rule_hits: [hit] }, unsaved: { rule_hits: { plan_revision: 2, ids: ['h'] } } },
-    ],
+    // Whatever is missing, the button keeps its name. The check below names it.
+    ['采用方案', { plan: unchecked, form: { publish_date: '' }, preparation: known(blocked('store')) }],
+    ['采用方案', { plan: { ...review, rule_hits: [hit] } }],
     ['去保存文案', { unsaved: { description: '写了一半' } }],
     ['去保存', { unsaved: { final_title: '大号收纳箱' } }],
-    ['采用并建任务', { unsaved: { final_title: '收纳箱' } }],
-    ['只采用方案', { preparation: { issues: [{ field: 'main', message: '' }] } }],
-    ['采用并制图', { plan: { ...review, proposed: withAi } }],
+    ['采用方案', { unsaved: { final_title: '收纳箱' } }],
+    ['采用并做图', { plan: { ...review, proposed: withAi } }],
     ['继续上架', { plan: adopted }],
     ['重新采用', { plan: adopted, form: { skus: [{ ...sku, price: 10 }] } }],
     ['去核对', { plan: record('commit_uncertain') }],

@@ -68,7 +68,9 @@ function listingSteps(editor: Editor): Steps {
   const take = () => adoptForListing(editor);
   if (facts.isAdopted && version?.freeze_mode === 'product_plan_only')
     return { hint: '商品在采用后有改动', main: { label: '重新采用', take } };
-  return { hint, main: { label: '采用方案，去上架', take } };
+  // Somebody else makes the images while the seller completes the listing.
+  const isLater = imageSource(job) === 'made' && !planCompletion(job).canComplete;
+  return { hint, main: { label: isLater ? '新建上架任务' : '采用方案，去上架', take } };
 }
 
 /** Adopts the plan without its stores. The seller chooses them for the listing, and adds what it still lacks. */
