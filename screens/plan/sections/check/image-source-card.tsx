@@ -2,7 +2,13 @@ import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card, FailedNotice } from '../../../kit/page/index.ts';
-import { type ImageSource, imageSource, isStartedHere, readImageChannels } from '../../image-source.ts';
+import {
+  type ImageSource,
+  imageOrder,
+  imageSource,
+  isStartedHere,
+  readImageChannels,
+} from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
@@ -134,6 +140,9 @@ function madeOption({ job, channels }: Editor): Option {
     </Few>
   );
   const option = { source: 'made', title: `AI制作${count}`, pictures } as const;
+  const order = imageOrder(job);
+  if (order?.state === 'pending') return { ...option, text: '已安排制作，等制图方接单' };
+  if (order?.state === 'claimed') return { ...option, text: '制图方正在制作，做好后自动放入商品' };
   if (!isStartedHere(job))
     return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
   const { usable, isNotOpen } = channels;

@@ -16,6 +16,12 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
   return (
     <div className="checked-skus">
       <table>
+        <colgroup>
+          <col width="54" />
+          <col />
+          <col width="120" />
+          <col width="108" />
+        </colgroup>
         <thead>
           <tr>
             <th colSpan={2}>{skus.length} 个SKU</th>
