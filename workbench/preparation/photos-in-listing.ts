@@ -10,7 +10,7 @@ import { same } from './digests.ts';
 import { jobFolder } from './files/index.ts';
 import { readAttachedPhoto } from './files/product-photos.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
-import type { Services } from './work.ts';
+import { readDraft, type Services } from './work.ts';
 
 type Category = ListedPhoto['category'];
 
@@ -148,6 +148,11 @@ async function addPhotos(
     return normalizedDraft(
       await services.invoke('builder.add_images', { id, revision, paths, category, usable_only: true }),
     );
+  } catch (error) {
+    // Perhaps only the answer was lost.
+    const stored = await readDraft(services, job).catch(() => undefined);
+    if (stored && missing.every(photo => assetOf(stored, photo))) return stored;
+    throw error;
   } finally {
     await remove().catch(() => {});
   }

@@ -45,7 +45,8 @@ export function useEditor({ product, place, go, navigate }: Opened): Editor | un
   const state = useProduct(product);
   const { job, unsaved } = state;
   const channels = useImageChannels(product.id);
-  const facts = useMemo(() => job && planFacts({ job, unsaved }), [job, unsaved]);
+  // The usual source of images follows the channels.
+  const facts = useMemo(() => channels && job && planFacts({ job, unsaved }), [job, unsaved, channels]);
   if (!job || !facts) return undefined;
   return {
     ...{ product, job, state, facts, channels, place },

@@ -1,6 +1,7 @@
 import type { RuleHit } from '../../../contract/forbidden-words.ts';
 import type { BlockingItem, ReadinessPreview } from '../../../contract/plan-readiness.ts';
 import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { imageSource } from '../image-source.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
 
 /** As long as the seller decides nothing else, they go on with the adopted plan in the listing builder. */
@@ -69,7 +70,9 @@ export function planFacts({ job, unsaved }: Pick<ProductState, 'unsaved'> & { jo
     !isPolicyChanged;
   const preview = last && isCurrent ? last : undefined;
 
-  const hits = plan ? (record.rule_hits ?? []) : [];
+  // Nobody reads what stands on images that aren't made.
+  const isRead = ({ field }: RuleHit) => field !== 'images' || imageSource(job) === 'made';
+  const hits = plan ? (record.rule_hits ?? []).filter(isRead) : [];
   const { rule_hits: ticked } = unsaved;
   const confirmedHits = ticked?.plan_revision === record.revision ? (ticked?.ids ?? []) : [];
   return {

@@ -48,7 +48,9 @@ function basicStep({ name }: PreparationRecord, { skus }: DraftForm): string {
 }
 
 function copyStage({ copy_info, copy_skills, operation_plan: plan = {} }: PreparationRecord): PlanStage {
-  const isAllowed = isAdopted(plan) || blockingRuleHits(plan.rule_hits).length === 0;
+  // Words on planned images are asked about when those are adopted: the listing may get its photos instead.
+  const hits = blockingRuleHits(plan.rule_hits).filter(({ field }) => field !== 'images');
+  const isAllowed = isAdopted(plan) || hits.length === 0;
   if (copy_info?.completed && isAllowed) return '已完成';
   return copy_skills || plan.proposed ? '需要处理' : '未开始';
 }

@@ -79,7 +79,9 @@ function allTexts(plan: ProductPlan): Scanned[] {
   });
   // The image of a SKU often shows the SKU's own text. That would be found twice.
   const known = new Set(skuTexts.map(({ value }) => value));
-  const images = { images: plan.images?.filter(({ kind, copy }) => kind !== 'sku' || !known.has(copy)) };
+  // Nobody reads what stands on images that aren't made.
+  const made = plan.execution_policy?.ai_image_generation === false ? [] : plan.images;
+  const images = { images: made?.filter(({ kind, copy }) => kind !== 'sku' || !known.has(copy)) };
   return [
     { field: 'title', ref: '', label: '标题', value: title },
     ...selling_points.map(({ text }, index): Scanned => {
