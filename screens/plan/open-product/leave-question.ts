@@ -9,7 +9,7 @@ export const INPUT_NAMES: Record<keyof UnsavedInput, string> = {
   new_fact: '没填完的商品事实',
   instruction: '生成要求',
   final_title: '最终标题',
-  execution_policy: '上架与图片设置',
+  execution_policy: '上架方式',
   rule_hits: '违禁词确认',
   sale_contents: '销售内容',
   spec_names: '规格名称',

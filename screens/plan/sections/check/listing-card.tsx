@@ -6,7 +6,7 @@ import type { PlanPage } from '../../../../contract/pages.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
-import { currentCopyValue } from '../../completion.ts';
+import { currentCopyValue, planCompletion } from '../../completion.ts';
 import { photoStep } from '../../photos/product-photos.ts';
 import { ForbiddenWords, OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -90,11 +90,12 @@ export function ListingCard({ editor }: { editor: Editor }) {
   );
 }
 
-/** What the seller does next in the sections. A forbidden word says so itself, below its text, and so do photos. */
+/** What the seller does next in the sections. Forbidden words, prices and photos say it at their own places. */
 function stepsOf({ job, state, facts }: Editor): Partial<Record<PlanPage, string>> {
   const isAboutWords = job.preparation.copy_info?.completed && facts.hits.length > 0;
   const open = planSections(job, state.unsaved).flatMap(({ page, step }) => {
     if (!step || page === 'plan-images') return [];
+    if (page === 'plan-basic' && planCompletion(job).basic === '已完成') return [];
     return page === 'plan-copy' && isAboutWords && step.includes('违禁词') ? [] : [[page, step] as const];
   });
   return Object.fromEntries(open);
