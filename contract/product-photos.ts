@@ -41,6 +41,16 @@ export function photoOfSku(product: Product): (sku: string) => Attachment | unde
   return sku => photos.find(photo => showsProduct(photo) && photo.sku_ids?.includes(sku)) ?? main;
 }
 
+/** The photo that a listing shows for a SKU. One without a photo of its own gets the main photo. */
+export function listedPhotoOfSku(product: Product): (sku: string) => Attachment | undefined {
+  const photos = photosOf(product);
+  const photoOf = photoOfSku(product);
+  const selection = product.preparation.operation_plan?.image_draft?.material_selection;
+  const main =
+    photos.find(photo => photoId(photo) === selection?.primary_asset_id) ?? photos.find(isMainPhoto);
+  return sku => photoOf(sku) ?? main;
+}
+
 /** Where a listing shows the photos of its product. */
 export interface PhotoUses {
   /** What buyers see first comes first. */
@@ -58,7 +68,7 @@ export function photoUses(product: Product, skus: readonly { id: string }[] = []
   const main = (others.length > 0 ? others : photos).toSorted(
     (a, b) => Number(isMainPhoto(b)) - Number(isMainPhoto(a)),
   );
-  const photoOf = photoOfSku(product);
+  const photoOf = listedPhotoOfSku(product);
   const shown = Map.groupBy(skus, ({ id }) => photoOf(id));
   return {
     main,

@@ -5,6 +5,7 @@ import { faultSentences } from '../../../contract/photo-fault.ts';
 import {
   hasMainPhoto,
   isMainPhoto,
+  listedPhotoOfSku,
   photoId,
   photoOfSku,
   photosOf,
@@ -20,11 +21,24 @@ export const PHOTOS_PLACE = 'photos';
 
 type Product = Pick<PlannedJob, 'form' | 'preparation' | 'external_request_id'>;
 
-/** The SKUs whose images can't be made. None, when the seller adds the listing's images by hand. */
+/** The SKUs that can't get an image. None, when the seller adds the listing's images by hand. */
 export function skusWithoutPhoto(product: Product): DraftSku[] {
   if (imageSource(product) === 'added') return [];
-  const photoOf = photoOfSku(product);
+  const photoOf = photosOfSkus(product);
   return product.form.skus?.filter(({ id }) => !photoOf(id)) ?? [];
+}
+
+/** A made image shows only its SKU, so it needs a photo of that. In a listing of photos, the main one can stand for it. */
+function photosOfSkus(product: Product): ReturnType<typeof photoOfSku> {
+  return imageSource(product) === 'photos' ? listedPhotoOfSku(product) : photoOfSku(product);
+}
+
+/** The SKUs that get the main photo although others have their own. They may look different. */
+export function skusWithMainPhoto(product: Product): DraftSku[] {
+  const { skus = [] } = product.form;
+  const own = new Set(photosOf(product).flatMap(photo => (showsProduct(photo) && photo.sku_ids) || []));
+  const others = skus.filter(({ id }) => !own.has(id));
+  return imageSource(product) === 'photos' && others.length < skus.length ? others : [];
 }
 
 /** What the seller has to say about the photos before the listing can have images. */
@@ -36,7 +50,7 @@ export function photoStep(product: Product): string | undefined {
 
 /** The photos of the SKUs, by the SKU's id. Null when its picture was not read yet. A SKU that lacks one isn't there. */
 export function picturesOfSkus(product: Product, pictures: PlanMaterial[]): Map<string, PlanMaterial | null> {
-  const photoOf = photoOfSku(product);
+  const photoOf = photosOfSkus(product);
   const lacking = skusWithoutPhoto(product);
   const others = product.form.skus?.filter(sku => !lacking.includes(sku)) ?? [];
   return new Map(

@@ -1,5 +1,6 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
+import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import {
@@ -12,7 +13,7 @@ import {
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import { photoStep, skusWithoutPhoto } from '../../photos/product-photos.ts';
+import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
 import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -43,6 +44,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const fixed = whySourceIsFixed(editor);
   const lacking = fixed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
   const step = fixed ? undefined : photoStep(job);
+  const alike = fixed ? [] : skusWithMainPhoto(job);
 
   const own: Option = {
     source: 'added',
@@ -107,6 +109,14 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
       {step && lacking.length === 0 && (
         <OpenPoint text={step} button="去选主照片" open={() => editor.navigate('plan-basic')} />
       )}
+      {!step && alike.length > 0 && (
+        <OpenPoint
+          text={`${namesOf(alike)}没有自己的照片，先用主照片`}
+          button="选择照片"
+          disabled={!state.editable}
+          open={() => choose(alike.map(({ id }) => id))}
+        />
+      )}
       <OutcomeLine outcome={state.outcomes[POLICY_PLACE]} />
       {channels.failure && !channels.isNotOpen && (
         <FailedNotice
@@ -121,6 +131,11 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
       )}
     </Card>
   );
+}
+
+function namesOf(skus: DraftSku[]): string {
+  const [only, ...others] = skus;
+  return only && others.length === 0 ? `“${skuLabel(only)}”` : `${skus.length} 个SKU`;
 }
 
 function madeOption({ job, channels }: Editor): Option {
