@@ -79,9 +79,8 @@ test('how a plan gets to its stores is saved with each choice, and a failure can
   assert.match(document.body.textContent, /没有保存/);
   await click('再保存一次');
   assert.match(document.body.textContent, /已保存/);
-  // Nobody can make images, so it is the photos that go to the store.
-  const automatic = { ...policy, auto_task_generation: true, ai_image_generation: false, uses_photos: true };
-  assert.deepEqual(JSON.parse(JSON.stringify(stored)), automatic);
+  // The images stay those that the seller adds by hand.
+  assert.deepEqual(JSON.parse(JSON.stringify(stored)), { ...policy, auto_task_generation: true });
   assert.match(document.body.textContent, /AI做图还没有开放/);
 });
 

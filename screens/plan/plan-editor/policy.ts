@@ -1,3 +1,4 @@
+import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { same } from '../../kit/merge-changes.ts';
@@ -22,10 +23,22 @@ export function policyProblem({ ai_image_generation: ai, image_profile_id }: Exe
   return ai && !image_profile_id ? '请选择图片渠道' : '';
 }
 
+/** Without the seller on the page of the listing, a channel has to be chosen before images can be made. */
+export function withImagesFrom(
+  source: ImageSource,
+  policy: ExecutionPolicy,
+  channel?: ImageChannel,
+): ExecutionPolicy {
+  const { image_profile_id = channel?.id } = policy;
+  const chosen = policyFor(source, policy);
+  return source === 'made' ? { ...chosen, ai_image_generation: true, image_profile_id } : chosen;
+}
+
 export async function savePolicy(product: OpenProduct): Promise<void> {
-  const { execution_policy } = product.state().unsaved;
+  const { execution_policy, rule_hits } = product.state().unsaved;
   if (!execution_policy) return;
-  await product.act(
+  const before = product.state().job?.preparation.operation_plan?.revision;
+  const view = await product.act(
     'sop.preparation_plan_policy_save',
     { execution_policy },
     {
@@ -34,6 +47,10 @@ export async function savePolicy(product: OpenProduct): Promise<void> {
       isStored: ({ preparation }) => same(savedPolicy(preparation.operation_plan ?? {}), execution_policy),
     },
   );
+  // The texts are still the same, and so are the words that the seller has confirmed in them.
+  const plan_revision = view?.preparation?.operation_plan?.revision;
+  if (plan_revision && rule_hits?.plan_revision === before)
+    product.keepInput({ rule_hits: { ids: rule_hits?.ids ?? [], plan_revision } });
 }
 
 /** Why the seller can't choose here any more where the images come from. Empty when they can. */
@@ -45,8 +62,16 @@ export function whySourceIsFixed({ job, state }: Editor): string {
 }
 
 /** Before the adoption, it is only saved. After that, the listing gets other images, so the plan is adopted anew. */
-export async function chooseImageSource({ product, facts }: Editor, source: ImageSource): Promise<void> {
-  const execution_policy = policyFor(source, facts.policy);
+export async function chooseImageSource(
+  { product, facts, channels, open }: Editor,
+  source: ImageSource,
+): Promise<void> {
+  const { policy } = facts;
+  const execution_policy = policy.auto_task_generation
+    ? withImagesFrom(source, policy, channels.usable?.[0])
+    : policyFor(source, policy);
+  // The channel is chosen there.
+  if (policyProblem(execution_policy)) open('check');
   if (!facts.isAdopted) return choosePolicy(product, execution_policy);
   const agreed = await ask({
     title: source === 'made' ? '改用制作的图片？' : '改用商品照片？',

@@ -13,11 +13,11 @@ import { DateField } from '../../../kit/date-field.tsx';
 import { imageProfileOption } from '../../../kit/image-profiles.ts';
 import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
-import { type ImageSource, policyFor, readImageChannels } from '../../image-source.ts';
+import { type ImageSource, imageSource, readImageChannels } from '../../image-source.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStores } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { choosePolicy, POLICY_PLACE, policyProblem, savePolicy } from '../policy.ts';
+import { choosePolicy, POLICY_PLACE, policyProblem, savePolicy, withImagesFrom } from '../policy.ts';
 import { FIELDS } from '../where-to-settle.ts';
 
 const PUBLISH_MODES = [
@@ -29,25 +29,21 @@ const ATTEMPTS = [0, 1, 2, 3].map(count => ({ value: count, label: `最多重试
 
 /** Who completes the listing once the plan is adopted. Each choice is saved at once. */
 export function PublishingCard({ editor }: { editor: Editor }) {
-  const { product, facts, state, channels, editable } = editor;
+  const { product, job, facts, state, channels, editable } = editor;
   const { policy } = facts;
   const isAutomatic = policy.auto_task_generation === true;
   const choose = (automatic: boolean) => {
-    // In the listing builder, the usual source counts until the seller chooses one.
-    const { image_profile_id, ai_image_generation: ai, uses_photos, ...others } = policy;
-    const next: ExecutionPolicy = { ...others, auto_task_generation: automatic };
+    const { ai_image_generation: ai, image_profile_id, ...others } = policy;
+    const next = { ...policy, auto_task_generation: automatic };
     const [channel] = channels.usable ?? [];
-    const source = channel && uses_photos !== true && ai !== false ? 'made' : 'photos';
-    void choosePolicy(
-      product,
-      automatic
-        ? withImagesFrom(source, policy, next, channel?.id)
-        : {
-            ...next,
-            ...(ai === false && { ai_image_generation: false }),
-            ...(uses_photos && { uses_photos }),
-          },
-    );
+    const source = imageSource(job);
+    if (automatic)
+      return choosePolicy(
+        product,
+        withImagesFrom(source === 'made' && !channel ? 'photos' : source, next, channel),
+      );
+    // The seller orders the images on the page of the listing.
+    return choosePolicy(product, ai ? { ...others, auto_task_generation: false } : next);
   };
   const isUnsaved = facts.isPolicyChanged && !policyProblem(policy);
   const outcome = state.outcomes[POLICY_PLACE];
@@ -58,7 +54,7 @@ export function PublishingCard({ editor }: { editor: Editor }) {
         aria-label="上架方式"
         disabled={!editable}
         value={isAutomatic}
-        onChange={({ target }) => choose(target.value)}
+        onChange={({ target }) => void choose(target.value)}
       >
         <Radio value={false}>
           到商品填写页核对后发布
@@ -78,17 +74,6 @@ export function PublishingCard({ editor }: { editor: Editor }) {
       )}
     </Card>
   );
-}
-
-/** Without the seller on the page of the listing, a channel has to be chosen before images can be made. */
-function withImagesFrom(
-  source: ImageSource,
-  policy: ExecutionPolicy,
-  others: ExecutionPolicy = policy,
-  channel = policy.image_profile_id,
-): ExecutionPolicy {
-  const chosen = policyFor(source, others);
-  return source === 'made' ? { ...chosen, ai_image_generation: true, image_profile_id: channel } : chosen;
 }
 
 function ForOneStore({ editor }: { editor: Editor }) {
@@ -130,7 +115,7 @@ function ForOneStore({ editor }: { editor: Editor }) {
               { value: 'made', label: 'AI制作图片', disabled: channels.isNotOpen },
             ]}
             value={source}
-            onChange={next => void choosePolicy(product, withImagesFrom(next, policy, policy, usable[0]?.id))}
+            onChange={next => void choosePolicy(product, withImagesFrom(next, policy, usable[0]))}
           />
         </Field>
         {makes && (
