@@ -255,17 +255,14 @@ test('in the plan editor, each step names the next one, until the publish tasks 
   };
   const press = (label: string) =>
     page.locator(`${editor} [data-action-label="${label}"]:not([disabled])`).click();
-  await press('更改上架方式');
   await page.locator('::-p-text(采用后自动建好任务)').click();
-  await press('保存设置');
-  await step('选择店铺');
-  await choose('#builder-stores', 'ST01 · 暖屿家居旗舰店');
-  await fill('#plan-editor-date', localDay(new Date()));
-  await page.keyboard.press('Enter');
-  for (const label of ['读取规则', '检查方案', '更新规格']) await step(label);
+  await choose('#plan-editor-store', 'ST01 · 暖屿家居旗舰店');
+  await press('更新规格');
   await choose('.spec-list > :first-child input', '规格');
   await choose('.spec-list > :last-child input', '数量');
-  for (const label of ['更新规格', '核实店铺', '检查方案', '采用并建任务', '去上架']) await step(label);
+  await press('更新SKU规格方案');
+  await says('方案与现在的SKU一致');
+  for (const label of ['采用方案', '去上架']) await step(label);
   await says('待上架商品');
   assert.deepEqual(await progress(id), ['committed', 'synced']);
 });

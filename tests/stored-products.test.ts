@@ -153,7 +153,7 @@ test('from the plan, the seller finds what was changed since its adoption, and t
   await page.locator('.nav-menu button[data-page=new-product]').click();
   await page.locator('::-p-xpath(//button[normalize-space(.)="核对与采用"])').click();
   for (const step of ['查看改动', '改回方案内容']) await (await button(step).waitHandle()).press('Enter');
-  await says('现在要处理：标题与SKU');
+  await says('待准备');
   const { form } = await find(CHANGED);
   assert.deepEqual(
     form?.skus?.map(({ value1 }) => value1),

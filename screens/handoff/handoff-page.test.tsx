@@ -3,6 +3,7 @@ import { afterEach, beforeEach, mock, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
+import { localDay } from '../../contract/days.ts';
 import {
   type Draft,
   type DraftCheck,
@@ -23,16 +24,18 @@ const PASSED = { ok: true, requires_confirmation: false, errors: [], warnings: [
 let draft: Draft;
 let job: PlannedJob;
 let root: Root;
+/** The page takes no answer that is older than those of the tests before. */
+let revisions = 0;
 /** What was sent that changes or checks something, and the pages that were opened. */
 let sent: string[];
-let answers: Record<string, () => unknown>;
+let answers: Record<string, (payload: unknown) => unknown>;
 
 function moveTo(state: DraftState): Draft {
   draft = { ...draft, state, phase: state, steps: { product: { id: 'rec1' } } };
   return draft;
 }
 
-const usual: Record<string, () => unknown> = {
+const usual: typeof answers = {
   'sop.get': () => job,
   'builder.get': () => draft,
   'builder.check': () => PASSED as unknown as DraftCheck,
@@ -45,9 +48,11 @@ const usual: Record<string, () => unknown> = {
 };
 const READS = /^(sop\.get|builder\.(get|list|spec|category|preview).*|stores\.list)$/;
 
-async function invoke(type: string) {
+async function invoke(type: string, payload?: unknown) {
   if (!READS.test(type)) sent.push(type.replace(/^(builder\.|sop\.preparation_)/, ''));
-  return structuredClone((await (answers[type] ?? usual[type])?.()) ?? []);
+  const answer = structuredClone((await (answers[type] ?? usual[type])?.(payload)) ?? []) as Draft;
+  if (answer.revision) answer.revision += revisions;
+  return answer;
 }
 Object.assign(window, { listingApp: { invoke } });
 
@@ -85,6 +90,7 @@ beforeEach(() => {
   job = testPlannedJob();
   sent = [];
   answers = {};
+  revisions += 10;
 });
 afterEach(async () => {
   await act(async () => root.unmount());
@@ -123,16 +129,91 @@ test('no content is prepared for a plan that the seller has not seen: it could p
   assert.match(standing() ?? '', /冻结版本与当前方案不一致/);
 });
 
-test('a listing without its images is kept as a task, or goes on with those of the seller', async () => {
+test('one click prepares a listing that has what its stores demand, and it goes on by itself after a stop', async () => {
+  const issue = (field: string) => ({ field, message: field });
+  const withIssues = (...fields: string[]) => {
+    job = testPlannedJob({ issues: fields.map(issue) }, {}, draft);
+    return job;
+  };
+  const missing = '属性“产地”没有填写';
+  answers = {
+    'builder.check': () =>
+      draft.form.attributes?.length ? PASSED : { ...PASSED, ok: false, errors: [missing] },
+    // Something else is missing then.
+    'sop.preparation_verify_store': () => withIssues('skus', 'facts'),
+    'sop.preparation_plan_continue': () => withIssues(),
+  };
+  withIssues('options', 'skus');
+  await open();
+  assert.match(standing() ?? '', /待补齐.*产地/);
+  assert.equal(button('准备内容')?.disabled, true);
+
+  draft = { ...testListing({ attributes: [{ name: '产地', value: '浙江' }] }), revision: 2 };
+  withIssues('options', 'skus');
+  await act(async () => mock.timers.tick(5500));
+  await settle();
+  assert.match(standing() ?? '', /核对店铺要求，并确认售价 29.90 元/);
+  sent = [];
+  await press('准备内容');
+  assert.deepEqual(sent, ['verify_store']);
+  assert.match(standing() ?? '', /facts。处理后自动继续准备/);
+  withIssues('skus');
+  await act(async () => mock.timers.tick(5500));
+  await act(async () => mock.timers.tick(500));
+  await settle();
+  assert.deepEqual(sent, ['verify_store', 'plan_continue']);
+  assert.match(standing() ?? '', /可以发布将在 .* 上架 1 个SKU/);
+});
+
+test('prices that somebody changes during the preparation are not confirmed', async () => {
+  job = testPlannedJob({ issues: ['options', 'skus'].map(field => ({ field, message: '' })) });
+  answers['sop.preparation_verify_store'] = () => {
+    draft = testListing({ skus: [{ ...(draft.form.skus?.[0] as DraftSku), price: 1.9 }] });
+    draft.revision += 1;
+    job = testPlannedJob({ issues: [{ field: 'skus', message: '' }] }, {}, draft);
+    return job;
+  };
+  await open();
+  sent = [];
+  await press('准备内容');
+  assert.deepEqual(
+    sent.filter(type => type !== 'check'),
+    ['verify_store'],
+  );
+  assert.match(standing() ?? '', /售价刚刚在别处有改动.*确认售价 1.90 元/);
+});
+
+test('a preparation that was stopped does not confirm another price by itself', async () => {
+  job = testPlannedJob({ issues: [{ field: 'options', message: '' }] });
+  answers['sop.preparation_verify_store'] = () => {
+    job = testPlannedJob({
+      issues: [
+        { field: 'facts', message: '缺少事实' },
+        { field: 'skus', message: '' },
+      ],
+    });
+    return job;
+  };
+  await open();
+  await press('准备内容');
+  assert.match(standing() ?? '', /自动继续准备/);
+  draft = testListing({ skus: [{ ...(draft.form.skus?.[0] as DraftSku), price: 19.9 }] });
+  draft.revision += 1;
+  job = testPlannedJob({ issues: [{ field: 'skus', message: '' }] }, {}, draft);
+  sent = [];
+  await act(async () => mock.timers.tick(5500));
+  await settle();
+  await act(async () => mock.timers.tick(500));
+  assert.deepEqual(sent, ['check']);
+  assert.match(standing() ?? '', /确认售价 19.90 元/);
+});
+
+test('a listing whose images are made is kept as a task, or goes on with the photos although somebody makes them', async () => {
   const reason = '图片尚未完成逐张验收';
-  job = testPlannedJob({
-    issues: [{ field: 'images', message: reason }],
-    listing_handoff: {
-      ...(job.preparation.listing_handoff as object),
-      publish_ready: false,
-      reason,
-    } as never,
-  });
+  const listing_handoff = { ...(job.preparation.listing_handoff as object), publish_ready: false, reason };
+  const requests = { r: { module: 'images', state: 'claimed' } };
+  const issues = [{ field: 'images', message: reason }];
+  job = testPlannedJob({ issues, requests, listing_handoff } as never, { image_request_id: 'r' });
   await open();
   assert.match(standing() ?? '', /图片待完成，任务尚不可发布/);
   assert.equal(button('确认发布')?.disabled, true);
@@ -141,12 +222,34 @@ test('a listing without its images is kept as a task, or goes on with those of t
   assert.deepEqual(sent, ['listing_save']);
   assert.match(standing() ?? '', /已保存为待上架任务/);
 
-  answers['sop.preparation_listing_prepare'] = () => {
+  let policy: unknown;
+  answers['sop.preparation_listing_prepare'] = payload => {
+    policy = (payload as { execution_policy: unknown }).execution_policy;
     job = testPlannedJob({}, { adopted_version: { id: 'v2', builder_id: 'b' } as never });
     return job;
   };
   await press('改用自己的图');
+  assert.deepEqual(sent, ['listing_save']);
+  await act(async () =>
+    [...document.querySelectorAll<HTMLElement>('.ant-modal-confirm button')].at(-1)?.click(),
+  );
+  await settle();
   assert.deepEqual(sent.slice(1, 3), ['listing_prepare', '→ builder v2']);
+  assert.deepEqual(policy, { ai_image_generation: false, uses_photos: true });
+});
+
+test('a listing is published today when its day is over', async () => {
+  draft = testListing({ publish_date: '2020-01-05' });
+  let saved: Draft['form'] | undefined;
+  answers['builder.save'] = payload => {
+    saved = (payload as Draft).form;
+    draft = { ...draft, form: saved, revision: draft.revision + 1 };
+    job = testPlannedJob({}, {}, draft);
+    return draft;
+  };
+  await open();
+  await settle();
+  assert.equal(saved?.publish_date, localDay(new Date()));
 });
 
 test('a SKU gets its image from the computer when the seller uses their own', async () => {
@@ -169,7 +272,7 @@ test('a new SKU gets what it lacks before its plan has to be adopted again', asy
   };
   addSku({ ...added, value1: '' });
   await open();
-  assert.match(standing() ?? '', /现在要处理：店铺与规格/);
+  assert.match(standing() ?? '', /还没有填好：第2个SKU/);
   assert.equal(button('保存为待上架任务')?.disabled, true);
   addSku(added);
   await act(async () => mock.timers.tick(5500));

@@ -1,17 +1,22 @@
-import { type Draft, storeOptions } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, storeOptions } from '../../contract/drafts.ts';
 import type { Qualification } from '../../contract/preparation.ts';
 import { productCode } from '../../contract/product-codes.ts';
-import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { createListing } from '../builder/create-and-start.ts';
 import { type DraftEditor, KEEP_AS_TASK } from '../builder/draft-editor/index.ts';
 import { pickImages } from '../builder/pick-images.ts';
-import type { Ask } from '../kit/actions/index.ts';
+import type { Ask, Question } from '../kit/actions/index.ts';
+import { type Followed, followedState } from '../kit/followed-state.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
+import type { TimeLimit } from '../kit/time-limit.ts';
+import { imageOrder, policyFor } from '../plan/image-source.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
 import { obstacleOf } from './obstacles.ts';
+import { hintsOf, type ListingStep, listingSteps, nextStep, type PreparingTask } from './steps.ts';
 
 /** What the seller can have done on the page. The page shows how it ended; nothing here throws. */
 export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, () => Promise<void>> {
+  /** How far the preparation is. */
+  preparing: Followed<Preparing>;
   /** The seller answers for the store, because its own page can't be read. */
   answer(qualification: Qualification): Promise<void>;
   /** Creates the product record, or only notes the listing as long as it isn't complete. */
@@ -21,6 +26,16 @@ export interface ListingActions extends Record<Exclude<StepAction, 'answer'>, ()
   openTasks(): Promise<void>;
   /** Whether a product record may exist although the draft doesn't say so. */
   isInDoubt(job: PlannedJob, draft: Draft): boolean;
+}
+
+export interface Preparing {
+  /** What runs, as the seller reads it. Empty when nothing does. */
+  work: string;
+  /**
+   * The prices that the seller has confirmed, when something was missing then. Once it isn't any more, the preparation goes
+   * on by itself, unless there are other prices.
+   */
+  waitsWith: string | null;
 }
 
 interface Services {
@@ -34,15 +49,31 @@ interface Services {
 
 /** The actions that settle a step, with their names on the buttons. */
 export const ACTIONS = {
-  verify: '核对店铺要求',
+  prepare: '准备内容',
   answer: '自己确认',
   certificate: '添加资质图片',
-  prepare: '准备内容',
-  prices: '确认价格',
   own: '改用自己的图',
 } as const;
 
 export type StepAction = keyof typeof ACTIONS;
+
+const WORK: Record<PreparingTask | 'answer' | 'own', string> = {
+  verify: '正在核对店铺要求…',
+  prepare: '正在确认售价，准备标题和SKU…',
+  prices: '正在确认售价…',
+  answer: '正在记下你确认的要求…',
+  own: '正在把商品照片放进商品…',
+};
+
+const LEAVE_MADE: Question = {
+  title: '改用自己的图？',
+  content: '制图方已经接单。改用商品照片后，它做好的图片不会再放进商品。',
+  okText: '改用自己的图',
+  cancelText: '返回',
+};
+
+/** A store's page that takes longer doesn't answer any more. It can be looked at again without harm. */
+const LOOK_LIMIT = { limitMs: 60_000, unanswered: '店铺后台没有答复，请再试一次' };
 
 const PLACE = 'listing';
 /** Has an outcome only when the last commit was refused. Then there is no record that the seller has to look for. */
@@ -50,6 +81,7 @@ const REFUSED = 'listing.refused';
 
 export function createListingActions({ editor, product, ask, navigate, handoff }: Services): ListingActions {
   let wasSent = false;
+  const preparing = followedState<Preparing>({ work: '', waitsWith: null });
 
   const listing = createListing({
     editor,
@@ -63,9 +95,13 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     },
   });
 
-  /** Fails when the seller sees another plan than the product has now. To go on with that one could publish it. */
   async function readAdopted(): Promise<PlannedJob> {
     await product.read();
+    return adopted();
+  }
+
+  /** Fails when the seller sees another plan than the product has now. To go on with that one could publish it. */
+  function adopted(): PlannedJob {
     const { job, readFailure } = product.state();
     if (!job || readFailure) throw new Error(readFailure || '商品方案没有读取成功，请稍后重试');
     const { draft } = editor.state();
@@ -75,10 +111,14 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
   }
 
   /** Sends an action on the product. Fails when it has failed. */
-  async function send<T extends ProductCommand>(type: T, content: ActionContent<T>): Promise<void> {
+  async function send<T extends ProductCommand>(
+    type: T,
+    content: ActionContent<T>,
+    limit?: TimeLimit,
+  ): Promise<void> {
     const { work } = product.state();
     if (work) throw new Error(`${work.label}，请等它完成`);
-    const answer = await product.act(type, content, { place: PLACE });
+    const answer = await product.act(type, content, { place: PLACE, limit });
     if (!answer) throw new Error(product.state().outcomes[PLACE]?.text);
   }
 
@@ -91,6 +131,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       await task(draft, await readAdopted());
       await editor.followStored();
     }, label);
+    preparing.change({ work: '' });
   }
 
   function isInDoubt({ commit_started }: PlannedJob, draft: Draft): boolean {
@@ -110,34 +151,76 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       product.tell(REFUSED, { kind: 'error', text: message.text });
   }
 
+  /** The steps of the page, as they are now. */
+  function steps(): ListingStep[] {
+    const state = editor.state();
+    const { draft, stores } = state;
+    return draft ? listingSteps({ job: adopted(), draft, stores, hints: hintsOf(draft, state) }) : [];
+  }
+
+  const tasks: Record<PreparingTask, (job: PlannedJob) => Promise<void>> = {
+    verify: () => send('sop.preparation_verify_store', {}, LOOK_LIMIT),
+    prepare: () => send('sop.preparation_plan_continue', {}),
+    async prices({ preparation: { pricing, matrix } }) {
+      if (!matrix && pricing?.mode === 'direct') return send('sop.preparation_sku_confirm', {});
+      await send('sop.preparation_confirm', {});
+      await send('sop.preparation_sku_produce', {});
+    },
+  };
+
+  /**
+   * Does all that the steps of the page leave to it, each with the newest product. It stops at the first one that needs the
+   * seller. What was done before an interruption isn't done again.
+   */
+  async function prepare(): Promise<void> {
+    preparing.change({ waitsWith: null });
+    await editor.runBuilderAction(async ({ form }) => {
+      await readAdopted();
+      const seen = pricesOf(form);
+      const done = new Set<PreparingTask>();
+      for (;;) {
+        // Only the formal check knows which attributes the stores demand.
+        if (!editor.state().checkCurrent) await editor.checkQuietly();
+        const open = steps();
+        const next = nextStep(open);
+        if (!next?.task || done.has(next.task)) {
+          const isPrepared = open.every(({ state }) => state !== 'next' && state !== 'later');
+          if (next?.state === 'open' && !isPrepared) preparing.change({ waitsWith: seen });
+          return;
+        }
+        if (pricesOf(adopted().form) !== seen) throw new Error('售价刚刚在别处有改动，请核对后再试');
+        done.add(next.task);
+        preparing.change({ work: WORK[next.task] });
+        await tasks[next.task](adopted());
+        if (editor.state().draft?.revision !== adopted().revision) await editor.followStored();
+      }
+    }, ACTIONS.prepare);
+    preparing.change({ work: '' });
+  }
+
   return {
-    verify: () => onProduct(ACTIONS.verify, () => send('sop.preparation_verify_store', {})),
+    preparing,
+    prepare,
     answer: qualification =>
       onProduct(ACTIONS.answer, async ({ form }) => {
+        preparing.change({ work: WORK.answer });
         await send('sop.preparation_save', { data: { qualification } });
         const options_confirmation = { selection: storeOptions(form) };
         await send('sop.preparation_confirm', { options_confirmation, basics_only: true });
       }),
     certificate: () => pickImages(editor, { category: 'qualification' }),
-    prepare: () => onProduct(ACTIONS.prepare, () => send('sop.preparation_plan_continue', {})),
-    prices: () =>
-      onProduct(ACTIONS.prices, async (_, { preparation: { pricing, matrix } }) => {
-        if (!matrix && pricing?.mode === 'direct') return send('sop.preparation_sku_confirm', {});
-        await send('sop.preparation_confirm', {});
-        await send('sop.preparation_sku_produce', {});
-      }),
-    own: () =>
-      onProduct(ACTIONS.own, async (_, { preparation }) => {
-        const { adopted } = preparation.operation_plan ?? {};
-        const execution_policy: ExecutionPolicy = {
-          ...adopted?.execution_policy,
-          ai_image_generation: false,
-        };
-        await send('sop.preparation_listing_prepare', { execution_policy });
+    async own() {
+      const { job } = product.state();
+      if (!job || (imageOrder(job)?.state === 'claimed' && !(await ask(LEAVE_MADE)))) return;
+      await onProduct(ACTIONS.own, async (_, { preparation }) => {
+        preparing.change({ work: WORK.own });
+        const policy = preparation.operation_plan?.adopted?.execution_policy ?? {};
+        await send('sop.preparation_listing_prepare', { execution_policy: policyFor('photos', policy) });
         // It is a new version of the plan.
         const { id } = product.state().job?.preparation.operation_plan?.adopted_version ?? {};
         if (id && editor.isPageOpen()) await navigate('builder', { ...handoff(), frozen_version_id: id });
-      }),
+      });
+    },
     async keep(isComplete) {
       if (isComplete) return create(listing.createTask);
       const { frozen_version_id } = handoff();
@@ -147,6 +230,14 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     openTasks: listing.openTasks,
     isInDoubt,
   };
+}
+
+/** What the seller confirms, as a text that changes with each price. */
+export function pricesOf({ skus = [], store_overrides = {} }: DraftForm): string {
+  const ofStores = Object.values(store_overrides).map(offers =>
+    Object.entries(offers).map(([id, { price }]) => [id, price]),
+  );
+  return JSON.stringify([skus.map(({ id, price }) => [id, price]), ofStores]);
 }
 
 function createAgain(draft: Draft) {

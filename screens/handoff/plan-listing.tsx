@@ -1,10 +1,9 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
-import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
+import type { CheckIssue } from '../../contract/readiness/index.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
 import { Failures } from '../builder/failures.tsx';
 import { focusBuilderField } from '../builder/focus-field.ts';
-import { ImageMaterialsCard } from '../builder/image-materials/index.ts';
 import { REVIEWED_DRAFT } from '../builder/introduction.tsx';
 import { LostEditsNotice } from '../builder/lost-edits-notice.tsx';
 import { useDraftEditor } from '../builder/use-draft-editor.ts';
@@ -17,10 +16,11 @@ import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { textDifferences } from '../plan/plan-editor/differences.ts';
 import { ChangedTexts } from './changed-texts.tsx';
 import { createListingActions } from './listing-actions.ts';
+import { MaterialsCard } from './materials-card.tsx';
 import { obstacleOf } from './obstacles.ts';
 import { ALL_STORES, PricesAndStocksCard } from './prices-and-stocks-card.tsx';
 import { reviewStep } from './review-step.ts';
-import { hasOwnImages, isDone, listingSteps } from './steps.ts';
+import { hasOwnImages, hintsOf, isDone, listingSteps } from './steps.ts';
 import { StepsCard } from './steps-card.tsx';
 import { StoresAndDayCard } from './stores-and-day-card.tsx';
 import { useAutomaticCheck } from './use-automatic-check.ts';
@@ -42,7 +42,7 @@ interface Props {
 /** The listing of an adopted plan: what is still to do for it, its stores, its prices, and its two final steps. */
 export function PlanListing({ handoff, product, job, readFailure, navigate, leaveGuard }: Props) {
   const [editor, stored] = useDraftEditor(ask, job.builder_id);
-  const { draft, stores, busy, check, checkCurrent } = stored;
+  const { draft, stores, busy } = stored;
   const latest = useRef(handoff);
   useLayoutEffect(() => {
     latest.current = handoff;
@@ -51,7 +51,9 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
     createListingActions({ editor, product, ask, navigate, handoff: () => latest.current }),
   );
   const { checkFailure, checkAgain } = useAutomaticCheck(editor, stored);
+  const preparing = useSyncExternalStore(actions.preparing.subscribe, actions.preparing.state);
   const [store, showStore] = useState(ALL_STORES);
+  const [showsImages, showImages] = useState<boolean>();
 
   useEffect(() => {
     leaveGuard.current = editor.mayLeave;
@@ -79,19 +81,26 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
   // What is being created must stay as it was checked. The page says how long that takes, and isn't busy otherwise.
   const state = isAwaited ? { ...stored, editable: false, busy: false } : stored;
   const { editable } = state;
-  const readiness = ListingCheckSections(draft, stores ?? [], state);
-  const hints = builderCheckHints(draft, readiness, check, { checkCurrent });
-  const obstacle = obstacleOf(job, draft, handoff);
-  const steps = listingSteps({ job, draft, hints });
+  const hints = hintsOf(draft, state);
+  // While the photos take the place of other images, the plan gets a new version.
+  const obstacle = preparing.work ? null : obstacleOf(job, draft, handoff);
+  const steps = listingSteps({ job, draft, stores, hints });
   const inDoubt = actions.isInDoubt(job, draft);
-  const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, inDoubt });
+  const verdict = verdictOf({ ...stored, job, draft, obstacle, steps, checkFailure, preparing, inDoubt });
   const differences = obstacle ? textDifferences(job, draft.form) : [];
   const isLocked = draft.state !== 'editing';
+  const showField = (hint: CheckIssue) => {
+    flushSync(() => {
+      showStore(ALL_STORES);
+      if (hint.target === 'materials') showImages(true);
+    });
+    focusBuilderField(hint.target, hint);
+  };
   return (
     <ClosedReasonContext value={closedReason(busy || isAwaited, isLocked)}>
       <div className="page builder handoff" inert={state.leaving}>
         <VerdictBar
-          {...{ product, job, draft, state, verdict, actions, navigate, handoff }}
+          {...{ product, job, draft, state, verdict, preparing, actions, navigate, handoff, showField }}
           // With differences, the card below leads to the plan.
           obstacle={differences.length > 0 ? null : obstacle}
           // Until the other steps are done, these lead on.
@@ -101,31 +110,11 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
         {differences.length > 0 && (
           <ChangedTexts {...{ differences, job, editable, navigate }} apply={editor.applyWithUndo} />
         )}
-        {!isLocked && !obstacle && (
-          <StepsCard
-            {...{ state, actions, navigate }}
-            showField={hint => {
-              flushSync(() => showStore(ALL_STORES));
-              focusBuilderField(hint.target, hint);
-            }}
-            steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints)]}
-          />
-        )}
         <RegionErrorBoundary region="PlanListing.Target" resetKey={draft.id}>
-          <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} />
+          <StoresAndDayCard {...{ state, draft, editor, handoff, navigate }} inWork={job.in_work === true} />
         </RegionErrorBoundary>
-        {hasOwnImages(job) && (
-          <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
-            <ImageMaterialsCard
-              title="图片素材"
-              item={draft}
-              editable={editable}
-              act={editor.runBuilderAction}
-              accept={editor.acceptBuilderItem}
-              forgetLeftOut={editor.forgetLeftOut}
-              follow={editor.followStored}
-            />
-          </RegionErrorBoundary>
+        {!isLocked && !obstacle && (
+          <StepsCard steps={[...steps, reviewStep({ ...stored, draft, checkFailure }, hints, steps)]} />
         )}
         <RegionErrorBoundary region="PlanListing.Offers" resetKey={draft.id}>
           <PricesAndStocksCard
@@ -135,6 +124,15 @@ export function PlanListing({ handoff, product, job, readFailure, navigate, leav
             choose={showStore}
           />
         </RegionErrorBoundary>
+        {hasOwnImages(job) && (
+          <RegionErrorBoundary region="PlanListing.Materials" resetKey={draft.id}>
+            <MaterialsCard
+              {...{ job, draft, editable, editor }}
+              isOpen={showsImages ?? steps.some(({ key, state }) => key === 'images' && state !== 'done')}
+              open={() => showImages(true)}
+            />
+          </RegionErrorBoundary>
+        )}
         {readFailure && (
           <FailedNotice title="商品方案暂时没有更新" reason={readFailure} retry={product.read} />
         )}

@@ -1,6 +1,6 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
-import { categoryNames, type Draft, targetStores } from '../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { AttributePanel, CategoryPathSelects } from '../builder/attributes/index.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
@@ -8,6 +8,7 @@ import { pickImages } from '../builder/pick-images.ts';
 import { BatchToolsButton, SkuTableEditor, useBatchTools } from '../builder/sku-table/index.ts';
 import { ownOffers } from '../builder/store-prices-and-stocks.ts';
 import { UndoButton } from '../builder/undo-button.tsx';
+import { ActionButton } from '../kit/actions/index.ts';
 import { Card } from '../kit/page/index.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
@@ -42,6 +43,7 @@ export function PricesAndStocksCard({
   choose,
 }: Props) {
   const [selected, select] = useState<string[]>([]);
+  const [showsAll, showAll] = useState(false);
   const tools = useBatchTools(draft.id);
   // It comes with the first change that can be taken back, and keeps its place from then on.
   const [hadUndo, keepUndo] = useState(canUndo);
@@ -62,6 +64,15 @@ export function PricesAndStocksCard({
       actions={
         <>
           {hadUndo && <UndoButton canUndo={canUndo} editor={editor} />}
+          <ActionButton
+            size="small"
+            type="text"
+            icon={null}
+            aria-expanded={showsAll}
+            onClick={() => showAll(!showsAll)}
+          >
+            查看全部资料
+          </ActionButton>
           <BatchToolsButton
             tools={tools}
             disabled={store !== ALL_STORES}
@@ -72,10 +83,9 @@ export function PricesAndStocksCard({
     >
       <section id="builder-edit-category" aria-label="类目与属性" className="listing-category">
         {!hadCategory && categories}
-        <details className="builder-section">
-          <summary>
-            查看全部资料 <small>类目属性 {form.attributes?.length ?? 0} 项</small>
-          </summary>
+        {/* A hint can open it, too. */}
+        <details open={showsAll} onToggle={({ currentTarget }) => showAll(currentTarget.open)}>
+          <summary hidden>查看全部资料</summary>
           {hadCategory && categories}
           <AttributePanel
             key={draft.id}
@@ -96,7 +106,7 @@ export function PricesAndStocksCard({
               { key: ALL_STORES, label: '全部店铺' },
               ...ids.map(id => ({
                 key: id,
-                label: <StoreTab name={nameOf(id)} own={ownOffers(form, id)} />,
+                label: <StoreTab name={nameOf(id)} form={form} store={id} />,
               })),
             ]}
           />
@@ -132,10 +142,13 @@ export function PricesAndStocksCard({
   );
 }
 
-function StoreTab({ name, own }: { name: string; own: number }) {
+function StoreTab({ name, form, store }: { name: string; form: DraftForm; store: string }) {
+  const own = ownOffers(form, store);
+  const prices = form.skus?.filter(({ id }) => form.store_overrides?.[store]?.[id]?.price).length ?? 0;
+  const text = prices > 0 ? `${prices} 个价格不同` : `${own} 个库存不同`;
   return (
     <>
-      {name} <small>{own > 0 ? `${own} 个SKU单独设置` : '使用默认值'}</small>
+      {name} <small>{own > 0 ? text : '使用默认值'}</small>
     </>
   );
 }

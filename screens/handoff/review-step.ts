@@ -1,7 +1,7 @@
 import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
 import type { CheckIssue } from '../../contract/readiness/index.ts';
 import { type EditorState, everyWarning } from '../builder/draft-editor/index.ts';
-import { isAboutImages, isFault, type ListingStep } from './steps.ts';
+import { isFault, type ListingStep, nextStep } from './steps.ts';
 
 interface Review extends Pick<EditorState, 'check' | 'checkCurrent'> {
   draft: Draft;
@@ -13,32 +13,26 @@ interface Review extends Pick<EditorState, 'check' | 'checkCurrent'> {
 export function reviewStep(
   { draft, check, checkCurrent, checkFailure }: Review,
   hints: CheckIssue[],
+  /** What comes before. */
+  steps: ListingStep[],
 ): ListingStep {
   const step = { key: 'review', name: '资料审核' } as const;
-  if (targetStores(draft.form).length === 0)
-    return { ...step, state: 'later', text: '选好店铺后，每次改动都会自动审核' };
-  if (checkFailure) return { ...step, state: 'open', text: checkFailure };
-  if (!check || !checkCurrent) return { ...step, state: 'working', text: '正在按所选店铺审核…' };
-  const faults = hints.filter(isFault);
-  const others = faults.filter(({ target }) => target === 'formal');
+  const isPrepared = !nextStep(steps);
+  const lacksImages = steps.every(({ key, state }) => (key === 'images') !== (state === 'done'));
+  const later = { ...step, state: 'later', text: lacksImages ? '图片完成后审核' : '准备后自动审核' } as const;
+  if (targetStores(draft.form).length === 0) return later;
+  if (checkFailure) return { ...step, state: 'open', text: '没有完成', need: checkFailure };
+  if (!check || !checkCurrent) return isPrepared ? { ...step, state: 'working', text: '正在审核…' } : later;
+  const others = hints.filter(hint => isFault(hint) && hint.target === 'formal');
+  if (others.length > 0) {
+    const need = others.map(({ message }) => withAdvice(message, check)).join('；');
+    return { ...step, state: 'open', text: `${others.length} 处要处理`, need };
+  }
+  // A result that the preparation changes would only be taken back.
+  if (check.errors.length > 0 || !isPrepared) return later;
   const warnings = everyWarning(check);
-  if (check.errors.length > 0 && faults.every(isAboutImages))
-    return { ...step, state: 'later', text: '图片完成后自动审核' };
-  if (others.length > 0)
-    return {
-      ...step,
-      state: 'open',
-      text: '请先处理：',
-      lines: others.map(({ message }) => withAdvice(message, check)),
-    };
-  if (check.errors.length > 0) return { ...step, state: 'later', text: '前面几步完成后自动审核' };
-  if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺审核通过` };
-  return {
-    ...step,
-    state: 'warned',
-    text: `${warnings.length} 条预警，创建前将一次性确认：`,
-    lines: warnings,
-  };
+  if (warnings.length === 0) return { ...step, state: 'done', text: `${check.store_count} 家店铺通过` };
+  return { ...step, state: 'warned', text: `${warnings.length} 条预警`, need: warnings.join('；') };
 }
 
 /** The check may know what settles an error. */

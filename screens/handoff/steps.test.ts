@@ -3,38 +3,47 @@ import { test } from 'node:test';
 import { type DraftCheck, type DraftForm, emptySku } from '../../contract/drafts.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
 import type { ProductPlanRecord } from '../../contract/product-plan.ts';
-import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
-import { listingSteps } from './steps.ts';
+import { hintsOf, listingSteps } from './steps.ts';
 import { testListing, testPlannedJob } from './test-listing.ts';
 
 interface Case {
   issues?: string[];
+  /** Of the issues, when it counts. */
+  message?: string;
   /** Of its record. */
   product?: object;
   plan?: ProductPlanRecord;
   form?: DraftForm;
 }
 
-/** Each step that isn't done, with the way out. */
-function openSteps({ issues = [], product, plan, form }: Case): string {
+/** Each step that isn't done, with what prepares it and the ways out. */
+function openSteps({ issues = [], message, product, plan, form }: Case): string {
   const draft = testListing(form);
-  const found = issues.map((field): ReadinessIssue => ({ field, message: field }));
+  const found = issues.map((field): ReadinessIssue => ({ field, message: message ?? field }));
   const job = testPlannedJob({ issues: found, ...product }, plan, draft);
-  const hints = builderCheckHints(draft, ListingCheckSections(draft), null);
+  const hints = hintsOf(draft, { stores: [], check: null, checkCurrent: false, attributeState: null });
   return listingSteps({ job, draft, hints })
     .filter(({ state }) => state !== 'done')
-    .map(({ key, state, ways, hints }) => [key, state, ...(ways ?? hints?.map(({ target }) => target) ?? [])])
+    .map(({ key, state, task, ways = [], hints = [] }) => {
+      return [key, state, ...(task ? [task] : []), ...hints.map(({ target }) => target), ...ways];
+    })
     .map(step => step.join(' '))
     .join(', ');
 }
 
-test('a field that is filled in wrongly is named with its fault', () => {
-  const draft = testListing({ spec1: '' });
+test('a field that is filled in wrongly is named with its fault, as soon as none is empty', () => {
+  const stepWith = (form: DraftForm) => {
+    const draft = testListing(form);
+    const last = { check: { ok: false, errors } as DraftCheck, checkCurrent: true };
+    const hints = hintsOf(draft, { stores: [], attributeState: null, ...last });
+    return listingSteps({ job: testPlannedJob(), draft, hints })[0];
+  };
   const errors = ['发布日期：2030-01-05已经过去'];
-  const last = { check: { ok: false, errors } as DraftCheck, checkCurrent: true };
-  const hints = builderCheckHints(draft, ListingCheckSections(draft, [], last), last.check, last);
-  const [fields] = listingSteps({ job: testPlannedJob(), draft, hints });
-  assert.deepEqual([fields?.text, fields?.lines], ['还没有填好：规格一名称', errors]);
+  assert.deepEqual(
+    [stepWith({ spec1: '' })?.text, stepWith({ spec1: '' })?.need],
+    ['还差 2 处', '还没有填好：规格一名称'],
+  );
+  assert.equal(stepWith({})?.need, errors[0]);
 });
 
 const order = (state: string, status?: string) => ({
@@ -42,6 +51,12 @@ const order = (state: string, status?: string) => ({
 });
 const NOT_READ = {
   store_verification_attempt: { matched: false, error: '没有登录', at: '', observation: null },
+  platform_qualification: {
+    status: 'untrusted',
+    store_id: 's1',
+    category: ['家居', '收纳', '收纳箱'],
+    issues: [],
+  },
 };
 
 test('whatever the gate of a listing asks for has a step with its way out', () => {
@@ -55,8 +70,22 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       { form: { store_id: '', store_ids: [] }, issues: ['options'] },
       'fields open target, store later',
     ],
-    ['store', { issues: ['options', 'qualification'] }, 'store open verify'],
+    ['store', { issues: ['options', 'qualification'] }, 'store next verify'],
     ['not read', { issues: ['options'], product: NOT_READ }, 'store open verify answer'],
+    [
+      'not read, and then another category',
+      { issues: ['options'], product: NOT_READ, form: { category3: '收纳篮' } },
+      'store next verify',
+    ],
+    [
+      'a certificate that the seller has named',
+      {
+        issues: ['qualification'],
+        message: '缺少资质图片',
+        product: { ...NOT_READ, qualification: { status: 'required', source: '质检报告' } },
+      },
+      'store open certificate answer',
+    ],
     ['title too short', { form: { title: '短' }, issues: ['title'] }, 'content open plan-copy'],
     [
       'prices of a table',
@@ -77,18 +106,23 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
         issues: ['skus.0.price', 'skus'],
         product: { matrix: {}, pricing: { mode: 'cost_plus' } },
       },
-      'content open prepare',
+      'content next prepare',
     ],
     [
       'nothing made yet',
       { issues: ['title', 'skus', 'pricing', 'images'] },
-      'content open prepare, images later own',
+      'content next prepare, images next prepare own',
     ],
-    ['after the store', { issues: ['options', 'skus'] }, 'store open verify, content later'],
+    ['after the store', { issues: ['options', 'skus'] }, 'store next verify, content next prepare'],
+    [
+      'the store is not read',
+      { issues: ['options', 'skus'], product: NOT_READ },
+      'store open verify answer, content later',
+    ],
     [
       'another price',
       { issues: ['skus'], product: { requests: { r: { module: 'skus', receipt_id: 'x' } } } },
-      'content open prices',
+      'content next prices',
     ],
     [
       'no photo',
@@ -105,13 +139,13 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
       { issues: ['images'], product: { ...order('pending'), image_layers: { plan: { count: 0 } } } },
       'images open own',
     ],
-    ['images not ordered', { issues: ['images', 'main'] }, 'images open prepare own'],
+    ['images not ordered', { issues: ['images', 'main'] }, 'images next prepare own'],
     [
       'waiting for a producer',
       { issues: ['images'], product: order('pending') },
       'images working plan-images own',
     ],
-    ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images'],
+    ['being made', { issues: ['images'], product: order('claimed') }, 'images working plan-images own'],
     ['failed', { issues: ['images'], product: order('claimed', 'failed') }, 'images open plan-images own'],
     [
       'own images, and a SKU that was added later',

@@ -1,11 +1,22 @@
-import type { Draft } from '../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftAsset } from '../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import type { PlanPage } from '../../contract/pages.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
-import type { CheckIssue, IssueTarget } from '../../contract/readiness/index.ts';
+import {
+  builderCheckHints,
+  type CheckIssue,
+  type IssueTarget,
+  ListingCheckSections,
+} from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { type StoreRecord, storeName } from '../../contract/stores.ts';
+import { withPublishDay } from '../builder/defaults.ts';
+import type { EditorState } from '../builder/draft-editor/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import { imageOrder } from '../plan/image-source.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
@@ -17,21 +28,29 @@ export interface ListingStep {
   key: StepKey;
   name: string;
   /**
-   * "later" can't begin before an earlier one is done. "working" goes on without the seller. "warned" doesn't stop the
-   * publication.
+   * "open" needs the seller. "next" is done when they have the content prepared. "later" can't begin before an earlier one
+   * is done. "working" goes on without the seller. "warned" doesn't stop the publication.
    */
-  state: 'done' | 'open' | 'working' | 'later' | 'warned';
-  /** What is missing, or what happens next. */
+  state: 'done' | 'open' | 'next' | 'working' | 'later' | 'warned';
+  /** How far it is, in a few words. */
   text: string;
-  /** More of the same, each in a line. */
-  lines?: string[];
-  /** What settles it. */
+  /** What the seller should know to settle it, in a sentence. */
+  need?: string;
+  /** How the content is prepared next. An open step can have one, too: what has failed is tried again. */
+  task?: PreparingTask;
+  /** What else settles it. */
   ways?: readonly WayOut[];
   /** The fields that are missing. */
   hints?: CheckIssue[];
 }
 
 export type StepKey = 'fields' | 'store' | 'content' | 'images' | 'review';
+
+/**
+ * What preparing the content consists of: the store's demands are looked up, the seller's prices are confirmed with all that
+ * the plan has, or the prices alone are.
+ */
+export type PreparingTask = 'verify' | 'prepare' | 'prices';
 
 /** An action of this page, or the section of the plan where the seller goes on. */
 export type WayOut = StepAction | Exclude<PlanPage, 'plan-check'> | 'photos' | 'adopt';
@@ -57,11 +76,23 @@ const IMAGES = { key: 'images', name: '商品图片' } as const;
 interface Product {
   job: PlannedJob;
   draft: Draft;
+  /** Null until they have been read. */
+  stores?: StoreRecord[] | null;
   /** What the page itself and the formal check have found in the draft. */
   hints: CheckIssue[];
 }
 
 type Found = Product & { issues: ReadinessIssue[] };
+
+/** What the page itself and the last check have found in the draft. */
+export function hintsOf(
+  draft: Draft,
+  state: Pick<EditorState, 'stores' | 'check' | 'checkCurrent' | 'attributeState'>,
+): CheckIssue[] {
+  const { stores, check } = state;
+  const shown = withPublishDay(draft);
+  return builderCheckHints(shown, ListingCheckSections(shown, stores ?? [], state), check, state);
+}
 
 export function listingSteps(product: Product): ListingStep[] {
   const { job } = product;
@@ -69,33 +100,39 @@ export function listingSteps(product: Product): ListingStep[] {
   const issuesOf = (step: StepKey): Found => ({ ...product, issues: found.get(step) ?? [] });
   const fields = fieldStep(issuesOf('fields'));
   const store = storeStep(issuesOf('store'));
-  const isWaiting = fields.state !== 'done' || store.state !== 'done';
   const ofImages = issuesOf('images');
-  const content = contentStep(issuesOf('content'), isWaiting);
-  const images = imageStep(ofImages, content.state !== 'done' || isWaiting);
-  const isPreparedNext = content.ways?.includes('prepare');
-  const photos = isPreparedNext || ofImages.issues.length > 0 ? photosFirst(job) : undefined;
+  const content = contentStep(issuesOf('content'), fields.state === 'open' || store.state === 'open');
+  const images = imageStep(ofImages);
+  const photos = content.state === 'next' || ofImages.issues.length > 0 ? photosFirst(job) : undefined;
   if (!photos) return [fields, store, content, orOwnImages(job, images)];
-  const later = { ...CONTENT, state: 'later', text: '照片处理好后，确认售价并准备内容' } as const;
-  return [fields, store, isPreparedNext ? later : content, orOwnImages(job, photos)];
+  const later = { ...CONTENT, state: 'later', text: '选好照片后准备' } as const;
+  return [fields, store, content.state === 'next' ? later : content, orOwnImages(job, photos)];
 }
 
-/** As long as nobody makes the images, the seller can use their own. */
+/** The first step that needs the seller, or that can be prepared now. */
+export function nextStep(steps: ListingStep[]): ListingStep | undefined {
+  return steps.find(({ state }) => state === 'open' || state === 'next');
+}
+
+/** Until the images that others make are delivered, the seller can take the product's photos. */
 function orOwnImages(job: PlannedJob, step: ListingStep): ListingStep {
-  const order = imageOrder(job);
-  const isMade = order?.state === 'claimed' && order.progress?.status !== 'failed';
-  if (step.state === 'done' || isMade || hasOwnImages(job)) return step;
+  if (step.state === 'done' || hasOwnImages(job)) return step;
   return { ...step, ways: [...(step.ways ?? []), 'own'] };
 }
 
 /** What the seller settles in the plan. Until then, the images can't be ordered, and nothing else is prepared either. */
 function photosFirst(job: PlannedJob): ListingStep | undefined {
-  if (isOpen(imageOrder(job))) return undefined;
+  if (hasOwnImages(job) || isOpen(imageOrder(job))) return undefined;
   const step = { ...IMAGES, state: 'open' } as const;
-  const text = photoStep(job);
-  if (text) return { ...step, text, ways: ['photos'] };
+  const need = photoStep(job);
+  if (need) return { ...step, text: '还要选照片', need, ways: ['photos'] };
   if (!isAdoptionOutdated(job.preparation.operation_plan ?? {})) return undefined;
-  return { ...step, text: '采用后照片或资料有改动，请重新采用方案', ways: ['adopt'] };
+  return {
+    ...step,
+    text: '照片有改动',
+    need: '采用后照片或资料有改动，请重新采用方案',
+    ways: ['adopt'],
+  };
 }
 
 function stepOf({ field }: ReadinessIssue, { job, draft }: Product): StepKey {
@@ -116,22 +153,25 @@ function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   const isLater = (hint: CheckIssue) =>
     isAboutImages(hint) || (!hasOwnPrices(job.preparation) && hint.message.endsWith(SKU_FAULTS.price));
   const missing = hints.filter(hint => isFault(hint) && hint.target !== 'formal' && !isLater(hint));
-  // The product was read before the last edit.
-  const others = job.revision === draft.revision ? issues : [];
+  // The product was read before the last edit. One that isn't saved yet has no revision of its own.
+  const isChosen = ({ field }: ReadinessIssue) => field === 'store_id' && Boolean(draft.form.store_id);
+  const others = job.revision === draft.revision ? issues.filter(issue => !isChosen(issue)) : [];
   const ofPlan = others.filter(({ field }) => !PLACES.some(([known]) => known.test(field)));
-  if (ofPlan.length > 0) return { ...step, state: 'open', text: textOf(ofPlan), ways: ['plan-basic'] };
+  if (ofPlan.length > 0)
+    return { ...step, state: 'open', text: '资料待补齐', need: textOf(ofPlan), ways: ['plan-basic'] };
   // The page finds almost all of them itself, while the seller types.
   if (missing.length === 0) missing.push(...others.map(issue => hintOf(issue, draft)));
   if (missing.length === 0) return { ...step, state: 'done', text: '已填写' };
   const wrong = missing.filter(isFilledWrongly);
   const empty = missing.filter(hint => !wrong.includes(hint));
-  const text = empty.length > 0 ? namesOf(empty) : '请修改：';
-  return { ...step, state: 'open', text, lines: wrong.map(({ message }) => message), hints: missing };
+  const need = empty.length > 0 ? namesOf(empty) : wrong.map(({ message }) => message).join('；');
+  // The button leads to what the sentence names.
+  return { ...step, state: 'open', text: `还差 ${missing.length} 处`, need, hints: [...empty, ...wrong] };
 }
 
 /** The field isn't empty, so its name alone tells nothing. The table of the SKUs marks its own cells. */
 function isFilledWrongly({ target, message }: CheckIssue): boolean {
-  return target !== 'sku' && !/没有(填写|选择)$/.test(message);
+  return target !== 'sku' && !/没有(填写|选择)(（.*要求）)?$/.test(message);
 }
 
 export function isDone({ state }: ListingStep): boolean {
@@ -146,11 +186,12 @@ export function isAboutImages({ target, message }: CheckIssue): boolean {
   return target === 'materials' || message.endsWith(SKU_FAULTS.image);
 }
 
-/** A message begins with the name of its field. */
+/** A message begins with the name of its field, and may end with the store that demands it. */
 function namesOf(hints: CheckIssue[]): string {
   const names = [...new Set(hints.map(({ message }) => message.split('：')[0]))];
   const more = names.length > NAMES_SHOWN ? `等 ${names.length} 处` : '';
-  return `还没有填好：${names.slice(0, NAMES_SHOWN).join('、')}${more}`;
+  const [by = '', ...others] = new Set(hints.map(({ message }) => /（.*要求）$/.exec(message)?.[0] ?? ''));
+  return `还没有填好：${names.slice(0, NAMES_SHOWN).join('、')}${more}${others.length > 0 ? '' : by}`;
 }
 
 function hintOf({ field, message }: ReadinessIssue, { form }: Draft): CheckIssue {
@@ -159,99 +200,102 @@ function hintOf({ field, message }: ReadinessIssue, { form }: Draft): CheckIssue
   return { kind: '缺失', target, message, sku_id: form.skus?.[Number(index)]?.id };
 }
 
-function storeStep({ job, draft, issues }: Found): ListingStep {
+function storeStep({ job, draft, stores, issues }: Found): ListingStep {
   const step = { key: 'store', name: '店铺要求' } as const;
   const { store_id, category3, spec1 } = draft.form;
-  const { preparation } = job;
-  if (issues.length === 0) return { ...step, state: 'done', text: '类目、规格和资质都符合' };
-  if (!store_id || !category3 || !spec1)
-    return { ...step, state: 'later', text: '选好店铺、类目和规格名称后核对' };
-  const needsCertificate = preparation.qualification?.status === 'required';
+  const {
+    qualification,
+    store_verification_attempt: attempt,
+    platform_qualification: found,
+  } = job.preparation;
+  if (issues.length === 0) return { ...step, state: 'done', text: '都符合' };
+  if (!store_id || !category3 || !spec1) return { ...step, state: 'later', text: '准备时核对' };
+  const store = stores?.find(({ record_id }) => record_id === store_id);
+  const name = store ? `“${storeName(store)}”` : '店铺';
+  const needsCertificate = qualification?.status === 'required';
   if (needsCertificate && issues.every(({ message }) => message.includes('资质图片')))
     return {
       ...step,
       state: 'open',
-      text: '这个类目需要资质，请添加资质图片',
+      text: '还差资质图片',
+      need: `${name}要“${qualification.source || '资质'}”`,
       ways: ['certificate', 'answer'],
     };
-  const { store_verification_attempt: attempt, platform_qualification: found } = preparation;
-  if (!attempt)
-    return { ...step, state: 'open', text: '到店铺后台核对类目、规格和资质要求', ways: ['verify'] };
+  const next = { ...step, state: 'next', task: 'verify' } as const;
+  if (!attempt) return { ...next, text: '准备时核对' };
+  const isOfNow =
+    found?.store_id === store_id &&
+    categoryNames(draft.form).every((part, at) => part === found.category[at]);
   const demand = found?.status === 'blocked' ? found.issues.join('；') : '';
-  const text = demand || attempt.error || '店铺、类目或规格有改动，请重新核对';
+  if (!isOfNow || (!demand && attempt.matched)) return { ...next, text: '有改动，准备时核对' };
   // What the store's own page demands can't be answered otherwise.
-  return {
-    ...step,
-    state: 'open',
-    text,
-    ways: demand || attempt.matched ? ['verify'] : ['verify', 'answer'],
-  };
+  if (demand) return { ...next, state: 'open', text: '资质待补齐', need: demand };
+  // It was only read, so that nothing is in doubt.
+  const reason = leavesDoubt(attempt.error) ? '' : `：${userErrorText(attempt.error)}`;
+  const need = `没有读到${name}的后台${reason}`;
+  return { ...next, state: 'open', text: '没有读到后台', need, ways: ['answer'] };
 }
 
 function contentStep({ job, draft, issues }: Found, isWaiting: boolean): ListingStep {
   const step = CONTENT;
   const { pricing, matrix, requests = {} } = job.preparation;
-  if (issues.length === 0) return { ...step, state: 'done', text: '已准备好，售价已确认' };
+  if (issues.length === 0) return { ...step, state: 'done', text: '售价已确认' };
   const length = [...(draft.form.title ?? '').trim()].length;
-  if (length !== TITLE_LENGTH)
-    return {
-      ...step,
-      state: 'open',
-      text: `标题要写满${TITLE_LENGTH}字，现在是 ${length} 字`,
-      ways: ['plan-copy'],
-    };
+  if (length !== TITLE_LENGTH) {
+    const need = `标题要写满${TITLE_LENGTH}字，现在是 ${length} 字`;
+    return { ...step, state: 'open', text: '标题待修改', need, ways: ['plan-copy'] };
+  }
   const ofSource = issues.filter(({ field }) => field === 'matrix' || field === 'pricing');
   // Without a source table, preparing the listing confirms the seller's own prices.
   if ((matrix || pricing?.mode === 'source_plus') && ofSource.length > 0)
-    return { ...step, state: 'open', text: textOf(ofSource), ways: ['plan-basic'] };
-  if (isWaiting) return { ...step, state: 'later', text: '前两步完成后，确认售价并准备内容' };
+    return { ...step, state: 'open', text: '计价待处理', need: textOf(ofSource), ways: ['plan-basic'] };
+  if (isWaiting) return { ...step, state: 'later', text: '补好后准备' };
   const wereAccepted = Object.values(requests).some(
     ({ module, receipt_id }) => module === 'skus' && receipt_id,
   );
-  if (wereAccepted && issues.every(({ field }) => field === 'skus')) {
-    const text = '价格、库存或编码有改动，请核对后确认';
-    const lines = hasOwnPrices(job.preparation)
-      ? []
-      : ['售价按计价方式重新算出；有变化的SKU，单店价格恢复默认'];
-    return { ...step, state: 'open', text, lines, ways: ['prices'] };
-  }
-  return { ...step, state: 'open', text: '确认现在的售价，并按方案准备标题、SKU和图片', ways: ['prepare'] };
+  if (wereAccepted && issues.every(({ field }) => field === 'skus'))
+    return { ...step, state: 'next', text: '有改动，准备时确认', task: 'prices' };
+  return { ...step, state: 'next', text: '准备时确认售价', task: 'prepare' };
 }
 
-function imageStep({ job, draft, hints, issues }: Found, isWaiting: boolean): ListingStep {
+function imageStep({ job, draft, hints, issues }: Found): ListingStep {
   const step = IMAGES;
   const { preparation } = job;
   const { image_layers: layers, listing_handoff: handoff } = preparation;
-  const made = draft.assets.filter(({ category }) => category !== 'unused' && category !== 'qualification');
   if (issues.length === 0 && handoff?.ready && !handoff.publish_ready && handoff.reason)
-    return { ...step, state: 'open', text: handoff.reason, ways: ['plan-images'] };
-  if (issues.length === 0) return { ...step, state: 'done', text: `${made.length} 张图片已就绪` };
-  if (hasOwnImages(job)) {
-    const text = `按方案使用你自己的图片，还缺：${missingImages(issues)}`;
+    return { ...step, state: 'open', text: '图片待处理', need: handoff.reason, ways: ['plan-images'] };
+  if (issues.length === 0) return { ...step, state: 'done', text: imagesText(job, draft) };
+  if (hasOwnImages(job))
     return {
       ...step,
       state: 'open',
-      text,
+      text: `还缺：${missingImages(issues)}`,
+      need: `还缺：${missingImages(issues)}`,
       hints: hints.filter(hint => isFault(hint) && isAboutImages(hint)),
     };
-  }
   if (layers?.plan.count === 0)
-    return { ...step, state: 'open', text: '方案里没有规划图片，请使用自己的图片' };
+    return { ...step, state: 'open', text: '没有规划图片', need: '方案里没有规划图片，请改用自己的图' };
   const count = layers?.plan.count ?? 0;
   const order = imageOrder(job);
   if (isOpen(order)) return { ...step, ...orderProgress(order, count) };
-  if (isWaiting) {
-    const orKeep = made.length > 0 ? `；也可以改用现有的 ${made.length} 张` : '';
-    return { ...step, state: 'later', text: `准备内容时安排制作 ${count} 张图片${orKeep}` };
-  }
-  const text = order ? '商品或图片有改动，需要重新安排图片' : `还没有安排制作 ${count} 张图片`;
-  return { ...step, state: 'open', text, ways: ['prepare'] };
+  return { ...step, state: 'next', text: `准备时安排 ${count} 张`, task: 'prepare' };
 }
 
-/** The order for the images of the adopted plan. */
-export function imageOrder({ preparation }: PlannedJob): ProductionRequest | undefined {
-  const { operation_plan: plan, requests = {} } = preparation;
-  return requests[plan?.image_request_id ?? ''];
+function imagesText(job: PlannedJob, draft: Draft): string {
+  const images = usedImages(draft);
+  // Photos that are main and detail images at the same time count once.
+  const photos = new Set(images.map(({ sha256 }) => sha256));
+  return areAllPhotos(job, draft) ? `用你的 ${photos.size} 张照片` : `${images.length} 张图片已就绪`;
+}
+
+/** Whether the listing has no other images than the product's photos. */
+export function areAllPhotos({ preparation }: PlannedJob, draft: Draft): boolean {
+  const listed = new Set(preparation.listed_photos?.map(({ sha256 }) => sha256));
+  return usedImages(draft).every(({ sha256 }) => listed.has(sha256));
+}
+
+function usedImages({ assets }: Draft): DraftAsset[] {
+  return assets.filter(({ category }) => category !== 'unused' && category !== 'qualification');
 }
 
 function isOpen(order: ProductionRequest | undefined): order is ProductionRequest {
@@ -265,15 +309,13 @@ function orderProgress(
 ): Omit<ListingStep, 'key' | 'name'> {
   const ways = ['plan-images'] as const;
   if (state === 'pending')
-    return {
-      state: 'working',
-      text: `等制图方接单，共 ${count} 张图片`,
-      ways,
-    };
+    return { state: 'working', text: '等制图方接单', need: `等制图方接单，共 ${count} 张图片`, ways };
   if (progress?.status === 'failed')
-    return { state: 'open', text: `制图方没有完成：${progress.evidence}`, ways };
-  if (progress?.status === 'manual_review') return { state: 'open', text: '图片已做好，等你逐张验收', ways };
-  return { state: 'working', text: `制图方正在制作 ${count} 张图片，完成后自动放入商品`, ways };
+    return { state: 'open', text: '制图没有完成', need: `制图方没有完成：${progress.evidence}`, ways };
+  if (progress?.status === 'manual_review')
+    return { state: 'open', text: '等你验收', need: '图片已做好，等你逐张验收', ways };
+  const need = `制图方正在制作 ${count} 张图片，完成后自动放入商品`;
+  return { state: 'working', text: `正在制作 ${count} 张`, need, ways };
 }
 
 function textOf(issues: ReadinessIssue[]): string {

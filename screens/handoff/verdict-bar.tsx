@@ -1,17 +1,21 @@
-import { SaveOutlined, SendOutlined } from '@ant-design/icons';
+import { CheckOutlined, SaveOutlined, SendOutlined } from '@ant-design/icons';
+import { useRef } from 'react';
 import type { Draft } from '../../contract/drafts.ts';
+import type { CheckIssue } from '../../contract/readiness/index.ts';
 import { BuilderAssetThumb } from '../builder/asset-thumb.tsx';
 import { SEE_TASKS } from '../builder/create-and-start.ts';
 import { type EditorState, KEEP_AS_TASK, PUBLISH } from '../builder/draft-editor/index.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { ActionButton, focusPart, RunButton, useFocusReturn } from '../kit/actions/index.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
-import type { ListingActions } from './listing-actions.ts';
+import { ACTIONS, type ListingActions, type Preparing, pricesOf } from './listing-actions.ts';
 import type { Obstacle } from './obstacles.ts';
+import { useGoOn } from './use-go-on.ts';
 import { isWithStores, type Verdict } from './verdict.ts';
+import { WaysOut } from './ways-out.tsx';
 
 interface Props {
   product: OpenProduct;
@@ -19,21 +23,30 @@ interface Props {
   draft: Draft;
   state: EditorState;
   verdict: Verdict;
+  preparing: Preparing;
   obstacle: Obstacle | null;
   handoff: PlanHandoff;
   actions: ListingActions;
   navigate: Navigate;
+  /** Leads to the field that a hint is about. */
+  showField(hint: CheckIssue): void;
   /** Only when the automatic check has failed. */
   checkAgain?(): void;
 }
 
-/** Which product it is, how far it is, and the two final steps. It stays in sight while the page scrolls. */
-export function VerdictBar({ product, job, draft, state, verdict, actions, ...props }: Props) {
+/** Which product it is, how far it is, and what the seller does next. It stays in sight while the page scrolls. */
+export function VerdictBar({ product, job, draft, state, verdict, preparing, actions, ...props }: Props) {
   const { busy } = state;
   const image = draft.assets.find(({ category }) => category === 'main');
-  const { canKeep, canPublish } = verdict;
+  const { canPrepare, canKeep, canPublish } = verdict;
+  const isPrepared = canPrepare === undefined;
+  const bar = useRef<HTMLElement>(null);
+  const focused = useFocusReturn(!isPrepared);
+  const isKnown = state.saved && state.checkCurrent && job.revision === draft.revision;
+  const goesOn = preparing.waitsWith === pricesOf(draft.form);
+  useGoOn(verdict.step?.state === 'next' && state.editable && isKnown && goesOn, actions.prepare);
   return (
-    <section className="panel verdict-bar" aria-label="上架商品">
+    <section ref={bar} className="panel verdict-bar" aria-label="上架商品">
       <div className="verdict-product">
         {image ? (
           <BuilderAssetThumb id={draft.id} asset={image} size={48} />
@@ -43,6 +56,25 @@ export function VerdictBar({ product, job, draft, state, verdict, actions, ...pr
         <h2 title={draft.form.title}>{draft.form.title || '商品标题待填写'}</h2>
       </div>
       <div className="controls-end">
+        {/* Its place stays, so that no other button slides under the pointer. */}
+        <span className="verdict-prepare" data-done={isPrepared}>
+          <RunButton
+            type="primary"
+            uiRole="primary"
+            icon={<CheckOutlined />}
+            disabled={busy || !canPrepare}
+            disabledReason={busy ? undefined : verdict.text}
+            run={() => {
+              focused.current = () => {
+                focusPart(bar.current);
+                return null;
+              };
+              return actions.prepare();
+            }}
+          >
+            {ACTIONS.prepare}
+          </RunButton>
+        </span>
         <RunButton
           icon={<SaveOutlined />}
           disabled={busy || !canKeep}
@@ -52,8 +84,8 @@ export function VerdictBar({ product, job, draft, state, verdict, actions, ...pr
           {KEEP_AS_TASK}
         </RunButton>
         <RunButton
-          type="primary"
-          uiRole="primary"
+          type={isPrepared ? 'primary' : 'default'}
+          uiRole={isPrepared ? 'primary' : 'normal'}
           icon={<SendOutlined />}
           disabled={busy || !canPublish}
           disabledReason={busy ? undefined : verdict.text}
@@ -62,7 +94,7 @@ export function VerdictBar({ product, job, draft, state, verdict, actions, ...pr
           {PUBLISH}
         </RunButton>
       </div>
-      <Standing {...props} job={job} draft={draft} verdict={verdict} actions={actions} />
+      <Standing {...props} {...{ job, draft, state, verdict, actions }} />
     </section>
   );
 }
@@ -86,15 +118,17 @@ function Version({ job, handoff }: Pick<Props, 'job' | 'handoff'>) {
   );
 }
 
-type StandingProps = Omit<Props, 'product' | 'state'>;
+type StandingProps = Omit<Props, 'product' | 'preparing'>;
 
 /** What the page says about the listing, with the button that leads on. */
 function Standing({ verdict, ...props }: StandingProps) {
   const way = wayOn(props);
+  const { tag, tone, text, step } = verdict;
   return (
-    <div className="verdict-standing" role="status">
-      <StatusTag kind={verdict.tone}>{verdict.tag}</StatusTag>
-      <span>{verdict.text}</span>
+    <div className="verdict-standing">
+      <StatusTag kind={tone}>{tag}</StatusTag>
+      <span role="status">{text}</span>
+      {step && !way && <WaysOut {...props} step={step} />}
       {way && (
         <ActionButton size="small" icon={null} uiRole="functional" onClick={() => void way.go()}>
           {way.label}
@@ -114,7 +148,7 @@ function wayOn({
   actions,
   navigate,
   checkAgain,
-}: Omit<StandingProps, 'verdict'>) {
+}: Omit<StandingProps, 'verdict' | 'state' | 'showField'>) {
   const { id } = job.preparation.operation_plan?.adopted_version ?? {};
   if (isWithStores({ job, draft })) return { label: SEE_TASKS, go: actions.openTasks };
   if (obstacle?.way === 'newer' && id)

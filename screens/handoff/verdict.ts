@@ -1,6 +1,9 @@
-import { type Draft, targetStores } from '../../contract/drafts.ts';
+import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
+import { amountText, isPrice, yuanText } from '../../contract/money.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
+import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { storeCode, storeName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { CREATION_UNFINISHED } from '../builder/create-and-start.ts';
@@ -13,14 +16,19 @@ import {
 import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
 import type { Tone } from '../kit/tones.tsx';
 import type { PlannedJob } from '../plan/open-product/index.ts';
+import { ACTIONS, type Preparing, pricesOf } from './listing-actions.ts';
 import type { Obstacle } from './obstacles.ts';
-import { isDone, type ListingStep } from './steps.ts';
+import { isDone, type ListingStep, nextStep, type StepKey } from './steps.ts';
 
-/** What the page says first about the listing, and which of its two final buttons can be used. */
+/** What the page says first about the listing, and which of its buttons can be used. */
 export interface Verdict {
   tag: string;
   tone: Tone;
   text: string;
+  /** What the text is about. Its ways out stand beside it. */
+  step?: ListingStep;
+  /** Undefined when there is nothing to prepare. */
+  canPrepare?: boolean;
   canKeep: boolean;
   canPublish: boolean;
 }
@@ -30,11 +38,12 @@ interface Sent extends Pick<EditorState, 'busy' | 'message'> {
   draft: Draft;
 }
 
-interface Situation extends Sent, Pick<EditorState, 'check' | 'checkCurrent'> {
+interface Situation extends Sent, Pick<EditorState, 'stores' | 'check' | 'checkCurrent'> {
   obstacle: Obstacle | null;
   steps: ListingStep[];
   /** Why the last automatic check has failed. */
   checkFailure: string;
+  preparing: Preparing;
   /** Nobody knows whether the product record was created. */
   inDoubt: boolean;
 }
@@ -45,16 +54,23 @@ export function verdictOf(situation: Situation): Verdict {
   const { job, draft } = situation;
   const awaited = awaitedStep(situation);
   if (awaited) return verdict(awaited);
-  const message = finalMessage(situation);
-  if (message?.kind === 'loading') return verdict(['处理中', 'info', message.text]);
+  const { obstacle, steps, check, preparing } = situation;
+  const next = nextStep(steps);
+  const message = lastMessage(situation);
+  if (message?.kind === 'loading') {
+    const canPrepare = next && draft.state === 'editing' ? false : undefined;
+    return verdict(['处理中', 'info', preparing.work || message.text], { canPrepare });
+  }
   if (isWithStores(situation)) return verdict(publicationOf(situation));
   const begun = BEGUN[draft.state];
   if (begun) {
     // After a failure, the seller still has to know how far the listing is.
-    const saying = ending(message, begun, `。${begun[2]}`);
-    return verdict(saying, { canKeep: draft.state === 'syncing', canPublish: true });
+    const [tag, tone, text] = ending(message, begun, message?.kind === 'error' ? begun[2] : '');
+    return verdict([tag, tone, text + publicationIn(situation)], {
+      canKeep: draft.state === 'syncing',
+      canPublish: true,
+    });
   }
-  const { obstacle, steps, check } = situation;
   if (obstacle) return verdict(['方案有变化', 'warning', obstacle.text]);
   const isComplete = steps.every(isDone);
   // Until the product was read after the last edit, nobody knows whether all steps are still done.
@@ -62,8 +78,14 @@ export function verdictOf(situation: Situation): Verdict {
   const canPublish = isComplete && isKnown && check?.errors.length === 0;
   // A listing can't be kept with a SKU that has no text yet.
   const canKeep = job.preparation.listing_handoff?.ready === true;
-  const saying = sayingOf(situation, isComplete);
-  return verdict(situation.inDoubt ? doubt(draft) : ending(message, saying), {
+  const isPreparedNext = next?.state === 'next';
+  const does = isPreparedNext ? preparationOf(situation) : canPublish ? publicationIn(situation) : '';
+  // A lost answer doesn't matter when it was the last one.
+  const last = message?.text === INTERRUPTED && !next ? undefined : message;
+  const saying = situation.inDoubt ? doubt(draft, does) : ending(last, sayingOf(situation, isComplete), does);
+  return verdict(saying, {
+    step: shownStep(steps),
+    canPrepare: next && next.task !== undefined,
     canPublish,
     canKeep: canKeep && targetStores(draft.form).length > 0 && (!isComplete || canPublish),
   });
@@ -84,15 +106,35 @@ export function isWithStores({ job, draft }: Pick<Sent, 'job' | 'draft'>): boole
 
 /** How the last use of a final button went. */
 function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
-  const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label ?? '');
+  const isFinal = message?.id === draft.id && [PUBLISH, KEEP_AS_TASK].includes(message.label);
   return isFinal ? message : undefined;
 }
 
-/** Says how the last final step has ended, as long as nothing has changed since. */
-function ending(message: BuilderStatusMessage | undefined, saying: Saying, after = ''): Saying {
+const INTERRUPTED = '准备中断了，做好的都保留着。';
+
+/** The same for all buttons of the bar. What the others have done shows in the steps. */
+function lastMessage(sent: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
+  const { draft, message } = sent;
+  const isOfStep = message?.id === draft.id && Object.values<string>(ACTIONS).includes(message.label);
+  if (!isOfStep || message.kind === 'success') return finalMessage(sent);
+  // All of it can be done again without harm, so nothing is in doubt.
+  const isInterrupted = message.label === ACTIONS.prepare && message.kind === 'warning';
+  return isInterrupted ? { ...message, text: INTERRUPTED } : message;
+}
+
+/** What the text is about. Whatever that is, the seller can take their own images as long as there are no others. */
+function shownStep(steps: ListingStep[]): ListingStep | undefined {
+  const shown = nextStep(steps) ?? steps.find(step => !isDone(step));
+  const hasOther = steps.some(step => step !== shown && step.ways?.includes('own'));
+  return shown && hasOther ? { ...shown, ways: [...(shown.ways ?? []), 'own'] } : shown;
+}
+
+/** Says how the last step has ended, as long as nothing has changed since, and what the next one does. */
+function ending(message: BuilderStatusMessage | undefined, saying: Saying, next: string): Saying {
   if (!message) return saying;
   const [tag, tone] = saying;
-  return message.kind === 'error' ? ['没有完成', 'error', message.text + after] : [tag, tone, message.text];
+  const text = next ? `${message.text.replace(/。$/, '')}。${next}` : message.text;
+  return message.kind === 'error' ? ['没有完成', 'error', text] : [tag, tone, text];
 }
 
 /** What is left to do once the product record was asked for. The draft can't change any more. */
@@ -135,25 +177,72 @@ function isTaken({ display_status, manual_state }: TaskExecutionStatus): boolean
   return display_status === RUN_PUBLISHED || manual_state?.status === MARKED_DONE;
 }
 
-function doubt(draft: Draft): Saying {
+function doubt(draft: Draft, does: string): Saying {
   const place = `请先在飞书商品表里查找 ${productCode(draft)}，再决定是否继续。`;
-  return ['待核对', 'warning', `上次创建没有收到结果，商品记录可能已经存在。${place}`];
+  return ['待核对', 'warning', `上次创建没有收到结果，商品记录可能已经存在。${place}${does}`];
 }
 
-function sayingOf(
-  { job, draft, steps, check, checkCurrent, checkFailure }: Situation,
-  isComplete: boolean,
-): Saying {
-  const open = steps.filter(step => !isDone(step));
-  if (open.length === 1 && open[0]?.key === 'images')
-    return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
-  const next = open.find(({ state }) => state === 'open') ?? open[0];
-  if (!isComplete) return ['待补齐', 'warning', `还不能发布，现在要处理：${next?.name}`];
+function sayingOf(situation: Situation, isComplete: boolean): Saying {
+  const { job, draft, steps, preparing, check, checkCurrent, checkFailure } = situation;
+  const next = nextStep(steps);
+  if (next?.state === 'next') return ['待准备', 'warning', `${preparationOf(situation)}现在还不会发布。`];
+  if (next) {
+    const isAdded = next.key === 'images' || next.ways?.includes('certificate');
+    const after = isAdded ? '添加后自动继续准备。' : '处理后自动继续准备。';
+    const goesOn = preparing.waitsWith === pricesOf(draft.form) ? after : '';
+    return [
+      '待补齐',
+      'warning',
+      `${next.need?.replace(/。$/, '')}。${next.task ? `可以再点“${ACTIONS.prepare}”。` : goesOn}`,
+    ];
+  }
+  if (!isComplete) return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
   if (checkFailure) return ['待检查', 'warning', checkFailure];
   if (!checkCurrent || !check || job.revision !== draft.revision)
     return ['检查中', 'info', '正在按所选店铺审核资料…'];
-  if (check.errors.length > 0) return ['待补齐', 'warning', `资料审核发现 ${check.errors.length} 处需要处理`];
+  const [error] = check.errors;
+  if (error) return ['待补齐', 'warning', `资料审核发现 ${check.errors.length} 处需要处理：${error}`];
+  const where = publicationIn(situation);
   if (check.requires_confirmation || check.warnings.length > 0)
-    return ['待确认', 'warning', '资料审核发现预警，创建前将一次性确认'];
-  return ['可以发布', 'success', '所选店铺资料审核通过，可保存为待上架任务或确认发布。'];
+    return ['待确认', 'warning', `${where}资料审核发现预警，创建前将一次性确认`];
+  return ['可以发布', 'success', `${where}所选店铺资料审核通过，可保存为待上架任务或确认发布。`];
+}
+
+/** What the seller agrees to when they have the content prepared. */
+function preparationOf({ job, draft: { form }, steps }: Situation): string {
+  const taskOf = (step: StepKey) => steps.find(({ key, state }) => key === step && state === 'next')?.task;
+  const isTyped = hasOwnPrices(job.preparation);
+  const prices = isTyped ? `售价 ${priceRange(form)}` : '按计价方式算出的售价';
+  const content = taskOf('content');
+  const parts = [
+    taskOf('store') && '核对店铺要求',
+    content && (content === 'prices' ? `确认新的${prices}` : `确认${prices}`),
+    taskOf('images') && `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`,
+  ].filter(Boolean);
+  const last = parts.pop();
+  const sentence = `“${ACTIONS.prepare}”会${[parts.join('，'), last].filter(Boolean).join('，并')}。`;
+  const isReset = content && !isTyped && offersOf(form).some(({ price }) => price);
+  return isReset ? `${sentence}售价有变化的SKU，单店价格恢复默认。` : sentence;
+}
+
+/** What buyers pay, in whichever store. */
+function priceRange(form: DraftForm): string {
+  const prices = [...(form.skus ?? []), ...offersOf(form)].map(({ price }) => price).filter(isPrice);
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
+  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
+}
+
+/** What single stores charge and have, where that differs from the others. */
+function offersOf({ store_overrides = {} }: DraftForm) {
+  return Object.values(store_overrides).flatMap(offers => Object.values(offers));
+}
+
+/** The stores may have been chosen by the program, so they are named before they publish anything. */
+function publicationIn({ draft: { form }, stores }: Situation): string {
+  const ids = targetStores(form);
+  const known = stores?.filter(({ record_id }) => ids.includes(record_id)) ?? [];
+  const codes = known.map(store => storeCode(store) || storeName(store));
+  // Their list wasn't read yet, or they are gone from it.
+  if (known.length < ids.length) codes.push(`${ids.length - known.length} 家未知店铺`);
+  return `将在 ${codes.join('、')} 上架 ${form.skus?.length ?? 0} 个SKU。`;
 }

@@ -38,7 +38,8 @@ export function changeAround(button: Element, change: () => void): void {
   if (!button.isConnected) focusPart(around);
 }
 
-function focusPart(part: HTMLElement | null | undefined): void {
+/** The seller goes on in this part of the page. */
+export function focusPart(part: HTMLElement | null | undefined): void {
   if (!part) return;
   part.tabIndex = -1;
   part.focus({ preventScroll: true });
