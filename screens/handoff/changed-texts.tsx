@@ -2,9 +2,10 @@ import type { ChangeForm } from '../builder/draft-editor/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { Card } from '../kit/page/index.ts';
+import { imageOrder } from '../plan/image-source.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/differences.ts';
-import { hasOwnImages, imageOrder } from './steps.ts';
+import { hasOwnImages } from './steps.ts';
 
 interface Props {
   differences: Difference[];
