@@ -3,23 +3,20 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { localDay } from '../contract/days.ts';
 import type { JobView } from '../contract/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
-import { deliverImages } from './setup/local-client.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
 const TITLE = '高硼硅玻璃保鲜盒家用密封带盖冰箱收纳盒食品级微波炉饭盒便当盒';
-const STORES = ['ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆'];
 
 let program: OpenProgram;
 let page: Page;
-const { button, press, fill, choose, says } = clicksOn(() => page);
+const { button, press, fill, tick, says } = clicksOn(() => page);
 
 before(async () => {
   process.env.SOP_API_ENABLE = '1';
@@ -90,44 +87,23 @@ test('a filled template and photos become a product that two stores publish', as
   await page.waitForSelector('.intake', { hidden: true });
   assert.equal((await readProduct()).preparation?.operation_plan?.state, '待审核方案');
 
-  await choose('一级类目', '家居日用');
-  await choose('二级类目', '收纳整理');
-  await choose('三级类目', '收纳箱');
   await fill('tr:last-child [data-column="SKU价格"]', '19.9');
-  await take('确认SKU资料');
-  // The template doesn't say which photo shows the second SKU.
-  await says('1 个缺照片');
-  await page.locator('main [aria-label^="选择照片 320"]').click();
-  await (await page.waitForSelector('[aria-label=选第3张照片]'))?.press('Enter');
-  await page.waitForSelector('.photo-choices', { hidden: true });
-  await fill('main [aria-label$="属性值-材质"]', '玻璃');
-  await take('保存商品属性');
-  await take('下一步：商品文案');
+  await take('下一步：核对与采用');
+  await take('改文案');
   await take('编辑 平台标题');
   await fill('main [aria-label=最终平台标题文案]', TITLE);
   await take('保存');
-  await take('下一步：商品图片');
   await take('下一步：核对与采用');
-  await take('新建上架任务');
+  await take('采用方案，去上架');
 
-  await says('现在要处理：店铺与规格');
-  await choose('任务店铺', ...STORES);
-  await fill('#builder-date', localDay(new Date()));
-  await page.keyboard.press('Enter');
-  await says('候选名称：平台商品发布页');
-  await choose('规格一名称', '规格');
-  await choose('规格二名称', '数量');
-  await take('核对店铺要求');
+  await says('还没有填好：');
+  await tick('ST01', 'ST02');
   await take('准备内容');
-  await says('图片待完成');
-  await take('保存为待上架任务');
-  await says('已保存为待上架任务');
-  await deliverImages(program.root, await readProduct());
   await says('可以发布');
   await page.locator('[role=tab] ::-p-text(ST02)').click();
   await fill('[aria-label^=店铺价格]', '31.5');
   await page.keyboard.press('Enter');
-  await take('确认价格');
+  await take('准备内容');
   await take('确认发布');
   await says('全部店铺已发布');
 

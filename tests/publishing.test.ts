@@ -76,10 +76,7 @@ test('photos and a pasted table become a listing, which is published once in eve
     ['产地', '浙江'],
     ['执行标准', 'QB/T 1870'],
   ]) {
-    await button('添加自定义属性').click();
-    await page.keyboard.type(String(name));
-    await page.keyboard.press('Tab');
-    await page.keyboard.type(String(value));
+    await fill(`[aria-label="建议属性值-${name}"]`, String(value));
   }
 
   // The typed text must count, although the click on the button is what ends the typing.

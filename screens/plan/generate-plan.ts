@@ -1,6 +1,9 @@
+import { skuLabel } from '../../contract/drafts.ts';
 import { productInstructionScope } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
+import { fillFromFacts } from './sections/basic/attributes-from-facts.ts';
+import { hasNoCategory, proposeCategory } from './sections/basic/category.ts';
 
 /** What the seller wants of a plan when they don't say anything else. */
 export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上架商品方案';
@@ -16,18 +19,44 @@ export function hasPlan({ preparation }: PlannedJob): boolean {
   return Boolean(adopted ?? proposed);
 }
 
-/** Has a plan proposed, or the part of it anew that the seller's wish is about. */
-export function generatePlan(product: OpenProduct, wish = '') {
+/**
+ * Has a plan proposed, or the part of it anew that the seller's wish is about. With its first plan, a product also gets what
+ * its pages would otherwise ask for.
+ */
+export async function generatePlan(product: OpenProduct, wish = '') {
   const { job } = product.state();
-  return product.act(
+  const isFirst = job !== null && !hasPlan(job);
+  if (isFirst) nameSpecs(product);
+  const planned = await product.act(
     'sop.preparation_plan_generate',
     {
       content: wish.trim() ? wish : PLAN_INSTRUCTION,
       scope: job && shownPlan(job).plan ? productInstructionScope(wish) : 'full',
       unified_image_system: true,
       // The texts of the first plan fill the draft.
-      ...(job && !hasPlan(job) && { product_plan_mode: true, image_content_version: 2 }),
+      ...(isFirst && { product_plan_mode: true, image_content_version: 2 }),
     },
     { place: PLAN_PLACE, work: '正在生成商品方案', saves: ['instruction'] },
   );
+  if (planned && isFirst) await findCategory(product);
+  return planned;
+}
+
+/** The SKUs of a template have a size and a pack. With names for them, their texts can be changed before there is a store. */
+function nameSpecs(product: OpenProduct): void {
+  product.editForm(({ spec1, spec2, skus = [] }) => {
+    const isNamed = Boolean(spec1 || spec2);
+    const isFromTemplate = skus.length > 0 && skus.every(sku => sku.source_template_row && sku.value1);
+    // No plan is made for specs with names and equal texts.
+    const isDistinct = new Set(skus.map(skuLabel)).size === skus.length;
+    if (isNamed || !isFromTemplate || !isDistinct) return {};
+    return { spec1: '规格', ...(skus.some(({ value2 }) => value2) && { spec2: '数量' }) };
+  });
+}
+
+/** Asks once. When no answer comes, the page of the product's basics offers to ask again. */
+async function findCategory(product: OpenProduct): Promise<void> {
+  const { job } = product.state();
+  if (job && hasNoCategory(job) && !job.preparation.product_classification) await proposeCategory(product);
+  else await fillFromFacts(product);
 }

@@ -3,23 +3,26 @@ import { Alert } from 'antd';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
-import type { OpenProduct, PlannedJob, ProductState } from './open-product/index.ts';
+import type { OpenProduct, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
 import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
 import { StepButtons } from './plan-editor/step-buttons.tsx';
-import { nextSection, planSections, unsavedTexts } from './plan-sections.ts';
+import { missingOn, nextSection, type PlanSection, planSections, unsavedTexts } from './plan-sections.ts';
+import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
+import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
 import { ImagesSection } from './sections/images.tsx';
@@ -75,7 +78,7 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
         {state.work ? (
           <WorkLine product={product} work={state.work} />
         ) : (
-          job && <Progress job={job} unsaved={state.unsaved} section={section} />
+          editor && <Progress editor={editor} section={section} />
         )}
         <OutcomeLine outcome={state.outcomes[PLAN_PLACE]} />
       </section>
@@ -101,43 +104,63 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
 
 /** The one button that brings the product nearer to the stores. */
 function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
-  const { job, facts, state, navigate } = editor;
-  // Typed texts outlast a change of section, so they don't keep the seller here.
-  const next = nextSection(planSections(job), section);
+  const { product, job, facts, state, navigate } = editor;
+  const sections = planSections(job);
+  // While it takes over what is on the page, the button keeps its name.
+  const [taken, keep] = useState<ReturnType<typeof nextSection>>();
+  const next = taken ?? nextSection(sections, section);
   // The seller has been through the sections of an adopted plan. Its listing comes next.
   const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
-  if (hasPlan(job) && next && !isDone)
+  if (!hasPlan(job) || section === 'plan-check' || isDone)
     return (
       <div className="controls-end">
-        <ActionButton
-          type="primary"
-          uiRole="primary"
-          icon={<ArrowRightOutlined />}
-          disabled={Boolean(next.blocked)}
-          disabledReason={next.blocked}
-          onClick={() => void navigate(next.page)}
-        >
-          下一步：{next.label}
-        </ActionButton>
+        {!hasPlan(job) && !state.work && <span className="hint">约需两分钟，按模型用量计费</span>}
+        <StepButtons editor={editor} isAlone />
       </div>
     );
+
+  const missing = taken ? undefined : missingOn(job, sections, section);
+  const goOn = async () => {
+    keep(next);
+    try {
+      if (await isPageTaken(product, section)) await navigate(next.page);
+    } finally {
+      keep(undefined);
+    }
+  };
   return (
     <div className="controls-end">
-      {!hasPlan(job) && !state.work && <span className="hint">约需两分钟，按模型用量计费</span>}
-      <StepButtons editor={editor} isAlone />
+      <RunButton
+        type="primary"
+        uiRole="primary"
+        icon={<ArrowRightOutlined />}
+        disabled={state.work !== null || missing !== undefined}
+        disabledReason={state.work ? '正在处理，请稍候' : missing}
+        run={goOn}
+      >
+        下一步：{next.label}
+      </RunButton>
     </div>
   );
 }
 
-interface ProgressProps extends Pick<ProductState, 'unsaved'> {
-  job: PlannedJob;
-  section: PlanPage;
+/** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
+async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
+  if (!isTypingTaken()) return false;
+  if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
+  return product.saveEdits().then(
+    () => true,
+    () => false,
+  );
 }
 
-function Progress({ job, unsaved, section }: ProgressProps) {
-  const sections = planSections(job, unsaved);
+/** How far the sections are, and what the seller does next or can rely on. */
+function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
+  const { job, state, navigate } = editor;
+  const sections = planSections(job, state.unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);
+  const missing = missingOn(job, sections, section);
   return (
     <div className="plan-progress">
       {sections.map(({ page, label, stage }) => (
@@ -146,9 +169,33 @@ function Progress({ job, unsaved, section }: ProgressProps) {
         </span>
       ))}
       {/* The last section lists all of them. */}
-      {open && section !== 'plan-check' && <small>{open.step}</small>}
+      {open && section !== 'plan-check' ? (
+        <span className="plan-missing">
+          {open.step}
+          {/* The other pages begin with what is open there. */}
+          {(section === 'plan-basic' || open.page !== section) && (
+            <ActionButton
+              size="small"
+              onClick={() => (section === 'plan-basic' && missing ? showMissing() : void navigate(open.page))}
+            >
+              去处理
+            </ActionButton>
+          )}
+        </span>
+      ) : (
+        <small>{outlook(editor, sections, section)}</small>
+      )}
     </div>
   );
+}
+
+/** What the seller can rely on when nothing is missing. */
+function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanPage): string {
+  if (!hasPlan(job) || facts.isAdopted) return '';
+  if (section === 'plan-check') return facts.policy.auto_task_generation ? '' : '下一页选店铺，确认后才发布';
+  if (section !== 'plan-basic') return '';
+  const later = sections.find(({ later }) => later);
+  return later ? `资料和文案齐了，图片在${later.later}` : '资料齐了，文案和图片也有了';
 }
 
 /** In sight wherever the seller works on the page. */

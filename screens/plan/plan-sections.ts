@@ -1,5 +1,6 @@
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
+import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
 import { imageSource } from './image-source.ts';
@@ -34,6 +35,8 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
   const usesPhotos = source === 'photos' && hasPlan(job) && !shownPlan(job).isAdopted;
   const sections = all.map((section): PlanSection => {
     const step = section.stage === '已完成' ? undefined : steps.shift();
+    const price = section.page === 'plan-basic' && !step ? priceStep(job) : undefined;
+    if (price) return { ...section, stage: '需要处理', step: price };
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = photoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
@@ -53,16 +56,23 @@ export function unsavedTexts(unsaved: UnsavedInput): string | undefined {
   return names.length > 0 ? `${names.join('、')}改过，还没有保存` : undefined;
 }
 
-/** The section after this one, and why the seller should stay. Undefined after the last one. */
-export function nextSection(
-  sections: PlanSection[],
-  page: PlanPage,
-): { page: PlanPage; label: string; blocked?: string } | undefined {
+/** A listing can't be published without prices. Those that follow from a table are there later. */
+function priceStep({ form, preparation }: PlannedJob): string | undefined {
+  const unpriced = form.skus?.filter(({ price }) => !price).length ?? 0;
+  return unpriced > 0 && hasOwnPrices(preparation) ? `${unpriced} 个SKU缺售价，请先填写` : undefined;
+}
+
+/** The next section after this one that isn't finished. */
+export function nextSection(sections: PlanSection[], page: PlanPage): Pick<PlanSection, 'page' | 'label'> {
   const place = sections.findIndex(section => section.page === page);
-  const current = sections[place];
-  if (!current) return undefined;
-  const next = sections[place + 1] ?? { page: 'plan-check', label: '核对与采用' };
+  const open = sections.slice(place + 1).find(({ stage }) => stage !== '已完成');
+  return open ?? { page: 'plan-check', label: '核对与采用' };
+}
+
+/** Why the seller should stay in a section. Its page has the fields for it. */
+export function missingOn(job: PlannedJob, sections: PlanSection[], page: PlanPage): string | undefined {
   // Images are made after the plan was adopted.
-  const blocked = page === 'plan-images' ? undefined : current.step;
-  return { page: next.page, label: next.label, blocked };
+  if (page === 'plan-images') return undefined;
+  const step = sections.find(section => section.page === page)?.step;
+  return step ?? (page === 'plan-basic' ? photoStep(job) : undefined);
 }

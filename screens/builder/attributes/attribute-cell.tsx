@@ -11,19 +11,18 @@ import { SuggestedInput } from './suggested-input.tsx';
 interface CellProps {
   row?: ShownRow;
   definition?: AttributeDefinition;
-  /** Show the attribute as a question of the marketplace, even when it has a value. */
-  asked: boolean;
   /** What is wrong with the row; empty when nothing is. */
   problem: string;
+  /** Where the value comes from, when the seller hasn't entered it. */
+  origin?: string;
   suggestions: string[];
-  placeholder: string;
   editable: boolean;
   edits: AttributeEdits;
 }
 
-/** One attribute: its name, the marketplace's demands, and its value. */
+/** One attribute: its name, the marketplace's demands, and its value. What is rarely done with it shows below the pointer. */
 export const AttributeCell = memo((props: CellProps) => {
-  const { row, definition, asked, problem, suggestions, placeholder, editable, edits } = props;
+  const { row, definition, problem, origin, suggestions, editable, edits } = props;
   const name = row?.name ?? definition?.name ?? '';
   const typed = useTypedText({
     value: row?.value ?? '',
@@ -45,10 +44,22 @@ export const AttributeCell = memo((props: CellProps) => {
         {row && renaming ? (
           <NameInput row={row} editable={editable} edits={edits} close={() => setRenaming(false)} />
         ) : (
-          <Caption {...{ name, value: row?.value ?? '', definition, asked, problem }} />
+          <>
+            <span
+              className="attribute-name"
+              title={definition?.multiple ? '可多选，多项用顿号分隔' : undefined}
+            >
+              {name || '待填属性'}
+            </span>
+            {definition?.required && <small className={missing ? 'attribute-open' : undefined}>必填</small>}
+            <small className={problem ? 'attribute-note attribute-open' : 'attribute-note'} title={problem}>
+              {/* An empty field shows by itself what it lacks. */}
+              {row?.value ? problem.split('：')[0] || origin : ''}
+            </small>
+          </>
         )}
         <RowActions>
-          {row && !(definition && asked) && !renaming && (
+          {row && !definition && !renaming && (
             <RowButton
               icon={<EditOutlined />}
               aria-label={`修改属性名称-${name}`}
@@ -56,7 +67,7 @@ export const AttributeCell = memo((props: CellProps) => {
               onClick={() => setRenaming(true)}
             />
           )}
-          {row ? (
+          {row && (
             <RowButton
               aria-label={`移除${name || '待填属性'}`}
               disabled={!editable}
@@ -64,23 +75,12 @@ export const AttributeCell = memo((props: CellProps) => {
             >
               移除
             </RowButton>
-          ) : (
-            <RowButton
-              aria-label={`填入${name}`}
-              disabled={!editable || !typed.value.trim()}
-              disabledReason={editable ? '先选择或填写一个值' : undefined}
-              // The field must keep the focus. Otherwise its value is sent before the click, and the button is gone.
-              onMouseDown={event => event.preventDefault()}
-              onClick={() => typed.onBlur()}
-            >
-              填入
-            </RowButton>
           )}
         </RowActions>
       </div>
       <SuggestedInput
-        label={`${asked ? '建议属性值' : '属性值'}-${name}`}
-        placeholder={asked ? '选择或自定义填写' : placeholder}
+        label={`${row ? '属性值' : '建议属性值'}-${name}`}
+        placeholder={placeholderOf(definition)}
         disabled={!editable}
         suggestions={suggestions}
         typed={typed}
@@ -92,46 +92,20 @@ export const AttributeCell = memo((props: CellProps) => {
 /** Removes an attribute. The cursor goes to its field when the marketplace still asks for it, or else to the next one. */
 function goOnAfter(remove: () => void, button: HTMLElement): void {
   const cell = button.closest('.attribute-cell');
-  const neighbour = cell?.nextElementSibling ?? cell?.previousElementSibling;
-  const addButton = button.closest('fieldset')?.querySelector<HTMLElement>('[data-ui-role=add]');
+  const neighbours = [cell?.nextElementSibling, cell?.previousElementSibling];
+  const more = button.closest('fieldset')?.querySelector<HTMLElement>('.attribute-more button');
   flushSync(remove);
-  const next = cell?.isConnected ? cell : neighbour;
-  const field = next?.querySelector<HTMLElement>('.attribute-input input') ?? addButton;
-  field?.focus();
-}
-
-interface CaptionProps extends Pick<CellProps, 'definition' | 'asked' | 'problem'> {
-  name: string;
-  value: string;
-}
-
-/** The name, how much the marketplace wants the attribute, and its state. */
-function Caption({ name, value, definition, asked, problem }: CaptionProps) {
-  const mark = value && !problem ? undefined : 'attribute-open';
-  const weight = weightOf(definition, asked);
-  return (
-    <div className="attribute-name">
-      <strong>{name || '待填属性'}</strong>
-      {weight && <span className={definition?.required ? mark : undefined}>（{weight}）</span>}
-      {definition && asked ? (
-        <small>
-          {definition.multiple && ' · 可多选，多项用顿号分隔'}
-          {definition.search && ' · 平台还有更多可选值'}
-        </small>
-      ) : (
-        <small className={mark} title={problem}>
-          {' · '}
-          {value ? problem.split('：')[0] || '已填写' : '待填写'}
-        </small>
-      )}
-    </div>
+  const fields = [cell, ...neighbours].map(
+    next => next?.isConnected && next.querySelector<HTMLElement>('.attribute-input input'),
   );
+  (fields.find(Boolean) || more)?.focus();
 }
 
-function weightOf(definition: AttributeDefinition | undefined, asked: boolean): string {
-  if (definition?.required) return '必填';
-  if (definition?.important) return asked ? '重要' : '平台重要';
-  return asked ? '选填' : '';
+function placeholderOf(definition: AttributeDefinition | undefined): string {
+  if (!definition) return '填写属性值';
+  const [example] = definition.options;
+  if (!definition.required) return '可以不填';
+  return example ? `如：${example}` : '请填写';
 }
 
 function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEdits; close(): void }) {
@@ -148,7 +122,7 @@ function NameInput(props: { row: ShownRow; editable: boolean; edits: AttributeEd
     close();
   };
   return (
-    <div className="attribute-name">
+    <div className="attribute-renaming">
       <Input
         {...typed}
         size="small"

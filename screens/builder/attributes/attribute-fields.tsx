@@ -1,5 +1,5 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { AttributeDefinition } from '../../../contract/category-rules.ts';
 import type { DraftAttribute } from '../../../contract/drafts.ts';
@@ -21,15 +21,20 @@ interface Props {
   attributes?: DraftAttribute[];
   /** What the marketplace asks for. */
   definitions: AttributeDefinition[];
-  /** Names of attributes that keep their place among the questions although they have a value. */
-  answered?: ReadonlySet<string>;
   /** What is wrong with an attribute, by its name. */
   problems?: ReadonlyMap<string, string>;
+  /** Where a value comes from that the seller hasn't entered. */
+  originOf?(attribute: DraftAttribute, definition?: AttributeDefinition): string | undefined;
   suggestions: ReadonlyMap<string, string[]>;
-  placeholder: string;
+  /** Whether optional attributes are folded also when they have a value. */
+  foldsFilled?: boolean;
   addLabel: string;
   editable: boolean;
   edits: AttributeEdits;
+  /** Stands beside what is folded. */
+  actions?: ReactNode;
+  /** What is rarely needed. It is folded together with the optional attributes. */
+  tools?: ReactNode;
 }
 
 const NO_ATTRIBUTES: DraftAttribute[] = [];
@@ -40,17 +45,18 @@ const REORDER_DELAY_MS = 300;
 
 /** All attributes of a product: those that the marketplace asks for, and those that the seller has added. */
 export function AttributeFields(props: Props) {
-  const { attributes = NO_ATTRIBUTES, definitions, answered, problems, suggestions, editable, edits } = props;
+  const { attributes = NO_ATTRIBUTES, definitions, problems, suggestions, editable, edits } = props;
+  const { foldsFilled } = props;
   const [held, setHeld] = useState<Arrangement | null>(null);
   const [unfolded, setUnfolded] = useState(false);
   const leaving = useRef<ReturnType<typeof setTimeout>>(undefined);
   const rows = useShownRows(attributes);
   const { main, optional } = useMemo(
-    () => arrangeFields(attributeFields(rows, definitions), held),
-    [rows, definitions, held],
+    () => arrangeFields(attributeFields(rows, definitions), held, foldsFilled),
+    [rows, definitions, held, foldsFilled],
   );
 
-  const grid = useRef<HTMLDivElement>(null);
+  const grid = useRef<HTMLFieldSetElement>(null);
   const add = () => {
     flushSync(() => edits.add('', ''));
     // The new attribute is the last one without a name. It has two fields, and the first is for the name.
@@ -65,10 +71,9 @@ export function AttributeFields(props: Props) {
         key={key}
         row={row}
         definition={definition}
-        asked={!row || Boolean(definition && answered?.has(name))}
         problem={problems?.get(name) ?? ''}
+        origin={row && props.originOf?.(row, definition)}
         suggestions={suggestions.get(name) ?? NO_SUGGESTIONS}
-        placeholder={props.placeholder}
         editable={editable}
         edits={edits}
       />
@@ -77,8 +82,9 @@ export function AttributeFields(props: Props) {
 
   return (
     <fieldset
-      className="attribute-fields"
+      className="attribute-grid"
       aria-label="属性"
+      ref={grid}
       onFocus={() => {
         clearTimeout(leaving.current);
         setHeld(held => held ?? { main, optional });
@@ -87,24 +93,29 @@ export function AttributeFields(props: Props) {
         leaving.current = setTimeout(() => setHeld(null), REORDER_DELAY_MS);
       }}
     >
-      <div className="attribute-grid" ref={grid}>
-        {main.map(cell)}
+      {main.map(cell)}
+      <div className="attribute-more">
+        <button type="button" aria-expanded={unfolded} onClick={() => setUnfolded(!unfolded)}>
+          {optional.length > 0 ? `选填属性 ${optional.length} 项` : '更多属性'}
+        </button>
+        {props.actions}
       </div>
-      {optional.length > 0 && (
-        <details className="attribute-optional" onToggle={event => setUnfolded(event.currentTarget.open)}>
-          <summary>选填属性 {optional.length} 项</summary>
-          {unfolded && <div className="attribute-grid">{optional.map(cell)}</div>}
-        </details>
+      {unfolded && optional.map(cell)}
+      {unfolded && (
+        <div className="attribute-tools">
+          <ActionButton
+            size="small"
+            uiRole="add"
+            icon={<PlusOutlined />}
+            disabled={!editable || rows.length >= MOST_ATTRIBUTES}
+            disabledReason={rows.length >= MOST_ATTRIBUTES ? `最多 ${MOST_ATTRIBUTES} 项属性` : undefined}
+            onClick={add}
+          >
+            {props.addLabel}
+          </ActionButton>
+          {props.tools}
+        </div>
       )}
-      <ActionButton
-        uiRole="add"
-        icon={<PlusOutlined />}
-        disabled={!editable || rows.length >= MOST_ATTRIBUTES}
-        disabledReason={rows.length >= MOST_ATTRIBUTES ? `最多 ${MOST_ATTRIBUTES} 项属性` : undefined}
-        onClick={add}
-      >
-        {props.addLabel}
-      </ActionButton>
     </fieldset>
   );
 }

@@ -68,6 +68,9 @@ test('a new category clears the levels below it, and a stored name that is no lo
   );
   await act(async () => options[2]?.click());
   assert.deepEqual(form, { category1: '家居', category2: '清洁', category3: '' });
+  // The seller goes on with the list of the next level.
+  assert.equal(document.activeElement, find('input[aria-label="三级类目"]'));
+  assert.equal(document.activeElement?.getAttribute('aria-expanded'), 'true');
 });
 
 test('no attribute moves when the rules arrive, and a question that has a value is one no more', async () => {
@@ -83,42 +86,19 @@ test('no attribute moves when the rules arrive, and a question that has a value 
 
   const field = find<HTMLInputElement>('input[aria-label="建议属性值-材质"]');
   await act(async () => field.focus());
-  await act(async () => field.dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true })));
-  await typeInto(field, 'mian');
-  await act(async () => find('[aria-label="填入材质"]').click());
-  assert.equal(form.attributes?.length, 1);
   await typeInto(field, '棉');
-  await act(async () => field.dispatchEvent(new CompositionEvent('compositionend', { bubbles: true })));
-  await act(async () => find('[aria-label="填入材质"]').click());
+  await act(async () =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })),
+  );
   assert.deepEqual(form.attributes?.[1], { name: '材质', value: '棉' });
-  assert.equal(find('[aria-label="填入材质"]'), null);
 
   // The seller is still in the field: it has become the row, in the same place.
   assert.deepEqual(names(), ['颜色', '材质', '风格']);
   assert.equal(document.activeElement, find('input[aria-label="属性值-材质"]'));
-});
-
-test('in a planned product, an answer stays among the questions until it is saved', async () => {
-  form = { category1: '家居', category2: '收纳', attributes: [{ name: '材质', value: '棉' }] };
-  let saved = '1';
-  draw = () => (
-    <AttributePanel
-      mode="productPlan"
-      item={testDraft({ form })}
-      editable
-      change={change}
-      persistedSignature={saved}
-    />
+  // Only an attribute of the seller's own can get another name.
+  const renamed = [...document.querySelectorAll('[aria-label^="修改属性名称"]')];
+  assert.deepEqual(
+    renamed.map(button => button.ariaLabel),
+    ['修改属性名称-颜色'],
   );
-  await show();
-  await act(() => new Promise<void>(done => setTimeout(done, 250)));
-  assert.ok(find('[aria-label="修改属性名称-材质"]'));
-  const field = find<HTMLInputElement>('input[aria-label="建议属性值-风格"]');
-  await typeInto(field, '简约');
-  await act(async () => find('[aria-label="填入风格"]').click());
-  assert.deepEqual(form.attributes?.[1], { name: '风格', value: '简约' });
-  assert.equal(find('[aria-label="修改属性名称-风格"]'), null);
-  saved = '2';
-  await show();
-  assert.ok(find('[aria-label="修改属性名称-风格"]'));
 });

@@ -1,7 +1,7 @@
 import { CloudSyncOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useMemo } from 'react';
-import { categoryNames, type Draft } from '../../../contract/drafts.ts';
+import type { Draft } from '../../../contract/drafts.ts';
 import {
   type AttributeState,
   builderFieldIssues,
@@ -26,7 +26,7 @@ interface Props {
 }
 
 /** The attributes of a draft, and a comparison of its category with the marketplace and the source product. */
-export function DraftAttributes({ item, editable, change, onState }: Props) {
+export function AttributePanel({ item, editable, change, onState }: Props) {
   const { form, source_category, source_goods_id, source_attributes } = item;
   const { state, reading, refreshing, refresh, reload, confirmSource } = useDraftRules(item, change);
   const { schema } = state;
@@ -54,38 +54,33 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
   }, [item, schema]);
 
   const unread = schema.warnings.includes(READ_FAILED);
-  const path = categoryNames(form).filter(Boolean).join(' / ');
+  const isBusy = reading || refreshing;
+  const tools = (
+    <>
+      <ActionButton
+        size="small"
+        icon={<CloudSyncOutlined />}
+        loading={refreshing}
+        disabled={!editable || reading || !form.store_id}
+        disabledReason={form.store_id ? undefined : '请先选择目标店铺'}
+        onClick={() => void refresh()}
+      >
+        {fromSource ? '刷新当前类目平台属性' : '读取平台类目与属性'}
+      </ActionButton>
+      {!fromSource && (
+        <ActionButton type="text" size="small" icon={<ReloadOutlined />} disabled={isBusy} onClick={reload}>
+          {isBusy ? '加载中…' : '重新加载'}
+        </ActionButton>
+      )}
+      {!fromSource && !unread && (
+        <span className="hint" role="status">
+          {refreshing ? '正在从平台读取属性，可以先填写其他内容…' : rulesText(item, schema, reading)}
+        </span>
+      )}
+    </>
+  );
   return (
     <section className="attribute-panel" aria-label="平台属性">
-      <div className="attribute-head">
-        {fromSource ? (
-          <strong>来源商品 {source_goods_id}</strong>
-        ) : (
-          <div>
-            <strong>类目属性</strong>
-            <span>{path || '请先选择类目'}</span>
-            <ActionButton
-              type="text"
-              size="small"
-              icon={<ReloadOutlined />}
-              disabled={reading || refreshing}
-              onClick={reload}
-            >
-              {reading || refreshing ? '加载中…' : '重新加载'}
-            </ActionButton>
-          </div>
-        )}
-        <ActionButton
-          icon={<CloudSyncOutlined />}
-          loading={refreshing}
-          disabled={!editable || reading || !form.store_id}
-          disabledReason={form.store_id ? undefined : '请先选择目标店铺'}
-          onClick={() => void refresh()}
-        >
-          {fromSource ? '刷新当前类目平台属性' : '读取平台类目与属性'}
-        </ActionButton>
-      </div>
-
       {categoryIssues.length > 0 && (
         <Alert
           type="warning"
@@ -98,15 +93,7 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
           }
         />
       )}
-      {fromSource ? (
-        <SourceReference category={source_category} />
-      ) : (
-        !unread && (
-          <p className="hint" role="status">
-            {refreshing ? '正在从平台读取属性，可以先填写其他内容…' : rulesText(item, schema, reading)}
-          </p>
-        )
-      )}
+      {fromSource && <SourceReference category={source_category} />}
       <CategoryChange form={form} />
       <RuleWarnings warnings={schema.warnings} reading={reading} reload={reload} />
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
@@ -116,10 +103,10 @@ export function DraftAttributes({ item, editable, change, onState }: Props) {
         definitions={definitions}
         problems={problems}
         suggestions={suggestions}
-        placeholder="填写属性值"
         addLabel="添加自定义属性"
         editable={editable}
         edits={edits}
+        tools={tools}
       />
     </section>
   );

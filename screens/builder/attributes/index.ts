@@ -1,2 +1,3 @@
-export { AttributePanel } from './attribute-panel.tsx';
-export { CategoryPathSelects } from './category-path.tsx';
+export { CategoryPathSelects, categoryPatch } from './category-path.tsx';
+export { AttributePanel } from './draft-attributes.tsx';
+export { PlanAttributes } from './plan-attributes.tsx';

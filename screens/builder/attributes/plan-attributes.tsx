@@ -1,6 +1,7 @@
-import { useMemo, useState } from 'react';
-import { categoryNames, type Draft } from '../../../contract/drafts.ts';
-import type { PreparationRecord } from '../../../contract/preparation.ts';
+import { type ReactNode, useMemo, useState } from 'react';
+import type { AttributeDefinition } from '../../../contract/category-rules.ts';
+import { categoryNames, type Draft, type DraftAttribute } from '../../../contract/drafts.ts';
+import { builderFieldIssues } from '../../../contract/readiness/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
@@ -8,70 +9,54 @@ import { useAttributeRules } from './attribute-rules.ts';
 import { RuleWarnings } from './rule-warnings.tsx';
 import { proposedValues } from './suggestions.ts';
 
-/** A product that is being planned and has no draft yet. */
-export interface PlannedProduct
-  extends Pick<Draft, 'id' | 'revision' | 'form' | 'source_goods_id' | 'source_attributes'> {
-  preparation?: PreparationRecord<unknown> | null;
-}
-
 interface Props {
-  item: PlannedProduct;
+  /** A product that is being planned and has no draft yet. */
+  item: Pick<Draft, 'id' | 'form' | 'source_goods_id' | 'source_attributes'>;
   editable: boolean;
   change: ChangeForm;
-  persistedSignature?: string;
+  /** Where a value comes from that the seller hasn't entered. */
+  originOf(attribute: DraftAttribute, definition?: AttributeDefinition): string | undefined;
+  /** What the seller can do with all of them. */
+  actions: ReactNode;
 }
 
 const PAUSE_MS = 200;
 
-/** The attributes of a planned product. A question that was just answered keeps its place until it is saved. */
-export function PlanAttributes({ item, editable, change, persistedSignature }: Props) {
+/** The attributes of a planned product. */
+export function PlanAttributes({ item, editable, change, originOf, actions }: Props) {
   const { id, form, source_goods_id, source_attributes } = item;
   const categories = categoryNames(form);
   const [reloads, setReloads] = useState(0);
+  const request = {
+    categories,
+    source_goods_id,
+    source_attributes,
+    product_plan: true,
+    read_platform: false,
+  };
   const { schema, reading } = useAttributeRules({
-    request: {
-      categories,
-      source_goods_id,
-      source_attributes,
-      product_plan: true,
-      read_platform: false,
-    },
+    request: categories.every(Boolean) ? request : null,
     trigger: String(reloads),
     scope: JSON.stringify([id, categories]),
     pauseMs: PAUSE_MS,
   });
-
-  const stored = persistedSignature ?? JSON.stringify([item.revision, item.preparation?.revision]);
-  const signature = JSON.stringify([id, categories, stored]);
-  const [answers, setAnswers] = useState({ signature, names: new Set<string>() });
-  if (answers.signature !== signature) setAnswers({ signature, names: new Set() });
-
-  const edits = useMemo(() => {
-    const { add, edit, remove } = attributeEdits(change);
-    const answer = (name: string, answered: boolean) =>
-      setAnswers(({ signature, names }) => {
-        const next = new Set(names);
-        if (answered) next.add(name);
-        else next.delete(name);
-        return { signature, names: next };
-      });
-    return {
-      edit,
-      add(name: string, value: string) {
-        answer(name, true);
-        add(name, value);
-      },
-      remove(row: Parameters<typeof remove>[0]) {
-        answer(row.name, false);
-        remove(row);
-      },
-    };
-  }, [change]);
+  const edits = useMemo(() => attributeEdits(change), [change]);
   const suggestions = useMemo(
     () => proposedValues(source_attributes, schema.fields),
     [source_attributes, schema],
   );
+  const problems = useMemo(() => {
+    const { issues } = builderFieldIssues({ form, source_category: null }, schema);
+    return new Map(issues.map(({ attribute = '', message }) => [attribute, message]));
+  }, [form, schema]);
 
+  // Only the marketplace's rules tell what is folded. They are here before anybody waits for them.
+  if (reading && schema.fields.length + schema.warnings.length === 0)
+    return (
+      <section className="attribute-panel attribute-reading appears-late" aria-label="商品属性">
+        <span className="hint">正在读取类目属性…</span>
+      </section>
+    );
   return (
     <section className="attribute-panel" aria-label="商品属性">
       <RuleWarnings
@@ -82,12 +67,14 @@ export function PlanAttributes({ item, editable, change, persistedSignature }: P
       <AttributeFields
         attributes={form.attributes}
         definitions={schema.fields}
-        answered={answers.names}
+        problems={problems}
+        originOf={originOf}
         suggestions={suggestions}
-        placeholder="历史/来源属性值，可自定义填写"
+        foldsFilled
         addLabel="添加属性"
         editable={editable}
         edits={edits}
+        actions={actions}
       />
     </section>
   );

@@ -64,6 +64,8 @@ export interface UnsavedAttributes {
   edited: DraftAttribute[];
   /** Those that the seller saw when they began. When others are stored now, somebody else has changed them. */
   before: DraftAttribute[];
+  /** They were sent. A read can show them before the answer comes. */
+  isSaving?: boolean;
 }
 
 /** All that is known. What the pages show is computed from it. */

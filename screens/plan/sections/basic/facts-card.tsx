@@ -1,7 +1,6 @@
 import { Input } from 'antd';
 import { type KeyboardEvent, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { DraftAttribute } from '../../../../contract/drafts.ts';
 import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
@@ -10,21 +9,11 @@ import { useTypedText } from '../../../kit/typed-text.ts';
 import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-
-/** The fact that only repeats the product's name. */
-export const PRODUCT_NAME = 'product-name';
-
-/** The fact with all that the seller has written about the product. */
-const WHOLE_TEXT = 'material-text';
+import { followFacts } from './attributes-from-facts.ts';
+import { PRODUCT_NAME } from './facts.ts';
+import { useFold } from './fold.tsx';
 
 const TYPED = '手动填写';
-
-/** Confirmed facts that can be the value of an attribute. */
-export function knownProperties({ preparation }: PlannedJob): DraftAttribute[] {
-  return (preparation.facts ?? [])
-    .filter(fact => !isOpen(fact) && !fact.matrix && ![PRODUCT_NAME, WHOLE_TEXT].includes(fact.id))
-    .map(({ field, value }) => ({ name: field, value }));
-}
 
 interface Props {
   product: OpenProduct;
@@ -39,11 +28,14 @@ export function FactsCard({ product, job, editable }: Props) {
   const { new_fact: begun } = useProduct(product).unsaved;
   const [opened, setOpened] = useState(false);
   const adding = opened || begun !== undefined;
+  const fold = useFold(adding || facts.length === 0 || open.length > 0);
   // These come first, also after they were confirmed: no row moves while the seller goes through them.
   const [openAtFirst] = useState(() => open.map(({ id }) => id));
   const rank = ({ id }: ProductFact) => Number(!openAtFirst.includes(id));
-  const change = (edit: (facts: ProductFact[]) => ProductFact[]) =>
+  const change = (edit: (facts: ProductFact[]) => ProductFact[]) => {
     product.editData(({ facts = [] }): ProductData => ({ facts: edit(facts) }));
+    void followFacts(product, job);
+  };
   return (
     <Card
       title="商品事实"
@@ -69,6 +61,7 @@ export function FactsCard({ product, job, editable }: Props) {
           <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setOpened(true)}>
             添加事实
           </ActionButton>
+          {fold.button}
         </>
       }
     >
@@ -78,36 +71,38 @@ export function FactsCard({ product, job, editable }: Props) {
           {!job.preparation.facts?.length && '至少需要一条。'}
         </p>
       )}
-      <ul className="basic-facts">
-        {facts
-          .toSorted((one, other) => rank(one) - rank(other))
-          .map(fact => (
-            <FactRow
-              key={fact.id}
-              fact={fact}
+      {fold.isOpen && (
+        <ul className="basic-facts">
+          {facts
+            .toSorted((one, other) => rank(one) - rank(other))
+            .map(fact => (
+              <FactRow
+                key={fact.id}
+                fact={fact}
+                editable={editable}
+                edit={edit =>
+                  change(facts => facts.map(other => (other.id === fact.id ? { ...other, ...edit } : other)))
+                }
+                remove={() => change(facts => facts.filter(({ id }) => id !== fact.id))}
+              />
+            ))}
+          {adding && (
+            <NewFact
+              begun={begun}
+              focused={opened}
               editable={editable}
-              edit={edit =>
-                change(facts => facts.map(other => (other.id === fact.id ? { ...other, ...edit } : other)))
+              keep={new_fact => product.keepInput({ new_fact })}
+              add={fact =>
+                change(facts => [
+                  ...facts,
+                  { ...fact, id: crypto.randomUUID(), source: TYPED, status: 'confirmed' },
+                ])
               }
-              remove={() => change(facts => facts.filter(({ id }) => id !== fact.id))}
+              close={() => setOpened(false)}
             />
-          ))}
-        {adding && (
-          <NewFact
-            begun={begun}
-            focused={opened}
-            editable={editable}
-            keep={new_fact => product.keepInput({ new_fact })}
-            add={fact =>
-              change(facts => [
-                ...facts,
-                { ...fact, id: crypto.randomUUID(), source: TYPED, status: 'confirmed' },
-              ])
-            }
-            close={() => setOpened(false)}
-          />
-        )}
-      </ul>
+          )}
+        </ul>
+      )}
     </Card>
   );
 }

@@ -7,14 +7,13 @@ import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import { closedReason } from '../closed-reason.ts';
 import type { SectionProps } from '../section.ts';
-import { AttributesCard } from './attributes-card.tsx';
 import { FactsCard } from './facts-card.tsx';
 import { PhotosCard } from './photos-card.tsx';
 import { ProductCard } from './product-card.tsx';
 import { SkuCard } from './skus/sku-card.tsx';
 import './basic.css';
 
-/** What everything else is made from: the product's name, category, SKUs, facts and attributes. */
+/** What everything else is made from: the product's name, category and attributes, its SKUs, photos and facts. */
 export function BasicSection({ product, navigate }: SectionProps) {
   const state = useProduct(product);
   const { job } = state;
@@ -35,7 +34,6 @@ function Basics({ product, navigate, state, job }: SectionProps & { state: Produ
       <SkuCard {...shown} choosePhoto={choosePhoto} navigate={navigate} />
       <PhotosCard {...shown} />
       <FactsCard product={product} job={job} editable={state.editable} />
-      <AttributesCard {...shown} />
       {choosing && (
         <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choosePhoto(null)} />
       )}

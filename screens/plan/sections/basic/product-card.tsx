@@ -1,13 +1,14 @@
 import { Input } from 'antd';
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
 import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
-import { CategoryPathSelects } from '../../../builder/attributes/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { LOST } from '../../photos/roles.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
-import { PRODUCT_NAME } from './facts-card.tsx';
+import { Attributes } from './attributes.tsx';
+import { Category } from './category-fields.tsx';
+import { PRODUCT_NAME } from './facts.ts';
 import { SaveNote } from './save-note.tsx';
 
 interface Props {
@@ -17,7 +18,7 @@ interface Props {
   photos: PlanMaterial[] | undefined;
 }
 
-/** Which product this is, and where it belongs. */
+/** Which product this is, where it belongs, and what the marketplace asks about it there. */
 export function ProductCard({ product, state, job, photos }: Props) {
   const { editable } = state;
   const main = photos?.find(({ role }) => role === 'product_primary') ?? photos?.[0];
@@ -25,17 +26,23 @@ export function ProductCard({ product, state, job, photos }: Props) {
     <Card
       title="商品信息"
       note={
-        <>
-          <Origin job={job} />
-          {editable && <SaveNote {...state} />}
-        </>
+        <span title={originOf(job)}>
+          {job.code || '还没有编码'}
+          {editable && (
+            <>
+              {' · '}
+              <SaveNote {...state} />
+            </>
+          )}
+        </span>
       }
     >
       <div className="basic-product">
-        <ProductPhoto photo={main} size={120} missing={photos && (main ? LOST : '还没有照片')} />
+        <ProductPhoto photo={main} size={104} missing={photos && (main ? LOST : '还没有照片')} />
         <div className="basic-fields">
           <NameField product={product} name={job.preparation.name ?? ''} editable={editable} />
-          <CategoryPathSelects form={job.form} editable={editable} change={product.editForm} />
+          <Category product={product} state={state} job={job} />
+          <Attributes product={product} state={state} job={job} />
         </div>
       </div>
     </Card>
@@ -67,20 +74,14 @@ function rename(product: OpenProduct, name: string): void {
 }
 
 /** What the seller doesn't change here. */
-function Origin({ job: { code, preparation } }: { job: PlannedJob }) {
+function originOf({ preparation }: PlannedJob): string {
   const { source, operation_plan: plan, product_reference: reference } = preparation;
-  const text = [
-    `编码：${code || '未分配'}`,
+  return [
     '目标平台：拼多多',
     `计划状态：${plan?.state ?? '还没有方案'}`,
     `来源：${source || '未填写'}`,
     reference && `参考商品：${reference.source.url}`,
   ]
     .filter(Boolean)
-    .join(' · ');
-  return (
-    <span className="basic-origin" title={text}>
-      {text}
-    </span>
-  );
+    .join('\n');
 }

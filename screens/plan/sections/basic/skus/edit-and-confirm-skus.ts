@@ -11,7 +11,7 @@ import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
-import type { OpenProduct, PlannedJob } from '../../../open-product/index.ts';
+import type { ActionOptions, OpenProduct, PlannedJob } from '../../../open-product/index.ts';
 import { type SkuLine, showsProduct, skuLines } from './recognized-skus.ts';
 
 /** Where the outcome of a confirmation is shown. */
@@ -59,13 +59,43 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
 export async function confirmSkus(product: OpenProduct): Promise<void> {
   if (!isTypingTaken()) return;
   const lines = linesOf(product);
-  const open = lines.filter(({ candidate }) => candidate && !candidate.confirmed);
-  const uncounted = open.find(({ values, photo }) => values.depicted_quantity && !showsProduct(photo));
+  const open = lines.filter(isOpen);
+  const uncounted = open.find(isUncounted);
   if (uncounted) {
     const text = `“${uncounted.values.source_specification || uncounted.key}”没有确认：${NO_PHOTO}。`;
     return product.tell(SKUS_PLACE, { kind: 'error', text });
   }
+  await confirm(product, lines, open, { place: SKUS_PLACE, done: '已确认，可继续修改' });
+}
 
+/** Confirms the SKUs that lack nothing, when the seller goes on. Answers whether that is stored. */
+export async function confirmCompleteSkus(product: OpenProduct, place: string): Promise<boolean> {
+  const lines = linesOf(product);
+  const complete = lines.filter(line => {
+    const { source_quantity, source_unit } = line.values;
+    return isOpen(line) && line.sku && source_quantity && source_unit && !isUncounted(line);
+  });
+  return complete.length === 0 || confirm(product, lines, complete, { place });
+}
+
+function isOpen({ candidate }: SkuLine): boolean {
+  return candidate !== undefined && !candidate.confirmed;
+}
+
+/** Nobody can count pieces without the photo that shows them. */
+function isUncounted({ values, photo }: SkuLine): boolean {
+  return values.depicted_quantity !== '' && !showsProduct(photo);
+}
+
+/** Where the page shows the outcome, and what it says when it has worked. */
+type Shown = Pick<ActionOptions, 'place' | 'done'>;
+
+async function confirm(
+  product: OpenProduct,
+  lines: SkuLine[],
+  open: SkuLine[],
+  shown: Shown,
+): Promise<boolean> {
   const rows = new Map(open.map(line => [line.key, confirmedSku(line)]));
   const changed = new Map([...rows.values()].map(sku => [sku.id, sku]));
   const added = open.flatMap(({ key, sku }) => (sku ? [] : (rows.get(key) ?? [])));
@@ -75,7 +105,7 @@ export async function confirmSkus(product: OpenProduct): Promise<void> {
     const sku = rows.get(key);
     return sku && candidate ? { ...settledValues(candidate), id: sku.id, confirmed: true } : {};
   });
-  await describePhotos(product, ({ key }) => rows.has(key), '已确认，可继续修改');
+  return describePhotos(product, ({ key }) => rows.has(key), shown);
 }
 
 function linesOf(product: OpenProduct): SkuLine[] {
@@ -123,26 +153,26 @@ function editCandidates(
   });
 }
 
-/** Passes on how many pieces the photos show, where that has changed. Then the edits are saved. */
+/** Saves the edits, and passes on how many pieces the photos show. Answers whether all of it is stored. */
 async function describePhotos(
   product: OpenProduct,
   isMeant: (line: SkuLine) => boolean,
-  done?: string,
-): Promise<void> {
+  { place, done }: Shown = { place: SKUS_PLACE },
+): Promise<boolean> {
   const { job } = product.state();
-  if (!job) return;
-  const images = statedPhotos(job, skuLines(job).filter(isMeant));
-  if (images.length > 0) {
-    const shown = { place: SKUS_PLACE, done, limit: SAVE_LIMIT };
-    await product.act('sop.preparation_source_images_reclassify', { images }, shown);
-    return;
-  }
+  if (!job) return false;
   // The page shows why a save has failed.
   const isSaved = await product.saveEdits().then(
     () => true,
     () => false,
   );
-  if (isSaved && done) product.tell(SKUS_PLACE, { kind: 'success', text: done });
+  const images = statedPhotos(job, skuLines(job).filter(isMeant));
+  if (isSaved && images.length > 0) {
+    const options = { place, done, limit: SAVE_LIMIT };
+    return Boolean(await product.act('sop.preparation_source_images_reclassify', { images }, options));
+  }
+  if (isSaved && done) product.tell(place, { kind: 'success', text: done });
+  return isSaved;
 }
 
 function statedPhotos({ form }: PlannedJob, lines: SkuLine[]): StatedPhoto[] {

@@ -1,4 +1,5 @@
 import { Input, Select } from 'antd';
+import { useState } from 'react';
 import { typedAmount, typedNumber, yuan } from '../../../../../contract/money.ts';
 import type { ProductData } from '../../../../../contract/preparation.ts';
 import { hasOwnPrices, type PricingRule } from '../../../../../contract/sku-matrix.ts';
@@ -85,8 +86,8 @@ export function PricingChoice({ product, job, editable }: Props) {
   );
 }
 
-/** What the prices rest on, and what the seller has to decide about them. It is there also when nothing is open: a price that
- * settles it doesn't move the rows below. */
+/** What the prices rest on, and what the seller has to decide about them. It stays when that is settled: so the rows below
+ * don't move. */
 export function PricingDetails({ product, job, editable }: Props) {
   const { pricing = {} } = job.preparation;
   const mode = modeOf(job);
@@ -95,6 +96,8 @@ export function PricingDetails({ product, job, editable }: Props) {
   const isIncomplete = mode === 'source_plus' && !pricing.multiplier;
   // A rule can be confirmed before it has given any price.
   const isOpen = !pricing.confirmed && (mode === 'direct' ? isPriced : !isIncomplete);
+  const [wasOpen] = useState(isOpen);
+  if (mode === 'direct' && !isOpen && !wasOpen) return null;
   return (
     <div className="controls basic-price-rule">
       {mode !== 'direct' && (

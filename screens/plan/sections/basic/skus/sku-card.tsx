@@ -1,9 +1,11 @@
+import { CheckOutlined } from '@ant-design/icons';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';
 import { Card, EmptyState } from '../../../../kit/page/index.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
+import { hasPlan } from '../../../generate-plan.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
 import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos.ts';
@@ -63,7 +65,6 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
               {unpriced > 0 && <StatusTag status="待补齐">{unpriced} 个缺售价</StatusTag>}
               {uncounted > 0 && <StatusTag status="待补齐">{uncounted} 个缺数量或单位</StatusTag>}
               {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个缺照片</StatusTag>}
-              {open > 0 && <StatusTag status="待确认">{open} 个待确认</StatusTag>}
             </>
           )}
           {outcome?.kind === 'success' && <span role="status">{outcome.text}</span>}
@@ -71,16 +72,19 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
       }
       actions={
         <>
-          {/* It disappears afterwards. On the left, it leaves the others in their places. */}
+          {/* They disappear afterwards. On the left, they leave the others in their places. */}
           {open > 0 && (
-            <RunButton
-              size="small"
-              uiRole="functional"
-              disabled={!editable}
-              run={() => confirmSkus(product).then(goOn)}
-            >
-              确认SKU资料
-            </RunButton>
+            <>
+              {hasPlan(job) && <span className="hint">点“下一步”也会确认</span>}
+              <RunButton
+                size="small"
+                icon={<CheckOutlined />}
+                disabled={!editable}
+                run={() => confirmSkus(product).then(goOn)}
+              >
+                确认SKU资料
+              </RunButton>
+            </>
           )}
           {lacking.length > 1 && (
             <ActionButton
@@ -91,10 +95,10 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
               统一选照片
             </ActionButton>
           )}
-          <PricingChoice product={product} job={job} editable={editable} />
           <ActionButton size="small" onClick={openTable}>
             批量编辑
           </ActionButton>
+          <PricingChoice product={product} job={job} editable={editable} />
         </>
       }
     >

@@ -4,7 +4,6 @@ import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import { isPrice, typedPrice } from '../../../../../contract/money.ts';
 import type { IntakeValue } from '../../../../../contract/photo-recognition.ts';
 import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
-import { StatusTag } from '../../../../kit/tones.tsx';
 import type { OpenProduct } from '../../../open-product/index.ts';
 import { SkuPhoto } from '../../../photos/sku-photo.tsx';
 import { enterPrice, enterValue } from './edit-and-confirm-skus.ts';
@@ -29,13 +28,11 @@ export function SkuRows({ lines, photos, ...props }: TableProps) {
       <table className="sku-table">
         <thead>
           <tr>
-            <th className="sku-first">SKU</th>
-            <th className="basic-photo">照片</th>
+            <th className="sku-first">照片</th>
             <th className="sku-source">规格</th>
             <th className="sku-quantity">一份几个</th>
             {isRecognised && <th className="sku-quantity">照片里几个</th>}
             <th className="sku-price">价格（元）</th>
-            {isRecognised && <th className="basic-state">状态</th>}
           </tr>
         </thead>
         <tbody>
@@ -89,17 +86,16 @@ const SkuRow = memo(
     const fault = sku && !ownPrices ? priceFault(sku) : '';
     return (
       <tr>
-        <td className="sku-first" title={sku && skuLabel(sku)}>
-          <strong>{sku ? skuLabel(sku) : '确认后加入'}</strong>
-        </td>
-        <td className="basic-photo">
-          {sku && (
+        <td className="sku-first">
+          {sku ? (
             <SkuPhoto
               sku={skuLabel(sku)}
               photo={photo}
               disabled={!editable}
               choose={() => choosePhoto([sku.id])}
             />
+          ) : (
+            <span className="hint">确认后加入</span>
           )}
         </td>
         <td className="sku-source">
@@ -163,16 +159,6 @@ const SkuRow = memo(
             />
           )}
         </td>
-        {isRecognised && (
-          <td className="basic-state">
-            {candidate && (
-              <StatusTag
-                status={candidate.confirmed ? '已确认' : '待确认'}
-                kind={candidate.confirmed ? 'success' : 'warning'}
-              />
-            )}
-          </td>
-        )}
       </tr>
     );
   },

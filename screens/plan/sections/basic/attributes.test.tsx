@@ -7,7 +7,7 @@ import type { JobView } from '../../../../contract/listing-jobs.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { AttributesCard } from './attributes-card.tsx';
+import { Attributes } from './attributes.tsx';
 
 let stored: JobView & { form: DraftForm; revision: number };
 let refusal = '';
@@ -41,7 +41,7 @@ afterEach(() => act(async () => root.render(null)));
 
 function Page({ product }: { product: OpenProduct }) {
   const state = useProduct(product);
-  return state.job && <AttributesCard product={product} state={state} job={state.job} />;
+  return state.job && <Attributes product={product} state={state} job={state.job} />;
 }
 async function open(): Promise<OpenProduct> {
   refusal = '';

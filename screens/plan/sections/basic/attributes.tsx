@@ -1,17 +1,19 @@
 import { SaveOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { useCallback, useEffect, useState } from 'react';
-import { AttributePanel } from '../../../builder/attributes/index.ts';
+import { useCallback, useEffect, useMemo } from 'react';
+import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
+import { PlanAttributes } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { same } from '../../../kit/merge-changes.ts';
-import { Card } from '../../../kit/page/index.ts';
 import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { knownProperties } from './facts-card.tsx';
+import { isFromFact } from './attributes-from-facts.ts';
+import { knownProperties } from './facts.ts';
 
 const PLACE = 'basic.attributes';
 const SAVED = { kind: 'success', text: '商品属性已保存' } as const;
@@ -23,13 +25,12 @@ interface Props {
 }
 
 /** The attributes are saved together. Until then, the seller's edits stay with the open product. */
-export function AttributesCard({ product, state, job }: Props) {
+export function Attributes({ product, state, job }: Props) {
   const { editable, unsaved, outcomes } = state;
   const { attributes: stored = [] } = job.form;
   const { attributes: draft } = unsaved;
-  const [saving, setSaving] = useState(false);
-  // While they are saved, a read can show them before the answer comes.
-  const isChanged = !saving && draft !== undefined && !same(draft.before, stored);
+  const isSaving = draft?.isSaving === true;
+  const isChanged = draft !== undefined && !isSaving && !same(draft.before, stored);
   // The answer to a save was lost, and a later read shows that it was stored.
   const isStored = isChanged && same(draft.edited, stored);
   const isOutdated = isChanged && !isStored;
@@ -43,46 +44,52 @@ export function AttributesCard({ product, state, job }: Props) {
       const { job, unsaved } = product.state();
       if (!job) return;
       const { attributes: stored = [] } = job.form;
-      const { before, edited } = unsaved.attributes ?? { before: stored, edited: stored };
+      const { edited, ...draft } = unsaved.attributes ?? { edited: stored, before: stored };
       const { attributes: next = [] } = patchedForm({ ...job.form, attributes: edited }, patch);
-      product.keepInput({ attributes: same(next, before) ? undefined : { edited: next, before } });
+      product.keepInput({ attributes: same(next, draft.before) ? undefined : { ...draft, edited: next } });
       product.tell(PLACE, null);
     },
     [product],
   );
+  const known = useMemo(() => knownProperties(job), [job]);
+  const originOf = useCallback(
+    (attribute: DraftAttribute, definition?: AttributeDefinition) =>
+      isFromFact(job, attribute, definition) ? '来自商品事实' : undefined,
+    [job],
+  );
+  const outcome = outcomes[PLACE];
+  const attributes = draft?.edited ?? stored;
+  // The category decides what is asked.
+  if (attributes.length === 0 && !categoryNames(job.form).every(Boolean)) return null;
   return (
-    <Card
-      title="商品属性"
-      note={draft && <Status saving={saving} isOutdated={isOutdated} outcome={outcomes[PLACE]} />}
-    >
-      <AttributePanel
-        mode="productPlan"
+    <>
+      <PlanAttributes
         item={{
           ...job,
-          form: { ...job.form, attributes: draft?.edited ?? stored },
-          source_attributes: knownProperties(job),
+          form: { ...job.form, attributes },
+          source_attributes: known,
         }}
         editable={editable}
         change={change}
-        persistedSignature={JSON.stringify(stored)}
+        originOf={originOf}
+        actions={
+          <div className="controls">
+            {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
+            <RunButton
+              size="small"
+              icon={<SaveOutlined />}
+              disabled={!editable || isOutdated}
+              disabledReason={isOutdated ? '请先选择保留哪一份属性' : undefined}
+              run={() => saveAttributes(product)}
+            >
+              保存商品属性
+            </RunButton>
+          </div>
+        }
       />
       {isOutdated && <Conflict product={product} />}
-      <div className="controls">
-        <RunButton
-          icon={<SaveOutlined />}
-          uiRole={draft ? 'functional' : 'normal'}
-          disabled={!editable || isOutdated}
-          disabledReason={isOutdated ? '请先选择保留哪一份属性' : undefined}
-          run={() => {
-            setSaving(true);
-            return save(product).finally(() => setSaving(false));
-          }}
-        >
-          保存商品属性
-        </RunButton>
-        <OutcomeLine outcome={outcomes[PLACE]} />
-      </div>
-    </Card>
+      <OutcomeLine outcome={outcome} />
+    </>
   );
 }
 
@@ -130,17 +137,21 @@ function Conflict({ product }: { product: OpenProduct }) {
   );
 }
 
-async function save(product: OpenProduct): Promise<void> {
+/** Answers whether they are stored. `place` is where the page shows the outcome. */
+export async function saveAttributes(product: OpenProduct, place = PLACE): Promise<boolean> {
   settleTyping();
   const { attributes: draft } = product.state().unsaved;
-  if (!draft) return product.tell(PLACE, { kind: 'success', text: '没有需要保存的修改' });
+  if (!draft) {
+    product.tell(place, { kind: 'success', text: '没有需要保存的修改' });
+    return true;
+  }
   const { edited: sent } = draft;
   // So the seller can also take a change back while it is being saved.
-  product.keepInput({ attributes: { edited: sent, before: sent } });
+  product.keepInput({ attributes: { edited: sent, before: sent, isSaving: true } });
   const answer = await product.act(
     'sop.preparation_attributes_save',
     { attributes: sent },
-    { place: PLACE, saves: ['attributes'], limit: SAVE_LIMIT },
+    { place, saves: ['attributes'], limit: SAVE_LIMIT },
   );
   const { job, unsaved } = product.state();
   const { attributes: stored = [] } = job?.form ?? {};
@@ -149,5 +160,6 @@ async function save(product: OpenProduct): Promise<void> {
   const before = isSaved ? stored : draft.before;
   const { edited } = unsaved.attributes ?? { edited: isSaved ? stored : sent };
   product.keepInput({ attributes: same(edited, before) ? undefined : { edited, before } });
-  if (isSaved) product.tell(PLACE, SAVED);
+  if (isSaved) product.tell(place, SAVED);
+  return isSaved;
 }

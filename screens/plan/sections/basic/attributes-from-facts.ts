@@ -1,0 +1,102 @@
+import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
+import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
+import { listedOption } from '../../../../contract/listed-options.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { same } from '../../../kit/merge-changes.ts';
+import { READ_LIMIT } from '../../../kit/time-limit.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { knownProperties } from './facts.ts';
+
+/** The products whose attributes are being filled in. */
+const filling = new WeakMap<OpenProduct, Promise<void>>();
+
+/** Whether the value is that of a confirmed fact. `field` is what the marketplace asks, if it does. */
+export function isFromFact(
+  job: PlannedJob,
+  { name, value }: DraftAttribute,
+  field: AttributeDefinition | undefined,
+): boolean {
+  const fact = knownProperties(job).find(fact => fact.name === name);
+  return fact !== undefined && value === (field ? answerTo(field, fact) : fact).value;
+}
+
+/** The attributes as they should be, with what the marketplace asks in the product's category. */
+type Change = (rows: DraftAttribute[], fields: AttributeDefinition[], job: PlannedJob) => DraftAttribute[];
+
+/**
+ * Answers what the marketplace asks in the product's category with the facts of the same name. It follows the choice of a
+ * category. What the seller has entered stays, and what they remove later doesn't come back.
+ */
+export function fillFromFacts(product: OpenProduct): Promise<void> {
+  return begin(product, (rows, fields, job) => {
+    // Only another category has asked for the others.
+    const kept = rows.filter(row => fieldOf(fields, row) || !isFromFact(job, row, undefined));
+    return [...kept, ...answers(fields, kept, knownProperties(job))];
+  });
+}
+
+/** Lets the attributes follow the facts that the seller has added, corrected or removed. `before` is the product before that. */
+export function followFacts(product: OpenProduct, before: PlannedJob): Promise<void> {
+  return begin(product, (rows, fields, job) => {
+    const [facts, earlier] = [knownProperties(job), knownProperties(before)];
+    const isUnchanged = (fact: DraftAttribute) => earlier.some(other => same(other, fact));
+    const changed = facts.filter(fact => !isUnchanged(fact));
+    const kept = rows.filter(row => {
+      const field = fieldOf(fields, row);
+      return !isFromFact(before, row, field) || isFromFact(job, row, field);
+    });
+    // The seller has removed the attribute of a fact that was there already.
+    const isRemoved = ({ name }: DraftAttribute) =>
+      earlier.some(fact => fact.name === name) && !rows.some(row => row.name === name);
+    const wanted = changed.filter(fact => !isRemoved(fact));
+    return [...kept, ...answers(fields, kept, wanted)];
+  });
+}
+
+/** Settles when no attribute is being filled in any more. */
+export async function factsFilled(product: OpenProduct): Promise<void> {
+  await filling.get(product);
+}
+
+/** Without the marketplace's questions, the seller enters the values. */
+function begin(product: OpenProduct, change: Change): Promise<void> {
+  const changed = Promise.all([filling.get(product), changeAttributes(product, change).catch(() => {})]);
+  const filled = changed.then(() => {});
+  filling.set(product, filled);
+  return filled;
+}
+
+async function changeAttributes(product: OpenProduct, change: Change): Promise<void> {
+  const categories = chosenCategory(product);
+  if (!categories.every(Boolean)) return;
+  const request = { categories, product_plan: true, read_platform: false };
+  const { fields } = await invokeInBackground('builder.category_attributes', request, READ_LIMIT);
+  const { job, unsaved } = product.state();
+  // The seller may have chosen another category meanwhile.
+  if (!job || !same(chosenCategory(product), categories)) return;
+  const { attributes: typed } = unsaved;
+  if (typed) product.keepInput({ attributes: { ...typed, edited: change(typed.edited, fields, job) } });
+  else product.editForm(({ attributes = [] }) => ({ attributes: change(attributes, fields, job) }));
+}
+
+function chosenCategory(product: OpenProduct): string[] {
+  return categoryNames(product.state().job?.form ?? {});
+}
+
+function fieldOf(fields: AttributeDefinition[], { name }: DraftAttribute): AttributeDefinition | undefined {
+  return fields.find(field => field.name === name);
+}
+
+/** The facts that answer a question without a row. */
+function answers(fields: AttributeDefinition[], rows: DraftAttribute[], facts: DraftAttribute[]) {
+  return fields.flatMap(field => {
+    const fact = facts.find(({ name }) => name === field.name);
+    return fact && !rows.some(({ name }) => name === field.name) ? answerTo(field, fact) : [];
+  });
+}
+
+/** Where the marketplace takes only its own options, the one that is meant counts: “ABS、软胶” is “塑料”. */
+function answerTo({ options, options_complete, multiple }: AttributeDefinition, fact: DraftAttribute) {
+  const option = options_complete && !multiple && listedOption(fact.value, options);
+  return option ? { ...fact, value: option } : fact;
+}

@@ -1,0 +1,18 @@
+/** The fields that a product can lack, in the order in which the page names them. */
+const FIELDS = [
+  '#basic-name:placeholder-shown',
+  '.category-level .ant-select:not(:has(.ant-select-content-has-value)) input:enabled',
+  '.basic-skus [data-column=SKU价格][data-marked]',
+  '.basic-skus .sku-photo:not(:has(img)) button:enabled',
+  '.photo-tile button:enabled',
+  '[data-action-label=确认SKU资料]:enabled',
+  '[data-action-label=添加SKU]:enabled',
+];
+
+/** Leads the seller to the first field that is missing. */
+export function showMissing(): void {
+  const fields = FIELDS.map(field => document.querySelector<HTMLElement>(field));
+  const missing = fields.find(field => field !== null);
+  missing?.scrollIntoView({ block: 'center' });
+  missing?.focus({ preventScroll: true });
+}
