@@ -26,7 +26,7 @@ const PUBLISH = '创建并开始上架';
 
 let program: OpenProgram;
 let page: Page;
-const { button, answer, fill, choose, says } = clicksOn(() => page);
+const { button, answer, fill, tick, says } = clicksOn(() => page);
 
 before(open);
 after(() => program.end());
@@ -130,15 +130,9 @@ async function take(step: string): Promise<void> {
 
 /** Completes the listing on its page with what only its store decides. */
 async function chooseStore(): Promise<void> {
-  await choose('任务店铺', 'ST01 · 暖屿家居旗舰店');
-  await fill('#builder-date', localDay(new Date()));
-  await page.keyboard.press('Enter');
+  await tick('ST01');
   await fill('[aria-label="建议属性值-材质"]', '玻璃');
   await page.keyboard.press('Enter');
-  // The names are read again for the store.
-  await says('候选名称：平台商品发布页');
-  await choose('规格一名称', '规格');
-  await choose('规格二名称', '数量');
 }
 
 async function publish(id: string): Promise<void> {
@@ -202,6 +196,7 @@ test('a plan that is adopted without images to make is published with those of t
   await addOwnImages(id);
   await openListing(id);
   await chooseStore();
+  await take('批量修改');
   await fill('[aria-label=批量价格]', '29.9');
   await take('应用到全部');
   await take(PUBLISH);
@@ -304,6 +299,7 @@ function killSidecarAt(steps: Record<string, 'exit' | 'exit_after'>): void {
 /** The seller takes one of the steps that follow an interruption. */
 async function recover(id: string, step: string): Promise<void> {
   await openListing(id);
+  await page.locator('.listing-bar-text > button').click();
   await (await page.waitForSelector('::-p-xpath(//summary[.="高级/恢复操作"])'))?.press('Enter');
   await take(step);
 }

@@ -9,6 +9,7 @@ import { ActionButton, focusPart, RunButton, useFocusReturn } from '../kit/actio
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { shortTime } from '../kit/short-time.ts';
 import { StatusTag } from '../kit/tones.tsx';
+import { useIsTyping } from '../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../plan/open-product/index.ts';
 import { ProductPhoto, useProductPhotos } from '../plan/photos/small-pictures.tsx';
 import { ACTIONS, type ListingActions, type Preparing, pricesOf } from './listing-actions.ts';
@@ -40,6 +41,7 @@ export function VerdictBar({ product, job, draft, state, verdict, preparing, act
   const image = draft.assets.find(({ category }) => category === 'main');
   const { canPrepare, canKeep, canPublish } = verdict;
   const isPrepared = canPrepare === undefined;
+  const isTyping = useIsTyping();
   const bar = useRef<HTMLElement>(null);
   const focused = useFocusReturn(!isPrepared);
   const isKnown = state.saved && state.checkCurrent && job.revision === draft.revision;
@@ -62,7 +64,8 @@ export function VerdictBar({ product, job, draft, state, verdict, preparing, act
             type="primary"
             uiRole="primary"
             icon={<CheckOutlined />}
-            disabled={busy || !canPrepare}
+            // What is being typed may be what is missing.
+            disabled={busy || isPrepared || !(canPrepare || isTyping)}
             disabledReason={busy ? undefined : verdict.text}
             run={() => {
               focused.current = () => {

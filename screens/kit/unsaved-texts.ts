@@ -1,4 +1,5 @@
 import { message } from 'antd';
+import { useSyncExternalStore } from 'react';
 import type { Ask, Question } from './actions/ask.tsx';
 
 /** A text that the record hasn't taken over. It is still being typed, or it was refused and waits to be corrected. */
@@ -54,6 +55,13 @@ export function followOpenTexts(listener: () => void): () => void {
 export function refusedTextAtCursor(): OpenText | undefined {
   const text = texts.get(document.activeElement as HTMLElement);
   return text?.refusal ? text : undefined;
+}
+
+/** Whether the seller is typing something that a click would take over, so that nobody knows yet what is missing. */
+export function useIsTyping(): boolean {
+  return useSyncExternalStore(followOpenTexts, () =>
+    [...texts.values()].some(({ refusal }) => refusal === ''),
+  );
 }
 
 /**

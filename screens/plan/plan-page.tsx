@@ -9,7 +9,7 @@ import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
 import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
-import { isTypingTaken } from '../kit/unsaved-texts.ts';
+import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
@@ -108,6 +108,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   const sections = planSections(job);
   // While it takes over what is on the page, the button keeps its name.
   const [taken, keep] = useState<ReturnType<typeof nextSection>>();
+  const isTyping = useIsTyping();
   const next = taken ?? nextSection(sections, section);
   // The seller has been through the sections of an adopted plan. Its listing comes next.
   const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
@@ -119,7 +120,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
       </div>
     );
 
-  const missing = taken ? undefined : missingOn(job, sections, section);
+  const missing = taken || isTyping ? undefined : missingOn(job, sections, section);
   const goOn = async () => {
     keep(next);
     try {
@@ -147,6 +148,12 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
 /** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
 async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
   if (!isTypingTaken()) return false;
+  const { job } = product.state();
+  // What was typed may not have been what is missing.
+  if (job && missingOn(job, planSections(job), section)) {
+    if (section === 'plan-basic') showMissing();
+    return false;
+  }
   if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
   return product.saveEdits().then(
     () => true,
