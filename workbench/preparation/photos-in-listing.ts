@@ -4,6 +4,7 @@ import type { Attachment } from '../../contract/attachments.ts';
 import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
 import { photosOf, photoUses } from '../../contract/product-photos.ts';
+import type { ProductPlan } from '../../contract/product-plan.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { saveForm } from './changes.ts';
 import { same } from './digests.ts';
@@ -20,8 +21,15 @@ const NOT_IN_NAMES = /[\\/:*?"<>|\p{Cc}]/gu;
 
 /** Whether the listing of the adopted plan has the product's photos as its images. */
 export function usesPhotos({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
-  const { ai_image_generation: ai, uses_photos } = operation_plan?.adopted?.execution_policy ?? {};
-  return ai === false && uses_photos === true;
+  return wantsPhotos(operation_plan?.adopted ?? {}) === true;
+}
+
+/** Whether a plan's listing gets the photos. Undefined when it keeps the images that are in its draft, whatever they are. */
+export function wantsPhotos({
+  execution_policy,
+}: Pick<ProductPlan, 'execution_policy'>): boolean | undefined {
+  const { ai_image_generation: ai, uses_photos } = execution_policy ?? {};
+  return ai === false ? uses_photos : false;
 }
 
 /** Lets the images of a listing follow its product, as long as they are the product's photos. */
@@ -83,18 +91,20 @@ function photosToList(job: ProductJob, { form }: ProductDraft): ListedPhoto[] {
   ];
 }
 
-/** Where the seller has added images of their own, the photos aren't needed. */
+/** Where the seller has put images of their own in place of the photos, those aren't needed. */
 function isFree(
   { category, sku_ids }: ListedPhoto,
-  { assets, form }: ProductDraft,
+  draft: ProductDraft,
   before: ListedPhoto[],
   photos: ListedPhoto[],
 ): boolean {
+  const { assets, form } = draft;
   // The last attempt may have ended before it was noted.
   const isPhoto = (asset: DraftAsset) =>
     [...before, ...photos].some(photo => photo.category === asset.category && photo.sha256 === asset.sha256);
   const own = assets.filter(asset => asset.category === category && !isPhoto(asset));
-  if (category !== 'sku') return own.length === 0;
+  const areListed = before.some(photo => photo.category === category && assetOf(draft, photo));
+  if (category !== 'sku') return own.length === 0 || areListed;
   const ids = new Set(own.map(({ id }) => id));
   return form.skus.some(({ id, image }) => sku_ids.includes(id) && !ids.has(image));
 }
@@ -158,7 +168,10 @@ async function addPhotos(
   }
 }
 
-/** The first main image is what buyers see first. An order that the seller has made there stays. */
+/**
+ * The first main image is what buyers see first. An order that the seller has made there stays, and so does the place of
+ * their own images.
+ */
 async function inOrder(
   { invoke }: Services,
   draft: ProductDraft,
@@ -174,7 +187,8 @@ async function inOrder(
     present.filter(id => earlier.includes(id)),
     earlier,
   );
-  const order = [...next, ...present.filter(id => !next.includes(id))];
+  const photos = next.values();
+  const order = present.map(id => (next.includes(id) ? (photos.next().value ?? id) : id));
   if (!isUntouched || same(order, present)) return draft;
   const { id, revision } = draft;
   return normalizedDraft(await invoke('builder.reorder_images', { id, revision, order }));

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
@@ -37,7 +37,7 @@ async function openListed(t: Parameters<typeof openProposal>[0]) {
       const path = join(root, name);
       writeFileSync(path, Buffer.from((await testPhoto(name, { shade: 9 })).data, 'base64'));
       const { revision } = await invoke('builder.get', { id });
-      await invoke('builder.add_images', { id, revision, paths: [path], category });
+      return invoke('builder.add_images', { id, revision, paths: [path], category });
     },
   };
 }
@@ -111,4 +111,33 @@ test('the listing follows a SKU more, a SKU less, another photo and another pric
   await act('plan_continue');
   assert.deepEqual((await images()).skus, ['蓝色.png', '红色.png', '商品.png']);
   assert.equal(await isReady(), true);
+});
+
+test("the photos stay beside the seller's own image, and when a program leaves the images to the draft", async t => {
+  const { images, act, read, prepare, addByHand, invoke, builder_id: id } = await openListed(t);
+  const { assets, revision } = await addByHand('自己拍的.png', 'main');
+  const [own = '', ...others] = assets
+    .filter(({ category }) => category === 'main')
+    .map(asset => asset.id)
+    .toReversed();
+  await invoke('builder.reorder_images', { id, revision, order: [own, ...others.toReversed()] });
+  const { form } = await read();
+  const red = { ...emptySku('s3'), value1: '红色', price: 45, stock: 5 };
+  await act('save', { form: { ...form, skus: [...(form.skus ?? []), red] } });
+  const all = ['商品.png', '白色.png', '蓝色.png'];
+  const listed = { main: ['自己拍的.png', ...all], detail: all, skus: ['白色.png', '蓝色.png', '商品.png'] };
+  assert.deepEqual(await images(), listed);
+  await prepare({ execution_policy: { ai_image_generation: false } });
+  assert.deepEqual(await images(), listed);
+});
+
+test('a lost photo keeps nobody from saving the product', async t => {
+  const { act, read, root, id } = await openListed(t);
+  const { form, preparation } = await read();
+  const lost = preparation.attachments?.find(({ name }) => name === '商品.png')?.relative ?? '';
+  rmSync(join(root, 'runtime/sop-api/jobs', id, lost));
+  const red = { ...emptySku('s3'), value1: '红色', price: 45, stock: 5 };
+  const saved = await act('save', { form: { ...form, skus: [...(form.skus ?? []), red] } });
+  assert.equal(saved.form.skus?.length, 3);
+  await assert.rejects(act('plan_continue'), /用“添加照片”重新添加这个文件/);
 });

@@ -11,7 +11,7 @@ import { currentMatrix } from '../readiness.ts';
 import type { Preparation, ProductDraft } from '../record.ts';
 import { followSkus, keepRemovedSkus, noteRemovedSkus, removedSkus } from '../skus/removed-skus.ts';
 import { judgeTitle } from '../title-check.ts';
-import type { ActionStep, Services, Work } from '../work.ts';
+import { type ActionStep, readDraft, type Services, type Work } from '../work.ts';
 import { checkedOptions } from './checked-options.ts';
 import { readForm } from './form.ts';
 import { priceSkus, pricingRule } from './prices.ts';
@@ -53,8 +53,10 @@ export const saveProduct: ActionStep<'save'> = async (work, services) => {
   markChanged(job, saved);
   reopenImages(job, saved);
   await persist();
-  // A new SKU gets its photo.
-  const listed = form ? await followProduct(services, job, saved) : saved;
+  // A new SKU gets its photo. When that file is lost, everything is saved all the same, and the next step says what is missing.
+  const listed = form
+    ? await followProduct(services, job, saved).catch(() => readDraft(services, job))
+    : saved;
   if (listed !== saved) await persist();
   saved = listed;
 

@@ -2,7 +2,7 @@ import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { changed } from '../../changes.ts';
-import { listPhotos } from '../../photos-in-listing.ts';
+import { listPhotos, wantsPhotos } from '../../photos-in-listing.ts';
 import { viewProduct } from '../../product-view.ts';
 import { type ActionStep, nextStep, type Services, type Work } from '../../work.ts';
 import { prepareModules } from '../after-adoption/index.ts';
@@ -149,8 +149,8 @@ export async function adoptPlan(
   else {
     const image_profile = await kind.channel?.(adoption);
     if (kind.fills_draft) {
-      const { uses_photos } = adoption.plan.execution_policy ?? {};
-      const listed = await listPhotos(services, work.job, draft, uses_photos === true);
+      const isWanted = wantsPhotos(adoption.plan);
+      const listed = isWanted === undefined ? draft : await listPhotos(services, work.job, draft, isWanted);
       draft = await fillDraft({ ...adoption, work: { ...work, draft: listed } });
     }
     freezePlan(adoption, draft, kind.version, image_profile);
