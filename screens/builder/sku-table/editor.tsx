@@ -68,7 +68,9 @@ export const SkuTableEditor = memo((props: Props) => {
   const draft = item.builder_id ?? item.id;
 
   const offered = useOfferedNames(form);
-  useUsualNames({ draft, form, names: offered.names, editable, fillIn });
+  // Who has adopted a plan makes its listing.
+  const isAtWork = item.preparation !== undefined && !planned;
+  useUsualNames({ draft, form, names: offered.names, editable, isAtWork, fillIn });
   const rows = skuRows(item, form, planned !== undefined);
   const { groups, area } = useRowGroups(item.id, rows);
 

@@ -1,8 +1,9 @@
 import { Select } from 'antd';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { missingSpecNames } from '../../../contract/readiness/skus.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { same } from '../../kit/merge-changes.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import type { ChangeForm, FormPatch } from '../draft-editor/index.ts';
@@ -37,15 +38,20 @@ interface UsualNames {
   form: DraftForm;
   names: readonly string[];
   editable: boolean;
+  /** Otherwise the seller may only be looking, and a program may be at work. Their first change tells. */
+  isAtWork: boolean;
   fillIn: ChangeForm;
 }
 
 /** Specs that the SKUs need get the store's first names, unless the seller has taken a name away. */
-export function useUsualNames({ draft, form, names, editable, fillIn }: UsualNames): void {
+export function useUsualNames({ draft, form, names, editable, isAtWork, fillIn }: UsualNames): void {
+  const seen = useRef({ draft, form });
   const missing = editable && names.length > 0 ? neededNames(draft, form).join() : '';
   useEffect(() => {
-    if (missing) fillIn(form => usualNames(draft, form, names));
-  }, [missing, draft, names, fillIn]);
+    if (seen.current.draft !== draft) seen.current = { draft, form };
+    if (missing && (isAtWork || !same(form, seen.current.form)))
+      fillIn(form => usualNames(draft, form, names));
+  }, [missing, draft, form, names, isAtWork, fillIn]);
 }
 
 function neededNames(draft: string, form: DraftForm): SpecName[] {
@@ -113,7 +119,13 @@ export function SpecNameChoice({ spec, draft, name, offered, editable, change }:
         onOpenChange={open => open && failure && read()}
         onChange={choose}
       />
-      {!isOffered && <small title={`店铺没有“${name}”这个名称，可以选：${names.join('、')}`}>店铺没有</small>}
+      {!isOffered && (
+        <small
+          title={`原规格类型不在当前候选中，已保留原值，请按平台实际选项核对。可以选：${names.join('、')}`}
+        >
+          店铺没有
+        </small>
+      )}
     </span>
   );
 }
