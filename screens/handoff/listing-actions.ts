@@ -214,8 +214,12 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
       if (!job || (imageOrder(job)?.state === 'claimed' && !(await ask(LEAVE_MADE)))) return;
       await onProduct(ACTIONS.own, async (_, { preparation }) => {
         preparing.change({ work: WORK.own });
-        const policy = preparation.operation_plan?.adopted?.execution_policy ?? {};
-        await send('sop.preparation_listing_prepare', { execution_policy: policyFor('photos', policy) });
+        const { adopted, adopted_rule_hits: hits = [] } = preparation.operation_plan ?? {};
+        await send('sop.preparation_listing_prepare', {
+          execution_policy: policyFor('photos', adopted?.execution_policy ?? {}),
+          // Only the images change. What the seller has confirmed in the texts holds.
+          confirmed_rule_hits: hits.map(({ id }) => id),
+        });
         // It is a new version of the plan.
         const { id } = product.state().job?.preparation.operation_plan?.adopted_version ?? {};
         if (id && editor.isPageOpen()) await navigate('builder', { ...handoff(), frozen_version_id: id });
