@@ -11,6 +11,10 @@ test('a unit belongs to the number before it, and counts the goods otherwise', (
     ['30包', '包', '', '30包', '3包装'],
     ['XL', '码', '', 'XL 码', '3装'],
     ['加大 8', '个', '', '加大 8 个', '3装'],
+    ['藏青 36-37', '双', '', '藏青 36-37', '3双装'],
+    ['39', '双', '', '39', '3双装'],
+    ['10', '双', '', '10 双', '3装'],
+    ['1.8', '套', '', '1.8', '3套装'],
   ];
   for (const [specification, unit, quantity_unit, size, pack] of cases) {
     const sku = { specification, unit, quantity_unit, quantity: 3, lid: '' };

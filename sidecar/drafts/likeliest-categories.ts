@@ -30,6 +30,9 @@ const MORE_NOUNS =
 const NEXT_STATEMENT =
   /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无长短厚薄自\s\d()（）【】,，、/+-])/;
 
+/** What a product is made of tells nothing about what it is: "纯棉中筒袜" is no cotton, and "帆布双肩包" no cloth. */
+const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
+
 const PETS = /宠物|[猫狗犬]/;
 
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
@@ -37,7 +40,8 @@ export function likeliestCategories(name: string, { tree }: CategoryBundle): str
   const kinds = Object.entries(tree).flatMap(([first, level]) =>
     Object.entries(level).flatMap(([second, leaves]) => leaves.map(leaf => kindOf([first, second, leaf]))),
   );
-  const read = readName(comparable(name), kinds);
+  const told = comparable(name).replace(MADE_OF, ({ length }) => ' '.repeat(length));
+  const read = readName(told, kinds);
   const rated = kinds.map(kind => ({ ...kind, likeness: likenessTo(read, kind) }));
   const best = new Map<string, number>();
   for (const { leaf, likeness } of rated) best.set(leaf, Math.max(likeness, best.get(leaf) ?? 0));
