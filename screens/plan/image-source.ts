@@ -39,16 +39,16 @@ export function isStartedHere({ external_request_id }: Pick<Product, 'external_r
 
 /**
  * What the seller has chosen, else the usual source: photos as long as no channel can make images. Products of a local
- * program order their images, and so does a plan that was adopted like that.
+ * program order their images, and so does one whose plan was adopted like that: a newer plan doesn't change it.
  */
 export function imageSource(product: Product): ImageSource {
   const { state, adopted, proposed } = product.preparation.operation_plan ?? {};
-  const isAdopted = state === '已采用方案';
-  const { ai_image_generation: ai, uses_photos } =
-    ((isAdopted ? adopted : proposed) ?? adopted)?.execution_policy ?? ({} as ExecutionPolicy);
+  const shown = state === '已采用方案' ? adopted : proposed;
+  const { ai_image_generation: ai, uses_photos }: ExecutionPolicy =
+    shown?.execution_policy ?? adopted?.execution_policy ?? {};
   if (uses_photos !== undefined) return uses_photos ? 'photos' : 'made';
   if (ai === false) return 'added';
-  if (ai || isAdopted || !isStartedHere(product)) return 'made';
+  if (ai || adopted || !isStartedHere(product)) return 'made';
   return channels.state().usable?.length ? 'made' : 'photos';
 }
 

@@ -7,7 +7,7 @@ import { photosOf, photoUses } from '../../contract/product-photos.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { saveForm } from './changes.ts';
-import { same } from './digests.ts';
+import { madeImages, same } from './digests.ts';
 import { jobFolder } from './files/index.ts';
 import { readAttachedPhoto } from './files/product-photos.ts';
 import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
@@ -54,14 +54,17 @@ export async function listPhotos(
 ): Promise<ProductDraft> {
   const { listed_photos: before = [] } = job.preparation;
   const photos = isWanted ? photosToList(job, draft) : [];
-  const wanted = photos.filter(photo => isFree(photo, draft, before, photos));
-  if (same(wanted, before)) return draft;
+  const made = isWanted ? deliveredImages(job, draft) : [];
+  const others = { ...draft, assets: draft.assets.filter(asset => !made.includes(asset)) };
+  const wanted = photos.filter(photo => isFree(photo, others, before, photos));
+  if (made.length === 0 && same(wanted, before)) return draft;
   const has = (list: ListedPhoto[], { category, sha256 }: ListedPhoto) =>
     list.some(photo => photo.category === category && photo.sha256 === sha256);
   const removed = before.filter(photo => !has(wanted, photo));
   const added = wanted.filter(photo => !has(before, photo));
 
   let current = draft;
+  for (const asset of made) current = await classify(services, current, asset, 'unused');
   for (const photo of removed) {
     const asset = assetOf(current, photo);
     if (asset) current = await classify(services, current, asset, 'unused');
@@ -78,6 +81,12 @@ export async function listPhotos(
   if (!same(form, current.form)) current = await saveForm(services, { job, draft: current }, form);
   job.preparation.listed_photos = wanted;
   return current;
+}
+
+/** Images that were made for the listing. The photos take their place. */
+function deliveredImages({ preparation }: ProductJob, draft: ProductDraft): DraftAsset[] {
+  const delivered = Object.values(preparation.receipts).flatMap(({ assets }) => assets);
+  return madeImages(draft).filter(asset => delivered.some(({ sha256 }) => sha256 === asset.sha256));
 }
 
 function photosToList(job: ProductJob, { form }: ProductDraft): ListedPhoto[] {

@@ -3,7 +3,9 @@ import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { emptySku } from '../../../contract/drafts.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import { drawImages } from '../test-order.ts';
 import { openProposal } from '../test-plan.ts';
 
 const PHOTOS = { execution_policy: { ai_image_generation: false, uses_photos: true } };
@@ -111,6 +113,19 @@ test('the listing follows a SKU more, a SKU less, another photo and another pric
   await act('plan_continue');
   assert.deepEqual((await images()).skus, ['蓝色.png', '红色.png', '商品.png']);
   assert.equal(await isReady(), true);
+});
+
+test('photos take the place of images that were made for the listing', async t => {
+  const { images, act, read, prepare, hand } = await openListed(t);
+  const photos = await images();
+  await prepare({ execution_policy: { uses_photos: false } });
+  await act('plan_continue');
+  const { image_request_id: request_id } = (await read()).preparation.operation_plan ?? {};
+  const order = await act<ProductionRequest>('claim', { request_id, producer: 'studio' });
+  await hand(order, { assets: await drawImages(order) });
+  assert.deepEqual((await images()).skus, ['001.png', '002.png']);
+  await prepare(PHOTOS);
+  assert.deepEqual(await images(), photos);
 });
 
 test("the photos stay beside the seller's own image, and when a program leaves the images to the draft", async t => {

@@ -57,6 +57,7 @@ export async function savePolicy(product: OpenProduct): Promise<void> {
 export function whySourceIsFixed({ job, state }: Editor): string {
   if (!state.work && !state.editable) return '商品已开始上架，图片不能再换';
   const order = imageOrder(job);
+  if (order?.state === 'completed') return '图片已经做好，放进了商品';
   const isMade = order?.state === 'claimed' && order.progress?.status !== 'failed';
   return isMade ? '图片正在制作。要换成照片，请到商品填写页点“改用自己的图”' : '';
 }
