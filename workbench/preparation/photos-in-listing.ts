@@ -203,7 +203,7 @@ async function inOrder(
   return normalizedDraft(await invoke('builder.reorder_images', { id, revision, order }));
 }
 
-/** A SKU for which the seller has chosen another image keeps it. */
+/** A SKU for which the seller has chosen another image, or none, stays so. */
 function withSkuImages(draft: ProductDraft, before: ListedPhoto[], wanted: ListedPhoto[]): DraftForm {
   const imageOf = (photos: ListedPhoto[], sku: string) =>
     photos.find(({ category, sku_ids }) => category === 'sku' && sku_ids.includes(sku));
@@ -211,8 +211,9 @@ function withSkuImages(draft: ProductDraft, before: ListedPhoto[], wanted: Liste
     const known = draft.assets.find(({ id }) => id === sku.image);
     const isOwn = known && known.category !== 'unused' && known.sha256 !== imageOf(before, sku.id)?.sha256;
     const photo = imageOf(wanted, sku.id);
+    const isCleared = !sku.image && photo && photo.sha256 === imageOf(before, sku.id)?.sha256;
     const image = (photo && assetOf(draft, photo)?.id) ?? '';
-    return isOwn || sku.image === image ? sku : { ...sku, image };
+    return isOwn || isCleared || sku.image === image ? sku : { ...sku, image };
   });
   return { ...draft.form, skus };
 }

@@ -128,19 +128,22 @@ test('photos take the place of images that were made for the listing', async t =
   assert.deepEqual(await images(), photos);
 });
 
-test("the photos stay beside the seller's own image, and when a program leaves the images to the draft", async t => {
+test('what the seller has changed about the images stays, also when a program leaves the images to the draft', async t => {
   const { images, act, read, prepare, addByHand, invoke, builder_id: id } = await openListed(t);
   const { assets, revision } = await addByHand('自己拍的.png', 'main');
   const [own = '', ...others] = assets
     .filter(({ category }) => category === 'main')
     .map(asset => asset.id)
     .toReversed();
-  await invoke('builder.reorder_images', { id, revision, order: [own, ...others.toReversed()] });
+  const order = [own, ...others.toReversed()];
+  const ordered = await invoke('builder.reorder_images', { id, revision, order });
+  const skus = ordered.form.skus?.map((sku, index) => (index === 0 ? { ...sku, image: '' } : sku));
+  await invoke('builder.save', { id, revision: ordered.revision, form: { ...ordered.form, skus } });
   const { form } = await read();
   const red = { ...emptySku('s3'), value1: '红色', price: 45, stock: 5 };
   await act('save', { form: { ...form, skus: [...(form.skus ?? []), red] } });
   const all = ['商品.png', '白色.png', '蓝色.png'];
-  const listed = { main: ['自己拍的.png', ...all], detail: all, skus: ['白色.png', '蓝色.png', '商品.png'] };
+  const listed = { main: ['自己拍的.png', ...all], detail: all, skus: ['', '蓝色.png', '商品.png'] };
   assert.deepEqual(await images(), listed);
   await prepare({ execution_policy: { ai_image_generation: false } });
   assert.deepEqual(await images(), listed);
