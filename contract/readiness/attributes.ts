@@ -111,7 +111,7 @@ function attributeIssues({ attributes }: DraftForm, schema: Schema): CheckIssue[
 }
 
 function emptyIssues({ name, required, important }: AttributeDefinition, schema: Schema): CheckIssue[] {
-  if (schema.platform && required) return [issue('缺失', `属性“${name}”：${ATTRIBUTE_MISSING}`, name)];
+  if (required) return [issue('缺失', `属性“${name}”：${ATTRIBUTE_MISSING}`, name)];
   if (schema.platform_rules && important) return [issue('提醒', `建议填写重要属性：${name}`, name)];
   return [];
 }

@@ -276,6 +276,10 @@ test('category and attributes are only ready by the rules of the present store a
   );
   const other = { ...source, names: ['家居', '餐具'], recommendations: [] };
   assert.equal(builderFieldIssues({ form, source_category: other }, schema).status, 'warning');
+
+  // What the category requires is known before the marketplace's own rules are.
+  const empty = { form: { ...form, attributes: [] }, source_category: null };
+  assert.equal(builderFieldIssues(empty, { ...schema, platform: false }).status, 'blocked');
 });
 
 test('what only some of the stores require is asked for as well', () => {

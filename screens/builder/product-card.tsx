@@ -25,12 +25,13 @@ interface Props {
 /** The product's title, category, attributes, SKUs and certificates. */
 export const ProductCard = memo(({ draft, editable, editor }: Props) => {
   const { form, dimension_notices = [] } = draft;
+  const isDone = isPublished(draft);
   return (
     <Card
       title="2. 填写商品"
       className="product-card"
       actions={
-        !isPublished(draft) && (
+        !isDone && (
           <RegionErrorBoundary region="TaskBuilder.Tidy" resetKey={draft.id}>
             <AutoTidyTool
               item={draft}
@@ -64,15 +65,17 @@ export const ProductCard = memo(({ draft, editable, editor }: Props) => {
           <Skus key={draft.id} draft={draft} editable={editable} editor={editor} />
         </RegionErrorBoundary>
       </section>
-      <BulkSkusSection key={draft.id} id={draft.id} editor={editor} editable={editable} />
+      {!isDone && <BulkSkusSection key={draft.id} id={draft.id} editor={editor} editable={editable} />}
 
-      <Qualifications
-        draft={draft.id}
-        qualifications={form.qualifications}
-        assets={draft.assets}
-        editable={editable}
-        change={editor.editBuilderForm}
-      />
+      {(!isDone || Boolean(form.qualifications?.length)) && (
+        <Qualifications
+          draft={draft.id}
+          qualifications={form.qualifications}
+          assets={draft.assets}
+          editable={editable}
+          change={editor.editBuilderForm}
+        />
+      )}
     </Card>
   );
 });
@@ -99,14 +102,16 @@ function TitleField({ draft, editable, editor }: Props) {
         disabled={!editable}
         count={{ show: true, max: LONGEST_TITLE, strategy: text => [...text].length }}
       />
-      <RegionErrorBoundary region="TaskBuilder.TitleTools" resetKey={draft.id}>
-        <BuilderTitleTool
-          item={draft}
-          editable={editable}
-          act={editor.runBuilderAction}
-          apply={editor.applyWithUndo}
-        />
-      </RegionErrorBoundary>
+      {!isPublished(draft) && (
+        <RegionErrorBoundary region="TaskBuilder.TitleTools" resetKey={draft.id}>
+          <BuilderTitleTool
+            item={draft}
+            editable={editable}
+            act={editor.runBuilderAction}
+            apply={editor.applyWithUndo}
+          />
+        </RegionErrorBoundary>
+      )}
     </section>
   );
 }
@@ -131,6 +136,7 @@ function Skus({ draft, editable, editor }: Props) {
   );
   const [copyProps] = useState({ act: editor.runBuilderAction, accept: editor.acceptBuilderItem });
   const tools = useBatchTools(draft.id);
+  const isDone = isPublished(draft);
   return (
     <div inert={looksEditable && !editable}>
       <SkuTableEditor
@@ -141,12 +147,15 @@ function Skus({ draft, editable, editor }: Props) {
         apply={editor.applyWithUndo}
         fillIn={editor.fillIn}
         act={editor.runBuilderAction}
-        tools={tools.shown}
+        canAdd={!isDone}
+        tools={isDone ? 'none' : tools.shown}
         toolsButton={
-          <>
-            <BatchToolsButton tools={tools} />
-            <SkuCounts draft={draft} />
-          </>
+          !isDone && (
+            <>
+              <BatchToolsButton tools={tools} />
+              <SkuCounts draft={draft} />
+            </>
+          )
         }
         pickImages={pick}
         selected={selected}

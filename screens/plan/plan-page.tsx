@@ -190,7 +190,7 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
           )}
         </span>
       ) : (
-        <small>{outlook(editor, sections, section)}</small>
+        <small>{open ? '' : outlook(editor, sections, section)}</small>
       )}
     </div>
   );

@@ -9,6 +9,7 @@ import {
 } from '../../../contract/readiness/index.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
+import { isPublished } from '../draft-standing.ts';
 import { AttributeFields } from './attribute-fields.tsx';
 import { attributeEdits } from './attribute-rows.ts';
 import { READ_FAILED } from './attribute-rules.ts';
@@ -45,7 +46,8 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
   );
   const edits = useMemo(() => attributeEdits(change), [change]);
   const { categoryIssues, problems } = useMemo(() => {
-    const { issues } = builderFieldIssues(item, schema);
+    // Nothing of it can be changed any more.
+    const { issues } = isPublished(item) ? { issues: [] } : builderFieldIssues(item, schema);
     const named = issues.filter(({ attribute }) => attribute);
     return {
       categoryIssues: issues.filter(isCategoryIssue).map(({ message }) => message),

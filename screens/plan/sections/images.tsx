@@ -1,3 +1,4 @@
+import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../contract/image-suite.ts';
@@ -153,7 +154,12 @@ function NoImages({
             去选主照片
           </ActionButton>
         ) : (
-          <RunButton uiRole="functional" disabled={!editable} run={() => addPhotos(product)}>
+          <RunButton
+            uiRole="functional"
+            icon={<PlusOutlined />}
+            disabled={!editable}
+            run={() => addPhotos(product)}
+          >
             添加照片
           </RunButton>
         )

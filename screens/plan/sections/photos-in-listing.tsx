@@ -1,3 +1,4 @@
+import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../contract/product-photos.ts';
@@ -26,6 +27,7 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
   /** The ids of the SKUs for which the seller chooses a photo. */
   const [choosing, choose] = useState<string[] | null>(null);
   const { skus = [] } = job.form;
+  const hasPhotos = photosOf(job).length > 0;
   const { main, detail } = photoUses(job, skus);
   const ofSkus = picturesOfSkus(job, pictures ?? []);
   const lacking = editable ? skusWithoutPhoto(job).map(({ id }) => id) : [];
@@ -45,13 +47,18 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
       }
       actions={
         <>
-          {lacking.length > 0 && (
-            <ActionButton size="small" uiRole="functional" onClick={() => choose(lacking)}>
+          {lacking.length > 0 && hasPhotos && (
+            <ActionButton size="small" uiRole="functional" icon={null} onClick={() => choose(lacking)}>
               选择照片
             </ActionButton>
           )}
           {needsMainPhoto && (
-            <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-basic')}>
+            <ActionButton
+              size="small"
+              uiRole="functional"
+              icon={null}
+              onClick={() => void navigate('plan-basic')}
+            >
               去选主照片
             </ActionButton>
           )}
@@ -62,12 +69,17 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
       }
     >
       <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
-      {photosOf(job).length === 0 ? (
+      {!hasPhotos ? (
         <EmptyState
           title="还没有商品照片"
           text="添加照片后，这里会列出每张照片用在哪里。"
           actions={
-            <RunButton uiRole="functional" disabled={!editable} run={() => addPhotos(product)}>
+            <RunButton
+              uiRole="functional"
+              icon={<PlusOutlined />}
+              disabled={!editable}
+              run={() => addPhotos(product)}
+            >
               添加照片
             </RunButton>
           }

@@ -154,7 +154,7 @@ function SpecValues({ values }: Pick<SpecProps, 'values'>) {
 function PlatformRead({ names, answered, failure, reading, canRead, read }: Props['platform']) {
   if (!canRead)
     return (
-      <p className="hint">请先到“核对与采用”选择目标店铺，到“基础资料”选择第三级类目，再核对规格名称。</p>
+      <p className="hint">请先到“店铺与检查”选择目标店铺，到“基础资料”选择第三级类目，再核对规格名称。</p>
     );
   const isRead = names.length > 0;
   const text = failure

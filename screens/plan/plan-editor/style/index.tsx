@@ -35,7 +35,7 @@ export function StylePart({ editor }: { editor: Editor }) {
   if (stores.length === 0)
     return (
       <Card title={TITLE}>
-        <EmptyState title="未选择目标店铺，不能绑定店铺视觉风格。" text="请先到“核对与采用”选择目标店铺。" />
+        <EmptyState title="未选择目标店铺，不能绑定店铺视觉风格。" text="请先到“店铺与检查”选择目标店铺。" />
       </Card>
     );
   return <StyleEditor key={stores.join()} editor={editor} stores={stores} />;

@@ -81,7 +81,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
             <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
               改SKU和价格
             </ActionButton>
-            {unpriced > 0 && <span className="open-point">{unpriced} 个SKU没有价格</span>}
+            {unpriced > 0 && <span className="open-point">{unpriced} 个SKU缺售价</span>}
           </div>
         </div>
       </div>

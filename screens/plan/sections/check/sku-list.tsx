@@ -42,13 +42,13 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
                     <ProductPhoto
                       photo={photo}
                       size={PICTURE}
-                      missing={photo === null ? undefined : '缺图'}
+                      missing={photo === null ? undefined : '缺照片'}
                     />
                   )}
                 </td>
                 <td>{skuLabel(texts.get(sku.id) ?? sku)}</td>
                 <td>
-                  {isPrice(sku.price) ? Number(sku.price).toFixed(2) : <span data-missing>没有价格</span>}
+                  {isPrice(sku.price) ? Number(sku.price).toFixed(2) : <span data-missing>缺售价</span>}
                 </td>
                 <td>{sku.stock}</td>
               </tr>
