@@ -17,8 +17,8 @@ export function salesLine(form: DraftForm, stores: StoreRecord[] | null): string
     const store = stores.find(({ record_id }) => record_id === id);
     return (store && (storeCode(store) || storeName(store))) || '未知店铺';
   });
-  const others = ids.length > MOST_STORES ? `等 ${ids.length} 家店铺` : '';
-  return `在 ${names.join('、')}${others} 上架 ${skus}`;
+  const others = ids.length > MOST_STORES ? `等 ${ids.length} 家店铺` : ' ';
+  return `在 ${names.join('、')}${others}上架 ${skus}`;
 }
 
 /** Without it, the product can't be created. */

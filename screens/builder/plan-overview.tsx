@@ -28,7 +28,7 @@ export function ListingPlanOverview({ item, stores = [], check, checkCurrent = f
     ['商品标题', form.title || '待填写'],
     ['目标店铺', storesText(targetStores(form), stores)],
     ['发布日期', form.publish_date || '未填写'],
-    ['类目', categoryNames(form).filter(Boolean).join(' > ') || '待填写'],
+    ['类目', categoryNames(form).filter(Boolean).join(' / ') || '待填写'],
     ['图片', `主图 ${summary.main} · 详情图 ${summary.detail} 张 · SKU ${form.skus?.length ?? 0} 条`],
     ['价格', pricesText(item)],
   ];

@@ -190,16 +190,19 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
           )}
         </span>
       ) : (
-        <small>{open ? '' : outlook(editor, sections, section)}</small>
+        <small>{outlook(editor, sections, section)}</small>
       )}
     </div>
   );
 }
 
-/** What the seller can rely on when nothing is missing. */
+/** What the seller can rely on when nothing stops them. */
 function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanPage): string {
   if (!hasPlan(job) || facts.isAdopted) return '';
-  if (section === 'plan-check') return facts.policy.auto_task_generation ? '' : '下一页选店铺，确认后才发布';
+  if (section === 'plan-check') {
+    const goesOn = planCompletion(job).canCreateTask && !facts.policy.auto_task_generation;
+    return goesOn ? '下一页选店铺，确认后才发布' : '';
+  }
   if (section !== 'plan-basic') return '';
   const later = sections.find(({ later }) => later);
   return later ? `资料和文案齐了，图片在${later.later}` : '资料齐了，文案和图片也有了';
