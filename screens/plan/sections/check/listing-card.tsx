@@ -18,7 +18,8 @@ import { ListedSkus } from './sku-list.tsx';
 export function ListingCard({ editor }: { editor: Editor }) {
   const { job, facts, navigate } = editor;
   const hits = facts.isAdopted ? [] : facts.hits;
-  const steps = stepsOf(editor);
+  // The plan brings the words and the category.
+  const steps = facts.plan ? stepsOf(editor) : {};
   const unpriced = job.form.skus?.filter(({ price }) => !isPrice(price)).length ?? 0;
   const open =
     Object.keys(steps).length +
@@ -32,12 +33,13 @@ export function ListingCard({ editor }: { editor: Editor }) {
     const text = steps[page];
     return text && <OpenPoint text={text} button={button} open={() => navigate(page)} />;
   };
+  const nothingOpen = facts.plan ? '没有违禁词，没有要处理的' : '生成后在这里核对并采用';
   const points = currentCopyValue('selling_points', job);
   const description = currentCopyValue('description', job);
   return (
     <Card
       title="方案检查"
-      note={open > 0 ? <StatusTag status="待处理">{open} 处待处理</StatusTag> : '没有违禁词，没有要处理的'}
+      note={open > 0 ? <StatusTag status="待处理">{open} 处待处理</StatusTag> : nothingOpen}
       actions={
         <ActionButton
           size="small"
