@@ -1,7 +1,8 @@
 import { type DraftForm, type DraftSku, USUAL_STOCK } from '../../../contract/drafts.ts';
 import { isPrice } from '../../../contract/money.ts';
 import { codedSkus } from '../../../contract/product-codes.ts';
-import { builderSkuIssues, type SkuIssues } from '../../../contract/readiness/index.ts';
+import { builderSkuIssues, type CheckIssue, type SkuIssues } from '../../../contract/readiness/index.ts';
+import { SKU_FAULTS } from '../../../contract/readiness/skus.ts';
 import { eachSku, type FormPatch } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
 import { type PlannedCells, plannedCells } from './plan-columns.ts';
@@ -29,6 +30,8 @@ export interface SkuRow {
 export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): SkuRow[] {
   const found = builderSkuIssues({ ...item, form });
   const coded = codedSkus({ ...item, form });
+  // A planned SKU has a photo of the product, and its image later.
+  const isShown = ({ message }: CheckIssue) => !planned || !message.endsWith(SKU_FAULTS.image);
   return (form.skus ?? []).map((sku, index) => ({
     id: sku.id,
     number: index + 1,
@@ -40,7 +43,10 @@ export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): 
     code: sku.code ?? '',
     usualCode: coded[index]?.code ?? '',
     // A message begins with the row that it is about.
-    issues: (found[index]?.issues ?? []).map(({ message }) => message.split('）：').at(-1)).join('；'),
+    issues: (found[index]?.issues ?? [])
+      .filter(isShown)
+      .map(({ message }) => message.split('）：').at(-1))
+      .join('；'),
     marks: found[index]?.marks ?? {},
     ...(planned && { planned: plannedCells(sku, item) }),
   }));
