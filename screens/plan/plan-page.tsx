@@ -115,7 +115,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   if (!hasPlan(job) || section === 'plan-check' || isDone)
     return (
       <div className="controls-end">
-        {!hasPlan(job) && !state.work && <span className="hint">约需两分钟，按模型用量计费</span>}
+        {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟，按模型用量计费</span>}
         <StepButtons editor={editor} isAlone />
       </div>
     );
@@ -175,8 +175,8 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
           {label} <StatusTag status={stage} />
         </span>
       ))}
-      {/* The last section lists all of them. */}
-      {open && section !== 'plan-check' ? (
+      {/* The last section lists all of them. Without a plan, the main button brings most of what is missing. */}
+      {open && hasPlan(job) && section !== 'plan-check' ? (
         <span className="plan-missing">
           {open.step}
           {/* The other pages begin with what is open there. */}

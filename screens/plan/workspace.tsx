@@ -87,7 +87,7 @@ function NoProducts({ content, failure, read }: ReturnType<typeof usePolled<JobV
         <EmptyState
           icon={<FormOutlined />}
           title="还没有商品方案"
-          text="选择填好的资料模板和商品照片，大约两分钟后看到整理好的方案。"
+          text="选择填好的资料模板和商品照片，约 2 分钟后看到整理好的方案。"
           actions={
             <ActionButton
               type="primary"

@@ -73,7 +73,7 @@ export function HomePage({ event: { stage, message, progress } }: { event: Statu
       <section className="panel page-bar controls new-product" aria-label="录入商品">
         <div>
           <b>从一个商品开始</b>
-          <p className="hint">选择填好的资料模板和商品照片，大约两分钟后看到整理好的方案。</p>
+          <p className="hint">选择填好的资料模板和商品照片，约 2 分钟后看到整理好的方案。</p>
         </div>
         <div className="controls-end">
           <Suspense>

@@ -81,7 +81,7 @@ export function Proposal({ editor }: { editor: Editor }) {
           </span>
         </div>
       ) : (
-        <p className="hint">留空时，按已确认的商品资料生成。约需两分钟，按模型用量计费。</p>
+        <p className="hint">留空时，按已确认的商品资料生成。约 2 分钟，按模型用量计费。</p>
       )}
     </Card>
   );
