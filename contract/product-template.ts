@@ -67,11 +67,20 @@ function countsGoods({ specification, unit }: Sized): boolean {
   return COUNTED_IN.test(unit) && (!/\d$/.test(specification) || isSize(specification, unit));
 }
 
-/** Nobody sells 1.8 pieces, and the numbers of clothes and shoes are sizes: "165-170 / 件", "藏青 39 / 双". */
+/**
+ * Nobody sells 1.8 pieces, and the numbers of clothes and shoes are sizes: "165-170 / 件", "藏青 39 / 双". A number can also
+ * belong to a name: "苹果15".
+ */
 function isSize(specification: string, unit: string): boolean {
+  const isName = /\p{L}\d+$/u.test(specification);
   const isRange = /\d\s*[-~—～至]\s*\d+$/.test(specification);
   const isShoe = /(?<![\d.])(?:3[3-9]|4[0-8])$/.test(specification);
-  return /\d\.\d+$/.test(specification) || (isRange && /[件条套双]/.test(unit)) || (isShoe && unit === '双');
+  return (
+    isName ||
+    /\d\.\d+$/.test(specification) ||
+    (isRange && /[件条套双]/.test(unit)) ||
+    (isShoe && unit === '双')
+  );
 }
 
 /** In what the goods of a pack are counted, such as 双; empty when nobody has said it. */
