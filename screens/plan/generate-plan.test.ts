@@ -138,6 +138,21 @@ test('without an answer about the category, the plan is there all the same', asy
   assert.deepEqual([outcomes[PLAN_PLACE], outcomes[CATEGORY_PLACE]?.kind, work], [undefined, 'error', null]);
 });
 
+test('what could not be read for the attributes is read again before the seller goes on', async () => {
+  failing = ['builder.category_attributes'];
+  const product = await open();
+  await generatePlan(product);
+  assert.deepEqual(product.state().job?.form.attributes, []);
+  failing = [];
+  assert.equal(await finishBasics(product, PLAN_PLACE), true);
+  await product.saveEdits();
+  assert.deepEqual(stored.form.attributes?.[0], { name: '材质', value: '陶瓷' });
+  // It is done once: what the seller removes then stays away.
+  product.editForm({ attributes: [] });
+  await finishBasics(product, PLAN_PLACE);
+  assert.deepEqual(product.state().job?.form.attributes, []);
+});
+
 test('the attributes follow another category, without what the seller has entered', async () => {
   const product = await open();
   await generatePlan(product);

@@ -11,6 +11,8 @@ export const PLAN_INSTRUCTION = '根据已确认商品事实生成本款可上�
 /** Where the page shows how the last step has ended that brings a plan nearer to the stores. */
 export const PLAN_PLACE = 'plan';
 
+const INTERRUPTED = { kind: 'warning', text: '生成中断了。商品资料都在，可以重新生成。' } as const;
+
 export const GENERATE = '生成商品方案';
 
 /** The images of a product can be planned before anything else is. */
@@ -38,7 +40,12 @@ export async function generatePlan(product: OpenProduct, wish = '') {
     },
     { place: PLAN_PLACE, work: '正在生成商品方案', saves: ['instruction'] },
   );
-  if (planned && isFirst) await findCategory(product);
+  if (!isFirst) return planned;
+  const { job: read, outcomes } = product.state();
+  const isThere = read !== null && hasPlan(read);
+  // After an interruption, the product was read again. A model is never paid twice for the same plan.
+  if (outcomes[PLAN_PLACE]?.kind === 'warning') product.tell(PLAN_PLACE, isThere ? null : INTERRUPTED);
+  if (isThere) await findCategory(product);
   return planned;
 }
 

@@ -18,12 +18,14 @@ interface Props {
   originOf(attribute: DraftAttribute, definition?: AttributeDefinition): string | undefined;
   /** What the seller can do with all of them. */
   actions: ReactNode;
+  /** The seller has the marketplace's rules read again. */
+  onReload?(): void;
 }
 
 const PAUSE_MS = 200;
 
 /** The attributes of a planned product. */
-export function PlanAttributes({ item, editable, change, originOf, actions }: Props) {
+export function PlanAttributes({ item, editable, change, originOf, actions, onReload }: Props) {
   const { id, form, source_goods_id, source_attributes } = item;
   const categories = categoryNames(form);
   const [reloads, setReloads] = useState(0);
@@ -62,7 +64,10 @@ export function PlanAttributes({ item, editable, change, originOf, actions }: Pr
       <RuleWarnings
         warnings={schema.warnings}
         reading={reading}
-        reload={() => setReloads(count => count + 1)}
+        reload={() => {
+          setReloads(count => count + 1);
+          onReload?.();
+        }}
       />
       <AttributeFields
         attributes={form.attributes}

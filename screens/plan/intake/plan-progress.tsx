@@ -58,9 +58,7 @@ function waitingText(work: LongWork | null): string {
 
 function Ending({ outcome }: { outcome?: Outcome }) {
   if (!outcome) return null;
-  // The product was read again: there is no plan, and a model is never paid twice for the same one.
-  if (outcome.kind === 'warning')
-    return <p className="intake-open">生成中断了。商品资料都在，可以重新生成。</p>;
+  if (outcome.kind === 'warning') return <p className="intake-open">{outcome.text}</p>;
   if (outcome.kind === 'success') return <p>{outcome.text}</p>;
   return (
     <>

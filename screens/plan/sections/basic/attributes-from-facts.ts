@@ -9,6 +9,8 @@ import { knownProperties } from './facts.ts';
 
 /** The products whose attributes are being filled in. */
 const filling = new WeakMap<OpenProduct, Promise<void>>();
+/** What is still to be done, because the marketplace's questions could not be read. */
+const unread = new WeakMap<OpenProduct, Change[]>();
 
 /** Whether the value is that of a confirmed fact. `field` is what the marketplace asks, if it does. */
 export function isFromFact(
@@ -53,20 +55,24 @@ export function followFacts(product: OpenProduct, before: PlannedJob): Promise<v
   });
 }
 
-/** Settles when no attribute is being filled in any more. */
+/** Settles when no attribute is being filled in any more. What has failed is tried again. */
 export async function factsFilled(product: OpenProduct): Promise<void> {
   await filling.get(product);
+  if (unread.has(product)) await begin(product);
 }
 
 /** Without the marketplace's questions, the seller enters the values. */
-function begin(product: OpenProduct, change: Change): Promise<void> {
-  const changed = Promise.all([filling.get(product), changeAttributes(product, change).catch(() => {})]);
+function begin(product: OpenProduct, ...wanted: Change[]): Promise<void> {
+  const changes = [...(unread.get(product) ?? []), ...wanted];
+  unread.delete(product);
+  const fail = () => void unread.set(product, [...changes, ...(unread.get(product) ?? [])]);
+  const changed = Promise.all([filling.get(product), changeAttributes(product, changes).catch(fail)]);
   const filled = changed.then(() => {});
   filling.set(product, filled);
   return filled;
 }
 
-async function changeAttributes(product: OpenProduct, change: Change): Promise<void> {
+async function changeAttributes(product: OpenProduct, changes: Change[]): Promise<void> {
   const categories = chosenCategory(product);
   if (!categories.every(Boolean)) return;
   const request = { categories, product_plan: true, read_platform: false };
@@ -74,9 +80,11 @@ async function changeAttributes(product: OpenProduct, change: Change): Promise<v
   const { job, unsaved } = product.state();
   // The seller may have chosen another category meanwhile.
   if (!job || !same(chosenCategory(product), categories)) return;
+  const change = (rows: DraftAttribute[]) =>
+    changes.reduce((changed, change) => change(changed, fields, job), rows);
   const { attributes: typed } = unsaved;
-  if (typed) product.keepInput({ attributes: { ...typed, edited: change(typed.edited, fields, job) } });
-  else product.editForm(({ attributes = [] }) => ({ attributes: change(attributes, fields, job) }));
+  if (typed) product.keepInput({ attributes: { ...typed, edited: change(typed.edited) } });
+  else product.editForm(({ attributes = [] }) => ({ attributes: change(attributes) }));
 }
 
 function chosenCategory(product: OpenProduct): string[] {

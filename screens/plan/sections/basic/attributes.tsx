@@ -12,7 +12,7 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { isFromFact } from './attributes-from-facts.ts';
+import { factsFilled, isFromFact } from './attributes-from-facts.ts';
 import { knownProperties } from './facts.ts';
 
 const PLACE = 'basic.attributes';
@@ -72,6 +72,7 @@ export function Attributes({ product, state, job }: Props) {
         editable={editable}
         change={change}
         originOf={originOf}
+        onReload={() => void factsFilled(product)}
         actions={
           <div className="controls">
             {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
