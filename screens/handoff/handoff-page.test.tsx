@@ -165,6 +165,22 @@ test('one click prepares a listing that has what its stores demand, and it goes 
   assert.match(standing() ?? '', /可以发布将在 .* 上架 1 个SKU/);
 });
 
+test('a check that has failed is over as soon as the preparation has checked the listing', async () => {
+  answers['builder.check'] = () => {
+    throw new Error('磁盘已满');
+  };
+  job = testPlannedJob({ issues: [{ field: 'skus', message: '' }] });
+  await open();
+  answers = {
+    'sop.preparation_plan_continue': () => {
+      job = testPlannedJob({}, {}, draft);
+      return job;
+    },
+  };
+  await press('准备内容');
+  assert.match(standing() ?? '', /可以发布/);
+});
+
 test('prices that somebody changes during the preparation are not confirmed', async () => {
   job = testPlannedJob({ issues: ['options', 'skus'].map(field => ({ field, message: '' })) });
   answers['sop.preparation_verify_store'] = () => {

@@ -39,8 +39,12 @@ export function useAutomaticCheck(editor: DraftEditor, state: EditorState) {
   }, [editor, isDue, signature, retries]);
 
   return {
-    // Only what is stored can be checked.
-    checkFailure: saveFailure ? UNSAVED : failure.signature === signature ? failure.text : '',
+    // Only what is stored can be checked. A later check, such as that of the preparation, can have succeeded.
+    checkFailure: saveFailure
+      ? UNSAVED
+      : !checkCurrent && failure.signature === signature
+        ? failure.text
+        : '',
     checkAgain() {
       setFailure({ signature: '', text: '' });
       setRetries(count => count + 1);

@@ -5,6 +5,7 @@ import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { imageSource, policyFor } from '../image-source.ts';
+import type { OpenProduct } from '../open-product/index.ts';
 import { planSections } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
@@ -73,6 +74,11 @@ function listingSteps(editor: Editor): Steps {
   return { hint, main: { label: isLater ? '新建上架任务' : '采用方案，去上架', take } };
 }
 
+const INTERRUPTED = {
+  kind: 'warning',
+  text: '采用中断了，方案还没有采用。资料都在，可以再试一次。',
+} as const;
+
 /** Adopts the plan without its stores. The seller chooses them for the listing, and adds what it still lacks. */
 async function adoptForListing(opened: Editor): Promise<void> {
   const editor = settled(opened);
@@ -104,7 +110,18 @@ async function adoptForListing(opened: Editor): Promise<void> {
         source === 'photos' ? { execution_policy: policyFor(source, facts.policy) } : {},
         options,
       );
-  if (view) await openListing(editor, view);
+  const adopted = view ?? adoptedMeanwhile(product, facts.record.adopted_version?.id);
+  if (adopted) await openListing(editor, adopted);
+}
+
+/** After an interruption, the product was read again. That tells whether only the answer was lost. */
+function adoptedMeanwhile(product: OpenProduct, before: string | undefined): JobView | undefined {
+  const { job, readFailure, outcomes } = product.state();
+  if (!job || readFailure || outcomes[PLAN_PLACE]?.kind !== 'warning') return undefined;
+  const { adopted_version: version } = job.preparation.operation_plan ?? {};
+  const isAdopted = version !== undefined && version.id !== before;
+  product.tell(PLAN_PLACE, isAdopted ? null : INTERRUPTED);
+  return isAdopted ? job : undefined;
 }
 
 /** Nobody has chosen yet where and when the product is listed. The usual day stays when the seller unticks all stores. */
