@@ -162,3 +162,32 @@ test('whatever the gate of a listing asks for has a step with its way out', () =
     assert.equal(openSteps({ ...product, plan }), expected, name);
   }
 });
+
+test('a SKU that looks like another one is counted until it gets its own image', () => {
+  const imagesStep = (image: string) => {
+    const [sku = emptySku('k')] = testListing().form.skus ?? [];
+    const draft = testListing({ skus: [sku, { ...sku, id: 'l', value1: '小号', image }] });
+    const shown = { i: 'main', own: 'detail' };
+    draft.assets.push({ id: 'own', name: 'own.png', file: 'own.png', sha256: '', category: 'sku' });
+    draft.assets = draft.assets.map(asset => ({
+      ...asset,
+      sha256: shown[asset.id as keyof typeof shown] ?? 'main',
+    }));
+    const photo = { name: 'p.png', dimensions: { width: 900, height: 900 } };
+    const attachments = [
+      { ...photo, id: 'p', sha256: 'main', role: 'product_primary', sku_ids: ['k'] },
+      { ...photo, id: 'q', sha256: 'detail', role: 'product_detail' },
+    ];
+    const listed_photos = ['main', 'detail'].map(sha256 => ({
+      category: 'sku' as const,
+      sha256,
+      sku_ids: [],
+    }));
+    const { adopted } = testPlannedJob().preparation.operation_plan ?? {};
+    const execution_policy = { ai_image_generation: false, uses_photos: true };
+    const plan = { adopted: { ...adopted, execution_policy } };
+    const job = testPlannedJob({ attachments, listed_photos }, plan, draft);
+    return listingSteps({ job, draft, hints: [] }).find(({ key }) => key === 'images')?.text;
+  };
+  assert.deepEqual([imagesStep('i'), imagesStep('own')], ['1 个SKU先用主照片', '用你的 2 张照片']);
+});

@@ -1,9 +1,10 @@
-import { categoryNames, type Draft, type DraftAsset } from '../../contract/drafts.ts';
+import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
+import { listedPhotoOfSku } from '../../contract/product-photos.ts';
 import {
   builderCheckHints,
   type CheckIssue,
@@ -18,7 +19,7 @@ import type { EditorState } from '../builder/draft-editor/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { imageOrder } from '../plan/image-source.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
-import { photoStep } from '../plan/photos/product-photos.ts';
+import { photoStep, skusWithMainPhoto } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
 import { isAdoptionOutdated } from '../plan/plan-editor/shown-plan.ts';
 import type { StepAction } from './listing-actions.ts';
@@ -283,9 +284,22 @@ function imageStep({ job, draft, hints, issues }: Found): ListingStep {
 
 function imagesText(job: PlannedJob, draft: Draft): string {
   const images = usedImages(draft);
+  // They may look different. The seller can still give them another image in the table below.
+  const alike = skusShownWithMainPhoto(job, draft).length;
+  if (alike > 0) return `${alike} 个SKU先用主照片`;
   // Photos that are main and detail images at the same time count once.
   const photos = new Set(images.map(({ sha256 }) => sha256));
   return areAllPhotos(job, draft) ? `用你的 ${photos.size} 张照片` : `${images.length} 张图片已就绪`;
+}
+
+/** The SKUs that look like another one, unless the seller has chosen their image. */
+function skusShownWithMainPhoto(job: PlannedJob, { form, assets }: Draft): DraftSku[] {
+  const photoOf = listedPhotoOfSku(job);
+  const others = new Set(skusWithMainPhoto(job).map(({ id }) => id));
+  const imageOf = (sku: DraftSku) => assets.find(({ id }) => id === sku.image);
+  return (form.skus ?? []).filter(
+    sku => others.has(sku.id) && imageOf(sku)?.sha256 === photoOf(sku.id)?.sha256,
+  );
 }
 
 /** Whether the listing has no other images than the product's photos. */
