@@ -18,13 +18,14 @@ async function open(
   chosen: Attachment[] | null = null,
   plan: object = {},
   not_added: FaultyFile[] = [],
+  skus = ['s1', 's2'].map(emptySku),
 ) {
   let preparation: PreparationRecord = { revision: 1, attachments, ...plan };
   const view = () => ({
     id: 'p',
     state: 'editing',
     revision: 1,
-    form: { skus: ['s1', 's2'].map(emptySku) },
+    form: { skus },
     preparation,
   });
   const listingApp = {
@@ -82,6 +83,22 @@ test('added photos show the product, and the seller learns which files were not 
   const cancelled = await open([]);
   await addPhotos(cancelled.product);
   assert.deepEqual(cancelled.product.state().outcomes, {});
+});
+
+test('added photos find the SKUs without a photo by the names of their files', async () => {
+  const named = (id: string, name: string) => ({ ...photo(id), name });
+  const skus = [
+    { ...emptySku('s1'), value1: '白色', reference_image_name: '1号' },
+    { ...emptySku('s2'), value1: '粉色', value2: '1台装' },
+  ];
+  const chosen = [named('a', '正面.jpg'), named('b', '1号.jpg'), named('c', '粉色 1台装.png')];
+  const added = await open([], chosen, {}, [], skus);
+  await addPhotos(added.product);
+  assert.deepEqual(added.shown(), ['a product_primary', 'b product_front s1', 'c product_front s2']);
+
+  const kept = await open([photo('x', 'product_primary', 's1')], chosen, {}, [], skus);
+  await addPhotos(kept.product);
+  assert.deepEqual(kept.shown()?.slice(0, 3), ['x product_primary s1', 'a product_front', 'b product_front']);
 });
 
 test('the seller learns which SKUs lack a photo, unless their images are made by hand', async () => {

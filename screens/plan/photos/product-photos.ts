@@ -11,6 +11,8 @@ import {
   photosOf,
   showsProduct,
 } from '../../../contract/product-photos.ts';
+import { photosNamed } from '../../../contract/product-template.ts';
+import { skusByImageNames } from '../../../contract/sku-image-names.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
 import { imageSource } from '../image-source.ts';
@@ -106,8 +108,10 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
     photos.length === 0 ||
     (await state(product, job => {
       const hasMain = photosOf(job).some(isMainPhoto);
+      const skusOf = skusByName(job, photos);
       return photos.map((photo, index): Attachment => {
-        return { ...photo, role: hasMain || index > 0 ? 'product_front' : 'product_primary' };
+        const role = hasMain || index > 0 ? 'product_front' : 'product_primary';
+        return { ...photo, role, sku_ids: skusOf(photo) };
       });
     }));
   const { not_added } = answer;
@@ -119,6 +123,21 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
   // New photos are in sight.
   else if (isStated && added.length > photos.length)
     product.tell(PHOTOS_PLACE, { kind: 'success', text: `已添加 ${added.length} 个文件` });
+}
+
+/**
+ * Which SKUs a new photo shows: the template has named its file, or the file has the SKU's name. SKUs with a photo of their
+ * own keep it.
+ */
+function skusByName(job: PlannedJob, photos: Attachment[]): (photo: Attachment) => string[] {
+  const own = new Set(photosOf(job).flatMap(photo => (showsProduct(photo) && photo.sku_ids) || []));
+  const skus = job.form.skus?.filter(({ id }) => !own.has(id)) ?? [];
+  const namesOf = ({ name }: Attachment) => [name];
+  const found = skusByImageNames(skus, photos, namesOf).map(({ sku, suggested }) => {
+    const named = sku.reference_image_name ? photosNamed(sku.reference_image_name, photos, namesOf) : [];
+    return { id: sku.id, photo: named.length === 1 ? named[0] : suggested };
+  });
+  return photo => found.filter(sku => sku.photo === photo).map(({ id }) => id);
 }
 
 function countText(added: number, others: number): string {
