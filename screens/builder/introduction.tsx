@@ -21,7 +21,7 @@ export const HOW_IT_WORKS =
 export function Introduction({ draft, opening, busy, editor, navigate }: Props) {
   return (
     <>
-      {draft && draft.id === readStored(REVIEWED_DRAFT) && (
+      {draft?.state === 'editing' && draft.id === readStored(REVIEWED_DRAFT) && (
         <Alert
           className="builder-notice"
           type="info"
