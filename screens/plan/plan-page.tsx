@@ -1,6 +1,6 @@
 import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
@@ -48,9 +48,10 @@ interface Props {
 }
 
 /** One product's plan: how far it is, the next step, and one of its sections. */
-export function ProductPlanPage({ product, section, picker, navigate, leaveGuard }: Props) {
+export function ProductPlanPage({ product, section, picker, leaveGuard, ...props }: Props) {
   const state = useProduct(product);
   const { job, readFailure } = state;
+  const navigate = useNavigateFrom(product, props.navigate);
   const [place, go] = useState<Place>();
   const editor = useEditor({ product, place, go, navigate });
 
@@ -100,6 +101,18 @@ export function ProductPlanPage({ product, section, picker, navigate, leaveGuard
       <PlanEditorDrawer {...{ product, place, go, navigate }} />
     </div>
   );
+}
+
+/** Opens no page any more once the seller has left the product: a step that took long would take them away from another. */
+function useNavigateFrom(product: OpenProduct, navigate: Navigate): Navigate {
+  const shown = useRef<OpenProduct>(undefined);
+  useEffect(() => {
+    shown.current = product;
+    return () => {
+      shown.current = undefined;
+    };
+  }, [product]);
+  return useCallback(async (...to) => shown.current === product && navigate(...to), [product, navigate]);
 }
 
 /** The one button that brings the product nearer to the stores. */
