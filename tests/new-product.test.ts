@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { JobView } from '../contract/listing-jobs.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
@@ -94,7 +95,18 @@ test('a filled template and photos become a product that two stores publish', as
   await fill('main [aria-label=最终平台标题文案]', TITLE);
   await take('保存');
   await take('下一步：核对与采用');
+
+  // An adoption that takes long doesn't bring the seller back from where they have gone meanwhile.
+  program.script({ step_ms: 20, rules: [{ type: 'builder.add_images', do: 'late', delay_ms: 1000 }] });
   await take('采用方案，去上架');
+  await says('正在采用方案');
+  await page.locator('.nav-menu button[data-page=stores]').click();
+  await page.waitForSelector('main[data-action-page=stores]');
+  while ((await readProduct()).preparation?.operation_plan?.state !== '已采用方案') await pause(50);
+  await pause(500);
+  await page.waitForSelector('main[data-action-page=stores]', { timeout: 100 });
+  await page.locator('.nav-menu button[data-page=new-product]').click();
+  await take('继续上架');
 
   await says('还没有填好：');
   await tick('ST01', 'ST02');
