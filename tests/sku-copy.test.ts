@@ -63,8 +63,9 @@ test('a seller puts words around SKU texts, and they stand there once although t
   async function use(words: string, rules: Script['rules'] = []): Promise<void> {
     await fill('[aria-label="规格一前缀"]', words);
     await button('预览文案').click();
-    // The dialog is still opening, and a click would miss.
-    await (await page.locator('.sku-copy-claims input').waitHandle()).press('Space');
+    // A dialog that is still opening would take the focus away.
+    const tick = page.locator('[role=dialog]:not([class*="-zoom-"]) .sku-copy-claims input');
+    await (await tick.waitHandle()).press('Space');
     program.script({ rules });
     await answer('使用');
     await page.waitForSelector('.sku-copy-outcome[data-kind=success]');

@@ -14,7 +14,7 @@ export interface FieldIssues {
 /** The formal check uses the same text, so that the list of hints shows it only once. */
 export const ATTRIBUTE_MISSING = '必填，没有填写';
 
-const NO_SCHEMA: Schema = { fields: [], sources: [], warnings: [] };
+export const NO_SCHEMA: Schema = { fields: [], sources: [], warnings: [] };
 
 /** Judges category and attributes, also those of a product that has no draft yet. */
 export function builderFieldIssues(
@@ -28,9 +28,17 @@ export function builderFieldIssues(
 }
 
 /** Without the marketplace's own rules, category and attributes are never ready. */
-export function judgeCategory(form: DraftForm, { issues, status }: FieldIssues): Judgement {
+export function judgeCategory(
+  form: DraftForm,
+  { issues, status }: FieldIssues,
+  definitions: AttributeDefinition[],
+): Judgement {
   const found = missingCategories(form);
-  const unfilled = rowsOf(form.attributes).find(({ name, value }) => !trimmed(name) || !trimmed(value));
+  // Those that the marketplace asks for may be empty, unless an issue says otherwise.
+  const known = new Set(definitions.map(({ name }) => trimmed(name)));
+  const unfilled = rowsOf(form.attributes).find(
+    ({ name, value }) => !trimmed(name) || !(trimmed(value) || known.has(trimmed(name))),
+  );
   if (unfilled) found.push({ ...issue('缺失', '有属性的名称或内容未填'), attribute: unfilled.name ?? '' });
   else if (status !== 'ready') found.push(issue('建议', '平台属性与店铺类目仍待检查'));
   return {

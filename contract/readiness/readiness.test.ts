@@ -282,6 +282,26 @@ test('category and attributes are only ready by the rules of the present store a
   assert.equal(builderFieldIssues(empty, { ...schema, platform: false }).status, 'blocked');
 });
 
+test('a required attribute is missing also before the rules of the store were read, until it is filled', () => {
+  const empty = draft({ attributes: [] });
+  const { scope, schema } = rulesFor(empty);
+  const attributeState = { scope, schema: { ...schema, platform: false, platform_rules: false } };
+  const check = { ...PASSED, ok: false, errors: ['属性“产地”：必填，没有填写（“云栖”要求）'] };
+  const missing = (item: Draft) =>
+    judge(item, { attributeState, check, checkCurrent: false })
+      .hints.filter(({ kind }) => kind === '缺失')
+      .map(({ attribute }) => attribute);
+  assert.deepEqual(missing(empty), ['材质', '产地']);
+  const attributes = ['材质', '产地'].map(name => ({ name, value: '有' }));
+  assert.deepEqual(missing(draft({ attributes })), []);
+
+  // One that may be empty is not missing after its value was removed.
+  attributeState.schema.fields = [MATERIAL, { ...MATERIAL, name: '场景', required: false }];
+  const emptied = ['材质', '场景', '自定'].map(name => ({ name, value: '' }));
+  assert.deepEqual(missing(draft({ attributes: emptied.slice(0, 2) })), ['材质', '产地']);
+  assert.deepEqual(missing(draft({ attributes: emptied })), ['自定', '材质', '产地']);
+});
+
 test('what only some of the stores require is asked for as well', () => {
   const errors = ['属性“产地”：必填，没有填写（“云栖”要求）', '属性“标准”：必填，没有填写（“云栖”要求）'];
   const fields = [

@@ -1,6 +1,6 @@
 import { PlusOutlined } from '@ant-design/icons';
-import { Input, message } from 'antd';
-import { useState } from 'react';
+import { type GetRef, Input, message } from 'antd';
+import { useRef, useState } from 'react';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { usePageState } from '../kit/page-state.ts';
@@ -19,6 +19,7 @@ interface Props {
 export function BulkSkusSection({ id, editor, editable }: Props) {
   const [text, setText] = usePageState(`builder.bulk-skus.${id}`, '');
   const [isBegun] = useState(text !== '');
+  const area = useRef<GetRef<typeof Input.TextArea>>(null);
 
   function add() {
     const form = editor.state().draft?.form;
@@ -26,6 +27,8 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
     try {
       editor.applyWithUndo({ skus: withAddedSkus(form, skusFromText(text)) });
       setText('');
+      // Without a text, the button is closed, and would lose the focus.
+      area.current?.focus({ preventScroll: true });
     } catch (refusal) {
       void message.error(failureText(refusal));
     }
@@ -38,6 +41,7 @@ export function BulkSkusSection({ id, editor, editable }: Props) {
         在表格里选中“规格值一、规格值二、价格”三列，复制后粘贴到这里，每行一个SKU，最多{MOST_SKUS}个。
       </p>
       <Input.TextArea
+        ref={area}
         aria-label="批量SKU内容"
         rows={3}
         placeholder={'红色\tL\t19.90'}

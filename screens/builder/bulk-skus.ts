@@ -37,9 +37,14 @@ function skuFromLine(line: string): DraftSku {
 
 /** The SKUs of the form and the new ones. The single empty SKU of a new draft is replaced. */
 export function withAddedSkus({ skus = [] }: DraftForm, added: DraftSku[]): DraftSku[] {
-  const kept = skus.length === 1 && skus.every(isEmpty) ? [] : skus;
+  const kept = isWithoutSkus(skus) ? [] : skus;
   if (kept.length + added.length > MOST_SKUS) throw new Error(`最多${MOST_SKUS}个SKU`);
   return [...kept, ...added];
+}
+
+/** A new draft has a single SKU, which is still empty. */
+export function isWithoutSkus(skus: DraftSku[]): boolean {
+  return skus.length === 1 && skus.every(isEmpty);
 }
 
 function isEmpty({ value1, value2, code, price, image }: DraftSku): boolean {

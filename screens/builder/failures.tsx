@@ -1,4 +1,6 @@
 import { Alert } from 'antd';
+import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
@@ -20,22 +22,7 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
   return (
     <div className="builder-failures">
       <LongWait busy={state.busy} message={state.message} />
-      {state.leftOut.length > 0 && (
-        <Alert
-          className="builder-notice"
-          type="warning"
-          showIcon
-          title="有文件没有加入"
-          description={
-            <ul>
-              {state.leftOut.map(reason => (
-                <li key={reason}>{reason}</li>
-              ))}
-            </ul>
-          }
-          action={<ActionButton onClick={editor.forgetLeftOut}>知道了</ActionButton>}
-        />
-      )}
+      {state.leftOut.length > 0 && <LeftOutFiles files={state.leftOut} forget={editor.forgetLeftOut} />}
       {saveFailure && <SaveFailure saveFailure={saveFailure} editor={editor} />}
       <StoresFailure state={state} editor={editor} />
       {/* Without a draft, the middle of the page says so. */}
@@ -62,6 +49,39 @@ export function Failures({ state, editor, navigate }: FailuresProps) {
         />
       )}
     </div>
+  );
+}
+
+function LeftOutFiles({ files, forget }: { files: string[]; forget(): void }) {
+  const before = useRef<Element | null>(null);
+  return (
+    <Alert
+      className="builder-notice"
+      type="warning"
+      showIcon
+      title="有文件没有加入"
+      description={
+        <ul>
+          {files.map(reason => (
+            <li key={reason}>{reason}</li>
+          ))}
+        </ul>
+      }
+      action={
+        <ActionButton
+          onFocus={({ relatedTarget }) => {
+            before.current = relatedTarget;
+          }}
+          onClick={() => {
+            flushSync(forget);
+            // The button is gone. The seller goes on where they were.
+            if (before.current instanceof HTMLElement) before.current.focus({ preventScroll: true });
+          }}
+        >
+          知道了
+        </ActionButton>
+      }
+    />
   );
 }
 

@@ -175,7 +175,8 @@ function Standing({ showHints, ...shown }: Props) {
   const { draft, stores, check, checkCurrent, attributeState } = shown;
   const readiness = ListingCheckSections(draft, stores ?? [], { check, checkCurrent, attributeState });
   const hints = draft.state === 'editing' ? builderCheckHints(draft, readiness, check, { checkCurrent }) : [];
-  const missing = hints.filter(isMissing);
+  // The stores also take a product without detail images. The check decides.
+  const missing = checkCurrent && check?.ok ? [] : hints.filter(isMissing);
   const [first] = missing;
   const status = statusOf(shown, missing.length > 0);
   const hasRoom = !status || status.kind === 'success';
@@ -214,6 +215,9 @@ function Standing({ showHints, ...shown }: Props) {
   );
 }
 
+/** What is wrong with a SKU, and all that is missing. */
+const FOUND_BY_PAGE = /^第\d+个SKU|^属性“|^缺少|：没有(?:填写|选择)$/;
+
 type Status = Omit<BuilderStatusMessage, 'id' | 'label'>;
 
 function statusOf(
@@ -229,9 +233,9 @@ function statusOf(
   if (draft.state === 'created') return { kind: 'success', text: '商品记录已创建，尚未加入上架列表' };
   if (!check) return null;
   if (checkCurrent) return checkOutcome(check);
-  // The page itself finds what is wrong with a SKU, and knows when it was corrected. What it finds comes first.
+  // What the page itself finds comes first. It knows when that was corrected.
   if (isLacking) return null;
-  const others = check.errors.filter(error => !/^第\d+个SKU/.test(error));
+  const others = check.errors.filter(error => !FOUND_BY_PAGE.test(error));
   return others.length > 0
     ? { kind: 'warning', text: `上次检查后内容有变化。上次提到：${others.join('；')}` }
     : null;

@@ -1,7 +1,7 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import type { CheckIssue, ListingReadiness } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeCode, storeName } from '../../contract/stores.ts';
-import { priceRange } from './plan-overview.tsx';
+import { priceRange } from './store-prices-and-stocks.ts';
 
 /** More would push the number of SKUs out of the line. */
 const MOST_STORES = 8;
@@ -41,7 +41,7 @@ function nameOf({ attribute, message }: CheckIssue): string {
   return attribute || (message.split(/[：“]/)[0] ?? '').replace(/^缺少/, '');
 }
 
-export function factsLine({ form: { skus = [] } }: Draft, { summary }: ListingReadiness): string {
+export function factsLine({ form }: Draft, { summary }: ListingReadiness): string {
   const { main, detail } = summary;
-  return [priceRange(skus), `主图 ${main} 张`, `详情图 ${detail} 张`].filter(Boolean).join(' · ');
+  return [priceRange(form), `主图 ${main} 张`, `详情图 ${detail} 张`].filter(Boolean).join(' · ');
 }

@@ -5,10 +5,10 @@ import {
   type DraftSku,
   targetStores,
 } from '../../contract/drafts.ts';
-import { amountText, yuanText } from '../../contract/money.ts';
 import { ListingCheckSections } from '../../contract/readiness/index.ts';
 import { type StoreRecord, storeLabel } from '../../contract/stores.ts';
 import { CheckStatusTag } from './check-status.tsx';
+import { priceRange } from './store-prices-and-stocks.ts';
 import './plan-overview.css';
 
 interface Props {
@@ -86,17 +86,9 @@ function storesText(ids: string[], stores: StoreRecord[] | null): string {
   return `${ids.length} 家店铺：${names.join('、') || '未选择'}`;
 }
 
-function pricesText({ form: { skus = [] } }: Draft): string {
-  const range = priceRange(skus) || '待填写';
-  return skus.some(sku => !hasPrice(sku)) ? `${range}（有 SKU 未填有效价格）` : range;
-}
-
-/** The lowest and the highest price; empty without any. */
-export function priceRange(skus: DraftSku[]): string {
-  const prices = skus.filter(hasPrice).map(({ price }) => Number(price));
-  if (prices.length === 0) return '';
-  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
-  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
+function pricesText({ form }: Draft): string {
+  const range = priceRange(form) || '待填写';
+  return form.skus?.some(sku => !hasPrice(sku)) ? `${range}（有 SKU 未填有效价格）` : range;
 }
 
 function hasPrice({ price }: DraftSku): boolean {

@@ -1,4 +1,5 @@
-import type { DraftForm } from '../../contract/drafts.ts';
+import { type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
+import { amountText, isPrice, yuanText } from '../../contract/money.ts';
 import type { FormPatch } from './draft-editor/index.ts';
 
 type Offers = NonNullable<DraftForm['store_overrides']>;
@@ -26,6 +27,17 @@ export function withStoreOffer(store: string, sku: string, change: Partial<Offer
 export function ownOffers({ store_overrides, skus = [] }: DraftForm, store: string): number {
   const offers = store_overrides?.[store] ?? {};
   return skus.filter(({ id }) => offers[id]).length;
+}
+
+/** The lowest and the highest price that buyers pay, in whichever store; empty without any. */
+export function priceRange(form: DraftForm): string {
+  const { skus = [] } = form;
+  const stores = targetStores(form);
+  const offers = stores.flatMap(store => skus.map(sku => storeOffer(sku, form, store)));
+  const prices = (stores.length > 0 ? offers : skus).map(({ price }) => Number(price)).filter(isPrice);
+  if (prices.length === 0) return '';
+  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
+  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
 }
 
 /** The record without empty entries. Undefined when nothing is left. */

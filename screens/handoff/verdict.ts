@@ -1,5 +1,4 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
-import { amountText, isPrice, yuanText } from '../../contract/money.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
@@ -14,6 +13,7 @@ import {
   PUBLISH,
 } from '../builder/draft-editor/index.ts';
 import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
+import { priceRange } from '../builder/store-prices-and-stocks.ts';
 import type { Tone } from '../kit/tones.tsx';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { ACTIONS, type Preparing, pricesOf } from './listing-actions.ts';
@@ -223,13 +223,6 @@ function preparationOf({ job, draft: { form }, steps }: Situation): string {
   const sentence = `“${ACTIONS.prepare}”会${[parts.join('，'), last].filter(Boolean).join('，并')}。`;
   const isReset = content && !isTyped && offersOf(form).some(({ price }) => price);
   return isReset ? `${sentence}售价有变化的SKU，单店价格恢复默认。` : sentence;
-}
-
-/** What buyers pay, in whichever store. */
-function priceRange(form: DraftForm): string {
-  const prices = [...(form.skus ?? []), ...offersOf(form)].map(({ price }) => price).filter(isPrice);
-  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
-  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
 }
 
 /** What single stores charge and have, where that differs from the others. */

@@ -34,7 +34,7 @@ interface FoundFolder {
 const CATEGORY_NAMES: [AssetCategory, RegExp][] = [
   ['qualification', /资质|证书|证明|检测|质检|授权|执照/],
   ['sku', /sku|规格|颜色|款式|尺码/i],
-  ['main', /主图|首图|白底|轮播|方图/],
+  ['main', /主图|首图|白底|轮播|方图|产品图|商品图|宝贝图/],
   ['detail', /详情|细节/],
 ];
 
@@ -128,7 +128,7 @@ function sortFolders(
   const taken = [...loose, ...usual];
   if (taken.length === 0) {
     requireOneProduct(folders);
-    return { taken: folders, waiting: [] };
+    return { taken: withMainImages(folders), waiting: [] };
   }
   return {
     taken: [...loose.flatMap(byNames), ...usual],
@@ -136,12 +136,25 @@ function sortFolders(
   };
 }
 
-/** Where all images lie in one folder, their own names say which show details or certificates. */
-function byNames(folder: FoundFolder): FoundFolder[] {
-  const kinds = Map.groupBy(folder.images, path => {
-    const category = likelyCategory(basename(path));
-    return category === 'detail' || category === 'qualification' ? category : folder.category;
+/** When no folder has a name for main images, they are in those whose names say nothing. */
+function withMainImages(folders: FoundFolder[]): FoundFolder[] {
+  if (folders.some(({ category }) => category === 'main')) return folders;
+  return folders.map(folder => {
+    const isTelling = folder.names.some(name => usualCategory(name) ?? likelyCategory(name));
+    return isTelling ? folder : { ...folder, category: 'main' };
   });
+}
+
+/** Where all images lie in one folder, their own names say which come first, and which show details or certificates. */
+function byNames(folder: FoundFolder): FoundFolder[] {
+  const isOther = (path: string) => Number(likelyCategory(basename(path)) !== 'main');
+  const kinds = Map.groupBy(
+    folder.images.toSorted((a, b) => isOther(a) - isOther(b)),
+    path => {
+      const category = likelyCategory(basename(path));
+      return category === 'detail' || category === 'qualification' ? category : folder.category;
+    },
+  );
   return kinds.has(folder.category)
     ? [...kinds].map(([category, images]) => ({ ...folder, category, images }))
     : [folder];

@@ -7,7 +7,8 @@ import type { Refusal } from '../../platform/refusal.ts';
 import { refuse } from '../refusal.ts';
 
 /** 2.jpg comes before 10.jpg. */
-const ORDER = new Intl.Collator('zh-CN', { numeric: true });
+const NUMBERED = new Intl.Collator('zh-CN', { numeric: true });
+const CHINESE = /^\p{Script=Han}/u;
 
 /** What systems and other programs put beside the seller's files, such as a "._1.jpg" for each "1.jpg". */
 const SYSTEM_NAMES =
@@ -37,7 +38,7 @@ export async function readFolder(folder: string): Promise<FolderContent | undefi
   if (!(await isFolder(folder))) return undefined;
   const entries = await whenFree(folder, () => readdir(folder, { withFileTypes: true }));
   const content: FolderContent = { folder, images: [], folders: [], others: [] };
-  for (const entry of entries.toSorted((a, b) => ORDER.compare(a.name, b.name))) {
+  for (const entry of entries.toSorted((a, b) => byName(a.name, b.name))) {
     if (SYSTEM_NAMES.test(entry.name)) continue;
     const path = join(folder, entry.name);
     if (entry.isDirectory()) content.folders.push(path);
@@ -62,6 +63,11 @@ export async function readFolders(folder: string): Promise<FolderContent[]> {
       throw refuse('所选文件夹里的文件太多，请只选择一个商品的文件夹', 'too_many_files');
   }
   return found;
+}
+
+/** Chinese names come last, as in the window in which the seller looks at the folder. */
+function byName(one: string, other: string): number {
+  return Number(CHINESE.test(one)) - Number(CHINESE.test(other)) || NUMBERED.compare(one, other);
 }
 
 export async function isFolder(path: string): Promise<boolean> {

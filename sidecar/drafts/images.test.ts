@@ -129,6 +129,12 @@ test('images that lie in one folder are sorted by their names, as long as there 
     'detail 细节 (1).jpg',
     'qualification 质检报告.jpg',
   ]);
+  assert.deepEqual(await sorted('白色.jpg', '主图.jpg', 'IMG_10.jpg', 'IMG_9.jpg'), [
+    'main 主图.jpg',
+    'main IMG_9.jpg',
+    'main IMG_10.jpg',
+    'main 白色.jpg',
+  ]);
   assert.deepEqual(await sorted('细节.jpg'), ['main 细节.jpg']);
 });
 
@@ -223,6 +229,8 @@ test('every image of a product folder is taken or listed, however its folders ar
     [['01主图/1.png', '主图片/2.png', '详情/3.png'], ['main/1.png', 'main/2.png', 'detail/3.png'], []],
     [['箱子/主图/1.png', '箱子/细节/2.png'], ['main/1.png'], ['detail 箱子/箱子/细节']],
     [['场景/1.png', '红色/主图/2.png'], ['main/2.png', 'detail/1.png'], []],
+    [['产品图/1.png', '宝贝详情/2.png', '其他/3.png'], ['main/1.png', 'detail/2.png', 'detail/3.png'], []],
+    [['灯/1.png', '颜色图/2.png'], ['main/1.png', 'sku/2.png'], []],
   ];
   for (const [index, [files, taken, waiting]] of cases.entries()) {
     const folder = join(root, `${index}`, '箱子');

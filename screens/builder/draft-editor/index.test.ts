@@ -12,6 +12,7 @@ import {
   DRAFT_LOCKED,
   REVISION_CONFLICT,
   SETUP_REQUIRED_PHRASE,
+  SIDECAR_ENDED,
 } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
@@ -631,7 +632,7 @@ test('a new draft begins with the stores of the last published product, also whe
   answers['builder.list'] = () => [
     published('older', '2027-01-03', ['ST02']),
     published('last', '2027-01-04', ['ST01', 'ST03', 'gone']),
-    { id: 'a', title: 'old', state: 'editing' },
+    ...Object.keys(stored).map(id => ({ id, title: id, state: 'editing' })),
   ];
   answers['stores.list'] = () =>
     ['ST01', 'ST02', 'ST03'].map(code => ({
@@ -653,9 +654,7 @@ test('a new draft begins with the stores of the last published product, also whe
   const creation = editor.createDraft('empty');
   await pass(30_000);
   await creation;
-  assert.match(editor.state().error, /是否建好还未知/);
-  await editor.openDraft('lost');
-  assert.deepEqual(target(), ['lost', ['ST01'], '2027-01-05']);
+  assert.deepEqual([editor.state().error, ...target()], ['', 'lost', ['ST01'], '2027-01-05']);
 
   // What the seller has decided stays.
   editor.editBuilderForm({ store_ids: [], store_id: '' });
@@ -663,4 +662,8 @@ test('a new draft begins with the stores of the last published product, also whe
   await editor.openDraft('a');
   await editor.openDraft('lost');
   assert.deepEqual(target(), ['lost', [], '2027-01-05']);
+
+  answers['builder.create'] = () => fail(SIDECAR_ENDED);
+  await editor.createDraft('empty');
+  assert.deepEqual([editor.state().error, editor.state().draft?.id], [SIDECAR_ENDED, 'lost']);
 });

@@ -1,5 +1,5 @@
-import type { Draft, DraftWithImages } from '../../../contract/drafts.ts';
-import { DRAFT_GONE, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
+import type { Draft, DraftSummary, DraftWithImages } from '../../../contract/drafts.ts';
+import { DRAFT_GONE, leavesDoubt, SETUP_REQUIRED_PHRASE } from '../../../contract/phrases.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -17,8 +17,6 @@ import { type FactStore, type FormPatch, hasUnsavedEdits } from './state.ts';
 /** Reads drafts and stores from the sidecar and shows them. `begin` fills in what a new listing begins with. */
 export function createReads({ facts, change }: FactStore, begin: (target: FormPatch) => void) {
   const listReads = onlyNewest();
-  /** Nobody knows whether an empty draft was created. When the seller finds it in the list, it begins as it should have. */
-  let isCreationInDoubt = false;
   return { accept, open, read, reread, create, createEmpty, readRecords, readStores };
 
   async function readRecords(): Promise<void> {
@@ -65,11 +63,7 @@ export function createReads({ facts, change }: FactStore, begin: (target: FormPa
     change({ opening });
     try {
       const draft = await get(id);
-      const target = isCreationInDoubt && isUntouched(draft) ? await usualTarget() : null;
-      if (isWanted()) {
-        accept(draft);
-        if (target) begin(target);
-      }
+      if (isWanted()) accept(draft);
       if (isWanted()) change({ opening: null });
     } catch (failure) {
       if (!isWanted()) return;
@@ -117,11 +111,23 @@ export function createReads({ facts, change }: FactStore, begin: (target: FormPa
   }
 
   async function createEmpty(): Promise<void> {
-    isCreationInDoubt = true;
-    const [draft, target] = await Promise.all([create(''), usualTarget()]);
-    isCreationInDoubt = false;
+    const known = facts().records ?? [];
+    const [draft, target] = await Promise.all([
+      create('').catch(failure => findCreated(known, failure)),
+      usualTarget(),
+    ]);
     accept(draft);
     begin(target);
+  }
+
+  /** When only the answer was lost, the list has one more draft, which is still empty. */
+  async function findCreated(known: DraftSummary[], failure: unknown): Promise<Draft> {
+    if (!leavesDoubt(failureText(failure))) throw failure;
+    const records = await invokeInBackground('builder.list', {}, READ_LIMIT).catch(() => known);
+    const [added, ...others] = records.filter(({ id }) => known.every(record => record.id !== id));
+    const draft = added && others.length === 0 && (await get(added.id).catch(() => null));
+    if (!draft || !isUntouched(draft)) throw failure;
+    return draft;
   }
 
   function accept({ left_out = [], ...draft }: DraftWithImages): void {

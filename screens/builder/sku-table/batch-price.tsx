@@ -34,8 +34,9 @@ export function BatchPrice({ id, editable, setPrices }: Props) {
       setText('');
     } catch (refusal) {
       setRefusal(failureText(refusal));
-      input.current?.focus();
     }
+    // Without a price, the button is closed, and would lose the focus.
+    input.current?.focus();
   }
 
   return (

@@ -152,6 +152,15 @@ test('rows are sorted when the seller leaves the table', async () => {
   assert.deepEqual(order(), ['3', added, '1', '2']);
 });
 
+test('who begins with the button for a new row gets the empty one of a new listing first', async () => {
+  await show([emptySku('1')]);
+  const label = () => document.activeElement?.getAttribute('aria-label');
+  await press('添加规格');
+  assert.deepEqual([order().length, label()], [1, '规格一-1']);
+  await press('添加规格');
+  assert.deepEqual([order().length, label()], [2, `规格一-${order()[1]}`]);
+});
+
 test('a row keeps the number of its hints when it moves to the top, and says which field is wrong', async () => {
   await show([sku('1', '红'), sku('2', '蓝'), sku('3', '绿', { price: 2.5 }), sku('4', '绿', { image: '' })]);
   const rows = () =>
@@ -231,6 +240,10 @@ test('specs get the first names of the store as soon as a SKU needs them, but ne
   assert.deepEqual(names(), ['材质', '']);
   assert.match(document.querySelector('.sku-first')?.textContent ?? '', /材质.*店铺没有/);
   localStorage.clear();
+
+  // A program may still be at work on a listing that the seller only looks at.
+  await show([small], { names: {} });
+  assert.deepEqual(names(), [undefined, undefined]);
 });
 
 test('a click on the image of a SKU offers those of the draft', async () => {

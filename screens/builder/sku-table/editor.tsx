@@ -10,6 +10,7 @@ import {
 } from '../../../contract/drafts.ts';
 import { hasOwnPrices } from '../../../contract/sku-matrix.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { isWithoutSkus } from '../bulk-skus.ts';
 import type { ChangeForm, RunAction } from '../draft-editor/index.ts';
 import type { SkuCopyHost } from '../sku-copy/index.ts';
 import { BatchTools, type ShownTools } from './batch-tools.tsx';
@@ -87,11 +88,22 @@ export const SkuTableEditor = memo((props: Props) => {
     pickImages: id => latest.current.pickImages?.({ category: 'sku', sku_id: id }),
   }));
 
+  /** Who begins with this button gets the empty row of a new draft. Otherwise it would stay, and be an incomplete SKU. */
+  const begunIn = useRef('');
   function add() {
+    const [first] = skus;
+    if (first && isWithoutSkus(skus) && begunIn.current !== first.id) {
+      begunIn.current = first.id;
+      return focusRow(first.id);
+    }
     const sku = emptySku(crypto.randomUUID());
     flushSync(() => change(({ skus = [] }) => ({ skus: [...skus, sku] })));
+    focusRow(sku.id);
+  }
+
+  function focusRow(id: string) {
     const fields = table.current?.querySelectorAll<HTMLElement>('input[data-column]:enabled') ?? [];
-    [...fields].find(field => field.dataset.skuId === sku.id)?.focus();
+    [...fields].find(field => field.dataset.skuId === id)?.focus();
   }
 
   const tools = props.tools !== 'none' && (

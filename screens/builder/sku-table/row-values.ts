@@ -45,7 +45,7 @@ export function skuRows(item: SkuTableItem, form: DraftForm, planned: boolean): 
     // A message begins with the row that it is about.
     issues: (found[index]?.issues ?? [])
       .filter(isShown)
-      .map(({ message }) => message.split('）：').at(-1))
+      .map(({ message }) => message.split('”：').at(-1))
       .join('；'),
     marks: found[index]?.marks ?? {},
     ...(planned && { planned: plannedCells(sku, item) }),
