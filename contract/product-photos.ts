@@ -18,11 +18,11 @@ export function photoId({ asset_id, id }: Attachment): string {
 }
 
 /** Whether a photo shows the product itself, and not only a style. */
-export function showsProduct({ role }: Attachment): boolean {
+export function showsProduct({ role }: Pick<Attachment, 'role'>): boolean {
   return asText(role).startsWith('product_');
 }
 
-export function isMainPhoto({ role }: Attachment): boolean {
+export function isMainPhoto({ role }: Pick<Attachment, 'role'>): boolean {
   return role === 'product_primary';
 }
 

@@ -1,5 +1,6 @@
 import { CloseOutlined } from '@ant-design/icons';
 import { useSyncExternalStore } from 'react';
+import { isMainPhoto } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Navigate } from '../../kit/navigate.ts';
 import type { OpenProduct } from '../open-product/index.ts';
@@ -78,7 +79,7 @@ function progressText(
   if (failures.creation) return { text: failures.creation, tone: inDoubt ? 'intake-open' : 'intake-failure' };
   if (waitsFor) return { text: `${waitsFor}，完成后就能创建。` };
   if (photos.length === 0) return { text: '还没有照片，也可以创建后再添加。' };
-  return photos.some(({ role }) => role === 'product_primary')
+  return photos.some(isMainPhoto)
     ? { text: '可以创建了，缺少的资料以后再补。' }
     : { text: '没有主照片，可继续录入，生成前请确认主照片。', tone: 'intake-open' };
 }

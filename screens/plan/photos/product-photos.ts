@@ -37,10 +37,14 @@ function photosOfSkus(product: Product): ReturnType<typeof photoOfSku> {
 
 /** The SKUs that get the main photo although others have their own. They may look different. */
 export function skusWithMainPhoto(product: Product): DraftSku[] {
-  const { skus = [] } = product.form;
+  const others = skusWithoutOwnPhoto(product);
+  const isPartly = others.length < (product.form.skus?.length ?? 0);
+  return imageSource(product) === 'photos' && isPartly ? others : [];
+}
+
+function skusWithoutOwnPhoto(product: Product): DraftSku[] {
   const own = new Set(photosOf(product).flatMap(photo => (showsProduct(photo) && photo.sku_ids) || []));
-  const others = skus.filter(({ id }) => !own.has(id));
-  return imageSource(product) === 'photos' && others.length < skus.length ? others : [];
+  return product.form.skus?.filter(({ id }) => !own.has(id)) ?? [];
 }
 
 /** What the seller has to say about the photos before the listing can have images. */
@@ -130,10 +134,8 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
  * own keep it.
  */
 function skusByName(job: PlannedJob, photos: Attachment[]): (photo: Attachment) => string[] {
-  const own = new Set(photosOf(job).flatMap(photo => (showsProduct(photo) && photo.sku_ids) || []));
-  const skus = job.form.skus?.filter(({ id }) => !own.has(id)) ?? [];
   const namesOf = ({ name }: Attachment) => [name];
-  const found = skusByImageNames(skus, photos, namesOf).map(({ sku, suggested }) => {
+  const found = skusByImageNames(skusWithoutOwnPhoto(job), photos, namesOf).map(({ sku, suggested }) => {
     const named = sku.reference_image_name ? photosNamed(sku.reference_image_name, photos, namesOf) : [];
     return { id: sku.id, photo: named.length === 1 ? named[0] : suggested };
   });

@@ -1,6 +1,7 @@
 import type { PhotoRole } from '../../../../contract/attachments.ts';
 import type { IntakeReceipt } from '../../../../contract/photo-recognition.ts';
 import type { HandedPhoto } from '../../../../contract/product-entry.ts';
+import { isMainPhoto } from '../../../../contract/product-photos.ts';
 
 /** A photo of the new product, and what the seller or a model says about it. */
 export interface IntakePhoto {
@@ -36,17 +37,12 @@ export function statedSkus({ sku_ids, sku_manual_override, template }: IntakePho
   return sku_manual_override || template.sku_ids.length === 0 ? sku_ids : template.sku_ids;
 }
 
-/** Whether a photo shows the product itself, and not only a style. */
-export function showsProduct({ role }: IntakePhoto): boolean {
-  return role.startsWith('product_');
-}
-
 /** The seller's choice of a role. There is one main photo: the earlier one still shows the product's front. */
 export function withRole(photos: readonly IntakePhoto[], key: string, role: PhotoRole): IntakePhoto[] {
   return photos.map(photo => {
     if (photo.ref_key === key)
       return { ...photo, role, manual_override: true, template: { ...photo.template, hasRole: false } };
-    const isReplaced = role === 'product_primary' && photo.role === 'product_primary';
+    const isReplaced = role === 'product_primary' && isMainPhoto(photo);
     return isReplaced ? { ...photo, role: 'product_front', manual_override: true } : photo;
   });
 }
@@ -58,7 +54,7 @@ export function withRole(photos: readonly IntakePhoto[], key: string, role: Phot
 export function withRecognized(photos: readonly IntakePhoto[], { images }: IntakeReceipt): IntakePhoto[] {
   const seen = new Map(images.filter(({ error }) => !error).map(image => [image.ref_key, image]));
   const keepsRole = ({ ref_key, manual_override }: IntakePhoto) => manual_override || !seen.has(ref_key);
-  const hasMain = photos.some(photo => photo.role === 'product_primary' && keepsRole(photo));
+  const hasMain = photos.some(photo => isMainPhoto(photo) && keepsRole(photo));
   return photos.map(photo => {
     const image = seen.get(photo.ref_key);
     if (!image) return photo;

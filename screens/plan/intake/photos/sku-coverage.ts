@@ -1,5 +1,6 @@
+import { isMainPhoto, showsProduct } from '../../../../contract/product-photos.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import { type IntakePhoto, showsProduct, skusOf } from './photo-role-and-skus.ts';
+import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 
 const MOST_NAMED = 3;
 
@@ -8,7 +9,7 @@ export function coverageText(photos: readonly IntakePhoto[], skus: readonly Inta
   const lacking = skusWithoutPhoto(photos, skus).length;
   if (skus.length === 0) return '';
   if (lacking === 0) return '每个SKU都有';
-  return lacking === skus.length && hasMain(photos) ? 'SKU都用主照片' : '';
+  return lacking === skus.length && photos.some(isMainPhoto) ? 'SKU都用主照片' : '';
 }
 
 /** What the seller has to settle when only some of the SKUs have a photo. The others may look different. */
@@ -19,7 +20,7 @@ export function openSkus(photos: readonly IntakePhoto[], skus: readonly IntakeSk
   const all = names.join('、') + (lacking.length > MOST_NAMED ? `等 ${lacking.length} 个SKU` : '');
   const free = photos.flatMap((photo, index) => (isFree(photo) ? index + 1 : []));
   return [
-    `${all}没有自己的照片${hasMain(photos) ? '，先用主照片' : ''}。`,
+    `${all}没有自己的照片${photos.some(isMainPhoto) ? '，先用主照片' : ''}。`,
     ...(free.length > 0 ? [`第 ${free.join('、')} 张照片还没有SKU，点它的用途就能选。`] : []),
   ];
 }
@@ -27,10 +28,6 @@ export function openSkus(photos: readonly IntakePhoto[], skus: readonly IntakeSk
 function skusWithoutPhoto(photos: readonly IntakePhoto[], skus: readonly IntakeSkuRow[]): IntakeSkuRow[] {
   const covered = new Set(photos.filter(showsProduct).flatMap(skusOf));
   return skus.filter(({ value }) => !covered.has(value));
-}
-
-function hasMain(photos: readonly IntakePhoto[]): boolean {
-  return photos.some(({ role }) => role === 'product_primary');
 }
 
 /** It may show a SKU, but nobody knows which one. */

@@ -1,6 +1,7 @@
+import { showsProduct } from '../../../../contract/product-photos.ts';
 import { skusByImageNames } from '../../../../contract/sku-image-names.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
-import { type IntakePhoto, showsProduct, statedSkus } from './photo-role-and-skus.ts';
+import { type IntakePhoto, statedSkus } from './photo-role-and-skus.ts';
 
 /**
  * Finds the SKUs of photos by the names of their files. Only those photos and SKUs count about which neither the seller nor
