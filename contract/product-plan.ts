@@ -77,6 +77,11 @@ export interface ExecutionPolicy {
   exception_policy?: { mode: 'pause_for_review' };
 }
 
+/** Whether a plan's listing keeps the images that are in its draft. Then none are made for it. */
+export function keepsImages(plan: Pick<ProductPlan, 'execution_policy'> | undefined): boolean {
+  return plan?.execution_policy?.ai_image_generation === false;
+}
+
 /** How a plan was proposed. */
 export interface ProposalNotes {
   scope: PlanScope;

@@ -1,9 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { Draft } from '../../contract/drafts.ts';
 import { type JobView, type ListingJob, recordOf } from '../../contract/listing-jobs.ts';
+import { keepsImages } from '../../contract/product-plan.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { matchesSnapshot } from '../../workbench/plan/adopted-draft.ts';
-import { keepsImages } from '../../workbench/preparation/digests.ts';
 import { readDraft } from './draft.ts';
 import type { Service } from './service.ts';
 
@@ -102,6 +102,6 @@ function obstacleToFullPlan({
   if (execution_ready_plan?.state !== 'adopted' && !commit_started) return NOT_READY;
   if (version.builder_id !== builder_id || !matchesSnapshot(version, adopted, form))
     return '商品和已采用的方案不同，请改回一致，或重新采用方案';
-  const hasImages = keepsImages(preparation) || requests[image_request_id]?.state === 'completed';
+  const hasImages = keepsImages(adopted) || requests[image_request_id]?.state === 'completed';
   return hasImages ? undefined : '商品图片还没有全部完成，请等图片完成后再发布';
 }

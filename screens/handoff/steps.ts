@@ -5,6 +5,7 @@ import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
 import { listedPhotoOfSku } from '../../contract/product-photos.ts';
+import { keepsImages } from '../../contract/product-plan.ts';
 import {
   builderCheckHints,
   type CheckIssue,
@@ -145,7 +146,7 @@ function stepOf({ field }: ReadinessIssue, { job, draft }: Product): StepKey {
 
 /** Whether the draft has the images that the seller has added. Otherwise they are made as the plan says. */
 export function hasOwnImages({ preparation }: PlannedJob): boolean {
-  return preparation.operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
+  return keepsImages(preparation.operation_plan?.adopted);
 }
 
 function fieldStep({ job, draft, hints, issues }: Found): ListingStep {

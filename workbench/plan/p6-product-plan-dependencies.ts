@@ -1,7 +1,7 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ContentReference, ImageSlot } from '../../contract/image-suite.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import { keepsImages, type ProductPlan } from '../../contract/product-plan.ts';
 import { currentPlan, isAdopted, type PlannedProduct } from '../../images/plans/planned-product.ts';
 import {
   currentValues,
@@ -67,9 +67,9 @@ export function refresh(product: PlannedProduct): void {
 export function assertCurrent(product: PlannedProduct, plan?: ProductPlan): void {
   refresh(product);
   const { operation_plan: record } = product.preparation;
-  const { images = [], execution_policy } = plan ?? currentPlan(product);
-  // The seller has images of their own. Nobody makes the planned ones.
-  if (execution_policy?.ai_image_generation === false) return;
+  const checked = plan ?? currentPlan(product);
+  if (keepsImages(checked)) return;
+  const { images = [] } = checked;
   const outdated = images.filter(({ needs_refresh }) => needs_refresh);
   if (outdated.length === 0) return;
   const renewed = renewedImages(product);

@@ -11,7 +11,7 @@ import { isRecord } from '../../contract/payload.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/photo-recognition.ts';
 import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
 import { isMadeCode } from '../../contract/product-codes.ts';
-import type { ProductPlan } from '../../contract/product-plan.ts';
+import { keepsImages, type ProductPlan } from '../../contract/product-plan.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
@@ -85,11 +85,6 @@ export function outcome(draft: Pick<Draft, 'code' | 'form' | 'assets'>, module: 
 /** The state of the product that an order is good for. */
 export function effectiveDigest({ accepted_digest, input_digest }: ProductionRequest): string {
   return accepted_digest ?? input_digest;
-}
-
-/** Whether the listing keeps the images that are in its draft. Then none are ordered. */
-export function keepsImages({ operation_plan }: Pick<PreparationRecord, 'operation_plan'>): boolean {
-  return operation_plan?.adopted?.execution_policy?.ai_image_generation === false;
 }
 
 /** Everything that a module is made from. An order whose digest is another one is stale. */
@@ -216,7 +211,7 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
   const depicted = images.some(isDepicted);
   return {
     // Nobody needs what was ordered before the seller has taken other images.
-    ...(keepsImages(preparation) && { kept: true }),
+    ...(keepsImages(plan) && { kept: true }),
     ...designInput(plan),
     source_images: images.map(imageDigestIdentity),
     style_domains: images.map(({ style_domain }) => style_domain),

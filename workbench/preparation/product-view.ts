@@ -2,6 +2,7 @@ import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/orders.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
+import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import {
@@ -40,9 +41,12 @@ export async function viewProduct(
   const shown: Preparation = { ...preparation, requests };
   if (plan?.adopted)
     shown.operation_plan = { ...plan, image_request_id: images?.id ?? plan.image_request_id };
+  // The seller sees how far the listing's own images are as soon as the plan under review keeps them.
   const image_layers =
     (await oneclickLayers(services, job, current)) ??
-    (usesOwnImages(preparation) ? draftLayers(preparation, current) : imageLayers(preparation, images));
+    (keepsImages(currentPlan({ preparation }))
+      ? draftLayers(preparation, current)
+      : imageLayers(preparation, images));
   return {
     ...(job as ListingJob),
     form,
@@ -66,11 +70,6 @@ function asOfNow(request: ProductionRequest, digestOf: InputDigests): Production
   const isOpen = request.state === 'pending' || request.state === 'claimed';
   const isOutdated = isOpen && effectiveDigest(request) !== digestOf(request.module);
   return isOutdated ? { ...request, state: 'stale' } : request;
-}
-
-/** The seller sees how far their own images are as soon as the plan under review says so. */
-function usesOwnImages(preparation: Preparation): boolean {
-  return currentPlan({ preparation }).execution_policy?.ai_image_generation === false;
 }
 
 /** A check of store, category and names counts only for what was checked. */

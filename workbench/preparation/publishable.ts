@@ -1,6 +1,6 @@
 import type { Attachment } from '../../contract/attachments.ts';
+import { keepsImages } from '../../contract/product-plan.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { keepsImages } from './digests.ts';
 import { assertAttachmentsUnchanged } from './files/index.ts';
 import { photosForImages, usedPhotos } from './files/product-photos.ts';
 import { restoreMaterials } from './orders/results/materials.ts';
@@ -25,7 +25,9 @@ export async function requirePublishable(services: Services, job: ProductJob): P
 function filesOfListing(root: string, job: ProductJob): Attachment[] {
   const { preparation } = job;
   const table = currentMatrix(preparation)?.source_attachment_id;
-  const photos = keepsImages(preparation) ? [] : usedPhotos(preparation, photosForImages(root, job));
+  const photos = keepsImages(preparation.operation_plan?.adopted)
+    ? []
+    : usedPhotos(preparation, photosForImages(root, job));
   return [
     ...photos.filter(({ role }) => role !== 'unused'),
     ...preparation.attachments.filter(({ id, refreshed_from }) => id === table && !refreshed_from),

@@ -3,6 +3,7 @@ import { TITLE_LENGTH, typedSpecValue } from '../../contract/listing-text-limits
 import { money } from '../../contract/money.ts';
 import { PRODUCTION_MODULES } from '../../contract/orders.ts';
 import type { PreparationRecord, ReadinessIssue } from '../../contract/preparation.ts';
+import { keepsImages } from '../../contract/product-plan.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { builderFieldIssues } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS, skuTitle, valuesKey } from '../../contract/readiness/skus.ts';
@@ -13,7 +14,6 @@ import {
   holds,
   type InputDigests,
   inputDigests,
-  keepsImages,
   optionSignature,
   qualificationSignature,
   same,
@@ -176,7 +176,9 @@ function listingPoints(preparation: Preparation, draft: ProductDraft, digestOf: 
   const needsCertificate =
     preparation.qualification.status === 'required' && !currentQualification(preparation, form);
   const made = Object.values(preparation.requests).filter(request => holds(request, draft, digestOf));
-  const modules = PRODUCTION_MODULES.filter(module => module !== 'images' || !keepsImages(preparation));
+  const modules = PRODUCTION_MODULES.filter(
+    module => module !== 'images' || !keepsImages(preparation.operation_plan?.adopted),
+  );
   return [
     [[...form.title.trim()].length !== TITLE_LENGTH, 'title', '最终标题必须为30字，原商品短名单独保留'],
     [lacks('main'), 'main', '缺少主图'],

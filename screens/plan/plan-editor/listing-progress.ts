@@ -1,6 +1,11 @@
 import type { PageKey } from '../../../contract/pages.ts';
 import type { ReadinessIssue } from '../../../contract/preparation.ts';
-import type { BuilderHandoff, ProductPlanRecord, TaskHandoff } from '../../../contract/product-plan.ts';
+import {
+  type BuilderHandoff,
+  keepsImages,
+  type ProductPlanRecord,
+  type TaskHandoff,
+} from '../../../contract/product-plan.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { imageOrder } from '../image-source.ts';
@@ -93,7 +98,7 @@ function imagesStep(job: PlannedJob, { adopted }: ProductPlanRecord): Step {
   const { image_layers: layers, issues = [] } = job.preparation;
   if (layers?.output.state === 'accepted')
     return { state: '已完成', kind: 'success', text: `${layers.output.count} 张图片` };
-  if (adopted?.execution_policy?.ai_image_generation === false) {
+  if (keepsImages(adopted)) {
     const missing = missingImages(issues);
     const text = missing ? `还缺${missing}，请在商品填写页添加` : '请在商品填写页核对图片';
     return { state: '待补齐', kind: 'warning', text, way: { label: '添加图片', page: 'builder' } };

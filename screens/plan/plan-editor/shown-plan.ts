@@ -1,6 +1,11 @@
 import type { RuleHit } from '../../../contract/forbidden-words.ts';
 import type { BlockingItem, ReadinessPreview } from '../../../contract/plan-readiness.ts';
-import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import {
+  type ExecutionPolicy,
+  keepsImages,
+  type ProductPlan,
+  type ProductPlanRecord,
+} from '../../../contract/product-plan.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob, ProductState } from '../open-product/index.ts';
 
@@ -92,8 +97,7 @@ export function planFacts({ job, unsaved }: Pick<ProductState, 'unsaved'> & { jo
 
 /** Whether the product has changed since, so that no images can be made and nothing is listed before another adoption. */
 export function isAdoptionOutdated({ adopted, image_anchor_reclassification }: ProductPlanRecord): boolean {
-  const hasOwnImages = adopted?.execution_policy?.ai_image_generation === false;
-  const isOutdated = !hasOwnImages && adopted?.images?.some(({ needs_refresh }) => needs_refresh);
+  const isOutdated = !keepsImages(adopted) && adopted?.images?.some(({ needs_refresh }) => needs_refresh);
   return image_anchor_reclassification === true || isOutdated === true;
 }
 

@@ -1,7 +1,7 @@
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
-import type { PlanCompletion, PlanStage } from '../../../contract/product-plan.ts';
+import { keepsImages, type PlanCompletion, type PlanStage } from '../../../contract/product-plan.ts';
 import { currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
 import { blockingRuleHits } from './find-forbidden-words.ts';
 
@@ -64,7 +64,7 @@ function copyStep({ copy_info }: PreparationRecord): string {
 function imageStage(preparation: PreparationRecord, { plan, output }: Partial<ImageLayers>): PlanStage {
   if (plan?.count && output?.state === 'accepted' && output.count === plan.count) return '已完成';
   // Some of the listing's own images are missing.
-  if (plan?.count && keepsOwnImages(preparation)) return '需要处理';
+  if (plan?.count && keepsImages(currentPlan({ preparation }))) return '需要处理';
   const { operation_plan, requests = {} } = preparation;
   const order = requests[operation_plan?.image_request_id ?? ''];
   if (!order) return '未开始';
@@ -74,9 +74,7 @@ function imageStage(preparation: PreparationRecord, { plan, output }: Partial<Im
 }
 
 function imageStep(preparation: PreparationRecord): string {
-  return keepsOwnImages(preparation) ? '请在商品填写页补齐主图、详情图和SKU图' : '图片尚未完成逐张验收';
-}
-
-function keepsOwnImages(preparation: PreparationRecord): boolean {
-  return currentPlan({ preparation }).execution_policy?.ai_image_generation === false;
+  return keepsImages(currentPlan({ preparation }))
+    ? '请在商品填写页补齐主图、详情图和SKU图'
+    : '图片尚未完成逐张验收';
 }

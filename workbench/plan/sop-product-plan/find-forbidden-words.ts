@@ -1,7 +1,7 @@
 import { skuValues } from '../../../contract/fact-texts.ts';
 import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../contract/forbidden-words.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { ProductPlan } from '../../../contract/product-plan.ts';
+import { keepsImages, type ProductPlan } from '../../../contract/product-plan.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/service-addresses.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
@@ -80,7 +80,7 @@ function allTexts(plan: ProductPlan): Scanned[] {
   // The image of a SKU often shows the SKU's own text. That would be found twice.
   const known = new Set(skuTexts.map(({ value }) => value));
   // Nobody reads what stands on images that aren't made.
-  const made = plan.execution_policy?.ai_image_generation === false ? [] : plan.images;
+  const made = keepsImages(plan) ? [] : plan.images;
   const images = { images: made?.filter(({ kind, copy }) => kind !== 'sku' || !known.has(copy)) };
   return [
     { field: 'title', ref: '', label: '标题', value: title },

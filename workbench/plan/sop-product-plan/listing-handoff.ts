@@ -1,8 +1,9 @@
-import type {
-  ListingHandoff,
-  PlanCompletion,
-  ProductPlan,
-  ProductPlanRecord,
+import {
+  keepsImages,
+  type ListingHandoff,
+  type PlanCompletion,
+  type ProductPlan,
+  type ProductPlanRecord,
 } from '../../../contract/product-plan.ts';
 import { DIMENSIONS, values } from '../../../contract/sop-sku-limits.ts';
 import type { PlannedProduct } from '../../../images/plans/planned-product.ts';
@@ -50,13 +51,11 @@ function notReady(reason: string): ListingHandoff {
  * Whether the draft has the SKU texts of a plan. Images are made for the SKUs of the plan; a listing with the seller's own
  * images can get others, as it gets other prices.
  */
-export function hasPlannedTexts(
-  { form }: Pick<PlannedProduct, 'form'>,
-  { sku_copy = [], execution_policy }: ProductPlan,
-): boolean {
+export function hasPlannedTexts({ form }: Pick<PlannedProduct, 'form'>, plan: ProductPlan): boolean {
+  const { sku_copy = [] } = plan;
   const planned = new Map(sku_copy.map(row => [row.id, row]));
   const own = values(form);
-  const canHaveOthers = execution_policy?.ai_image_generation === false;
+  const canHaveOthers = keepsImages(plan);
   return (
     (canHaveOthers || own.length === sku_copy.length) &&
     own.every(sku => {

@@ -1,10 +1,10 @@
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
+import { keepsImages } from '../../../../contract/product-plan.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
-import { keepsImages } from '../../digests.ts';
 import { followProduct } from '../../photos-in-listing.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../product-view.ts';
@@ -32,7 +32,7 @@ export const prepareModules: ActionStep<'plan_continue'> = async (work, services
       await makeModules(work, services);
     }
     const finished = await readDraft(services, job);
-    const hasImages = keepsImages(job.preparation) || isMade(job, finished, 'images');
+    const hasImages = keepsImages(plan.adopted) || isMade(job, finished, 'images');
     // The last of the results says more: the listing is checked then.
     plan.execution_status ??= hasImages ? '标题、SKU和图片已就绪' : '标题和SKU已就绪，等待图片';
     await persist();

@@ -1,12 +1,13 @@
 import type { Sent } from '../../../../contract/commands/on-products.ts';
 import type { ProductionModule } from '../../../../contract/orders.ts';
 import { productCode } from '../../../../contract/product-codes.ts';
+import { keepsImages } from '../../../../contract/product-plan.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { verifySkus } from '../../../plan/current-skus.ts';
 import { skuFactsHash } from '../../../plan/plan-hashes.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
 import { markConfirmed } from '../../confirm-product.ts';
-import { holds, inputDigests, keepsImages } from '../../digests.ts';
+import { holds, inputDigests } from '../../digests.ts';
 import { claim, openRequest } from '../../orders/requests.ts';
 import { answerTo, type Receipt } from '../../orders/results/answered-order.ts';
 import { acceptReceipt } from '../../orders/results/index.ts';
@@ -33,7 +34,7 @@ export const makeModules: Step<void> = async (work, services) => {
     ? ['title', 'skus', 'images']
     : ['title', 'images', 'skus'];
   for (const module of order) {
-    if (module === 'images' && keepsImages(preparation)) continue;
+    if (module === 'images' && keepsImages(preparation.operation_plan?.adopted)) continue;
     const makeMissing: Step<void, Sent<'request'>> = async (next, services) => {
       if (isMade(next.job, next.draft, module)) return;
       markConfirmed(services, next.job, next.draft, BY_ADOPTION);
