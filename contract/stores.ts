@@ -73,6 +73,11 @@ export function storeName(store: StoreRecord): string {
   return String(storeField(store, '店铺后台名称') || store.name || '');
 }
 
+/** For lists in a sentence: the code, else the name. */
+export function shortStoreName(store: StoreRecord): string {
+  return storeCode(store) || storeName(store);
+}
+
 /** A store's code and name, as far as it has them. */
 export function storeLabel(store: StoreRecord | null | undefined): string {
   return store ? [storeCode(store), storeName(store)].filter(Boolean).join(' · ') : '';

@@ -4,6 +4,11 @@ import { currentCheck, hasPassed, type LastCheck, warningHints } from './formal-
 import type { CheckIssue, ListingReadiness } from './index.ts';
 import { builderSkuIssues } from './skus.ts';
 
+/** What is missing or contradicts itself. A listing can't be created with it. */
+export function isFault({ kind }: CheckIssue): boolean {
+  return kind === '缺失' || kind === '冲突';
+}
+
 /** Everything that is still open, each with the section where the seller can fix it. */
 export function builderCheckHints(
   item: Draft,

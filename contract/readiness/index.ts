@@ -1,7 +1,7 @@
 import type { AttributeSchema } from '../category-rules.ts';
 
 export { builderFieldIssues, withMissedFields } from './attributes.ts';
-export { builderCheckHints } from './hints.ts';
+export { builderCheckHints, isFault } from './hints.ts';
 export { builderImageCategories } from './images.ts';
 export { attributeScope, builderCheckSignature } from './rule-scope.ts';
 export { ListingCheckSections } from './sections.ts';

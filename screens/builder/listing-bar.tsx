@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { type Draft, targetStores } from '../../contract/drafts.ts';
-import { builderCheckHints, ListingCheckSections } from '../../contract/readiness/index.ts';
+import { builderCheckHints, isFault, ListingCheckSections } from '../../contract/readiness/index.ts';
 import type { StoreRecord } from '../../contract/stores.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
@@ -27,7 +27,7 @@ import { isUnderWay } from './draft-standing.ts';
 import { focusBuilderField } from './focus-field.ts';
 import { Freight } from './freight.tsx';
 import { HOW_IT_WORKS } from './introduction.tsx';
-import { factsLine, isMissing, missingLine, salesLine } from './listing-lines.ts';
+import { factsLine, missingLine, salesLine } from './listing-lines.ts';
 import { ListingPlanOverview } from './plan-overview.tsx';
 import { RecoverySteps } from './recovery-steps.tsx';
 import { UndoButton } from './undo-button.tsx';
@@ -176,7 +176,7 @@ function Standing({ showHints, ...shown }: Props) {
   const readiness = ListingCheckSections(draft, stores ?? [], { check, checkCurrent, attributeState });
   const hints = draft.state === 'editing' ? builderCheckHints(draft, readiness, check, { checkCurrent }) : [];
   // The stores also take a product without detail images. The check decides.
-  const missing = checkCurrent && check?.ok ? [] : hints.filter(isMissing);
+  const missing = checkCurrent && check?.ok ? [] : hints.filter(isFault);
   const [first] = missing;
   const status = statusOf(shown, missing.length > 0);
   const hasRoom = !status || status.kind === 'success';

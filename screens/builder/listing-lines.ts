@@ -1,6 +1,6 @@
 import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.ts';
 import type { CheckIssue, ListingReadiness } from '../../contract/readiness/index.ts';
-import { type StoreRecord, storeCode, storeName } from '../../contract/stores.ts';
+import { type StoreRecord, shortStoreName } from '../../contract/stores.ts';
 import { priceRange } from './store-prices-and-stocks.ts';
 
 /** More would push the number of SKUs out of the line. */
@@ -15,15 +15,10 @@ export function salesLine(form: DraftForm, stores: StoreRecord[] | null): string
   if (!stores) return `在 ${ids.length} 家店铺上架 ${skus}`;
   const names = ids.slice(0, MOST_STORES).map(id => {
     const store = stores.find(({ record_id }) => record_id === id);
-    return (store && (storeCode(store) || storeName(store))) || '未知店铺';
+    return (store && shortStoreName(store)) || '未知店铺';
   });
   const others = ids.length > MOST_STORES ? `等 ${ids.length} 家店铺` : ' ';
   return `在 ${names.join('、')}${others}上架 ${skus}`;
-}
-
-/** Without it, the product can't be created. */
-export function isMissing({ kind }: CheckIssue): boolean {
-  return kind === '缺失' || kind === '冲突';
 }
 
 /** What the product still lacks, in short: the first things by their names, and how many there are. */

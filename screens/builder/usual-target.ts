@@ -32,7 +32,7 @@ export function isUntouched({ state, revision, form, assets }: Draft): boolean {
 }
 
 /** The stores that have the last published product, as far as they can still be chosen. */
-export function usualStores(drafts: readonly DraftSummary[], stores: readonly StoreRecord[]): string[] {
+function usualStores(drafts: readonly DraftSummary[], stores: readonly StoreRecord[]): string[] {
   const published = drafts.flatMap(({ publication }) =>
     publication?.published_in.length ? publication : [],
   );

@@ -1,7 +1,7 @@
 import { type Draft, type DraftCheck, targetStores } from '../../contract/drafts.ts';
-import type { CheckIssue } from '../../contract/readiness/index.ts';
+import { type CheckIssue, isFault } from '../../contract/readiness/index.ts';
 import { type EditorState, everyWarning } from '../builder/draft-editor/index.ts';
-import { isFault, type ListingStep, nextStep } from './steps.ts';
+import { type ListingStep, nextStep } from './steps.ts';
 
 interface Review extends Pick<EditorState, 'check' | 'checkCurrent'> {
   draft: Draft;

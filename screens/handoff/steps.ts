@@ -10,6 +10,7 @@ import {
   builderCheckHints,
   type CheckIssue,
   type IssueTarget,
+  isFault,
   ListingCheckSections,
 } from '../../contract/readiness/index.ts';
 import { SKU_FAULTS } from '../../contract/readiness/skus.ts';
@@ -180,11 +181,7 @@ export function isDone({ state }: ListingStep): boolean {
   return state === 'done';
 }
 
-export function isFault({ kind }: CheckIssue): boolean {
-  return kind === '缺失' || kind === '冲突';
-}
-
-export function isAboutImages({ target, message }: CheckIssue): boolean {
+function isAboutImages({ target, message }: CheckIssue): boolean {
   return target === 'materials' || message.endsWith(SKU_FAULTS.image);
 }
 

@@ -2,7 +2,7 @@ import { type Draft, type DraftForm, targetStores } from '../../contract/drafts.
 import { productCode } from '../../contract/product-codes.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
-import { storeCode, storeName } from '../../contract/stores.ts';
+import { shortStoreName } from '../../contract/stores.ts';
 import { TASK_PHASE_LABELS } from '../../contract/task-phases.ts';
 import { MARKED_DONE, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import { CREATION_UNFINISHED } from '../builder/create-and-start.ts';
@@ -234,7 +234,7 @@ function offersOf({ store_overrides = {} }: DraftForm) {
 function publicationIn({ draft: { form }, stores }: Situation): string {
   const ids = targetStores(form);
   const known = stores?.filter(({ record_id }) => ids.includes(record_id)) ?? [];
-  const codes = known.map(store => storeCode(store) || storeName(store));
+  const codes = known.map(shortStoreName);
   // Their list wasn't read yet, or they are gone from it.
   if (known.length < ids.length) codes.push(`${ids.length - known.length} 家未知店铺`);
   return `将在 ${codes.join('、')} 上架 ${form.skus?.length ?? 0} 个SKU。`;
