@@ -27,8 +27,12 @@ export async function usualTarget(): Promise<FormPatch> {
 
 /** Whether nobody has filled in anything yet, not even the usual target. */
 export function isUntouched({ state, revision, form, assets }: Draft): boolean {
-  const isEmpty = !form.title && !form.publish_date && targetStores(form).length === 0;
-  return state === 'editing' && revision === 1 && isEmpty && assets.length === 0;
+  return state === 'editing' && revision === 1 && !form.title && lacksTarget(form) && assets.length === 0;
+}
+
+/** Nobody has chosen yet where and when the product is listed. The usual day stays when the seller unticks all stores. */
+export function lacksTarget(form: DraftForm): boolean {
+  return !form.publish_date && targetStores(form).length === 0;
 }
 
 /** The stores that have the last published product, as far as they can still be chosen. */

@@ -1,6 +1,5 @@
-import { targetStores } from '../../../contract/drafts.ts';
 import type { JobView } from '../../../contract/listing-jobs.ts';
-import { usualTarget } from '../../builder/usual-target.ts';
+import { lacksTarget, usualTarget } from '../../builder/usual-target.ts';
 import type { PlanHandoff } from '../../kit/navigate.ts';
 import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
@@ -85,7 +84,7 @@ async function adoptForListing(opened: Editor): Promise<void> {
   const { product, job, facts } = editor;
   const unsaved = unsavedStep(editor);
   if (unsaved) return product.tell(PLAN_PLACE, { kind: 'warning', text: unsaved.hint });
-  if (isUntouched(job)) product.editForm(await usualTarget());
+  if (!facts.record.adopted_version && lacksTarget(job.form)) product.editForm(await usualTarget());
   const source = imageSource(job);
   const options = { place: PLAN_PLACE, work: '正在采用方案' };
   // A listing that was begun before it had images goes on in the same way after a change.
@@ -122,12 +121,6 @@ function adoptedMeanwhile(product: OpenProduct, before: string | undefined): Job
   const isAdopted = version !== undefined && version.id !== before;
   product.tell(PLAN_PLACE, isAdopted ? null : INTERRUPTED);
   return isAdopted ? job : undefined;
-}
-
-/** Nobody has chosen yet where and when the product is listed. The usual day stays when the seller unticks all stores. */
-function isUntouched({ form, preparation }: Editor['job']): boolean {
-  const { adopted_version: version } = preparation.operation_plan ?? {};
-  return !version && !form.publish_date && targetStores(form).length === 0;
 }
 
 async function openListing({ product, navigate }: Editor, job: JobView): Promise<void> {

@@ -16,6 +16,7 @@ import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
 import { type ImageSource, imageSource, readImageChannels } from '../../image-source.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStores } from '../../store-names.ts';
+import { UnreadChannels } from '../../unread-channels.tsx';
 import type { Editor } from '../editor.ts';
 import { choosePolicy, POLICY_PLACE, policyProblem, savePolicy, withImagesFrom } from '../policy.ts';
 import { FIELDS } from '../where-to-settle.ts';
@@ -178,14 +179,7 @@ function ForOneStore({ editor }: { editor: Editor }) {
       ) : (
         failure && <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} />
       )}
-      {channels.failure && !channels.isNotOpen && (
-        <FailedNotice
-          inForm
-          title="图片渠道没有读取成功"
-          reason={channels.failure}
-          retry={() => readImageChannels(product.id)}
-        />
-      )}
+      <UnreadChannels id={product.id} channels={channels} />
       <ImageChannelDialog
         open={inDialog}
         onClose={() => openDialog(false)}

@@ -2,14 +2,8 @@ import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
-import { Card, FailedNotice } from '../../../kit/page/index.ts';
-import {
-  type ImageSource,
-  imageOrder,
-  imageSource,
-  isStartedHere,
-  readImageChannels,
-} from '../../image-source.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { type ImageSource, imageOrder, imageSource, isStartedHere } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
@@ -18,6 +12,7 @@ import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx'
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { chooseImageSource, POLICY_PLACE, whySourceIsFixed } from '../../plan-editor/policy.ts';
+import { UnreadChannels } from '../../unread-channels.tsx';
 import { plannedImages } from '../planned-images.ts';
 
 const MOST_PICTURES = 4;
@@ -118,14 +113,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
         />
       )}
       <OutcomeLine outcome={state.outcomes[POLICY_PLACE]} />
-      {channels.failure && !channels.isNotOpen && (
-        <FailedNotice
-          inForm
-          title="图片渠道没有读取成功"
-          reason={channels.failure}
-          retry={() => readImageChannels(product.id)}
-        />
-      )}
+      <UnreadChannels id={product.id} channels={channels} />
       {choosing && (
         <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
       )}
