@@ -2,6 +2,9 @@ import type { PlanMaterial } from '../../../contract/image-plans.ts';
 import { RowButton } from '../../kit/page/index.ts';
 import { ProductPhoto } from './small-pictures.tsx';
 
+/** In pixels. */
+export const SKU_PICTURE_SIZE = 40;
+
 interface Props {
   /** The name of the SKU. */
   sku: string;
@@ -15,10 +18,17 @@ interface Props {
 export function SkuPhoto({ sku, photo, disabled, choose }: Props) {
   return (
     <div className="sku-photo">
-      <ProductPhoto photo={photo} size={40} missing={photo === null ? undefined : '缺照片'} />
+      <SkuPicture photo={photo} />
       <RowButton disabled={disabled} aria-label={`${photo ? '更换' : '选择'}照片 ${sku}`} onClick={choose}>
         {photo ? '更换' : '选择'}
       </RowButton>
     </div>
+  );
+}
+
+/** The same photo alone. */
+export function SkuPicture({ photo }: Pick<Props, 'photo'>) {
+  return (
+    <ProductPhoto photo={photo} size={SKU_PICTURE_SIZE} missing={photo === null ? undefined : '缺照片'} />
   );
 }

@@ -3,10 +3,9 @@ import { isPrice } from '../../../../contract/money.ts';
 import { BuilderAssetThumb } from '../../../builder/asset-thumb.tsx';
 import { currentCopyValue } from '../../completion.ts';
 import { picturesOfSkus } from '../../photos/product-photos.ts';
-import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
+import { SKU_PICTURE_SIZE, SkuPicture } from '../../photos/sku-photo.tsx';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
-
-const PICTURE = 40;
 
 /** What buyers can choose, with the image, the price and the stock of each. */
 export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
@@ -32,18 +31,13 @@ export function ListedSkus({ editor: { product, job } }: { editor: Editor }) {
         <tbody>
           {skus.map(sku => {
             const asset = job.assets.find(({ id, category }) => id === sku.image && category !== 'unused');
-            const photo = photos.get(sku.id);
             return (
               <tr key={sku.id}>
                 <td>
                   {asset && job.builder_id ? (
-                    <BuilderAssetThumb id={job.builder_id} asset={asset} size={PICTURE} />
+                    <BuilderAssetThumb id={job.builder_id} asset={asset} size={SKU_PICTURE_SIZE} />
                   ) : (
-                    <ProductPhoto
-                      photo={photo}
-                      size={PICTURE}
-                      missing={photo === null ? undefined : '缺照片'}
-                    />
+                    <SkuPicture photo={photos.get(sku.id)} />
                   )}
                 </td>
                 <td>{skuLabel(texts.get(sku.id) ?? sku)}</td>

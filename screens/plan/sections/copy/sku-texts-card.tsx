@@ -15,7 +15,8 @@ import { Card, RowButton } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { picturesOfSkus } from '../../photos/product-photos.ts';
-import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
+import { SkuPicture } from '../../photos/sku-photo.tsx';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import { listingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { ProposalList } from './proposal-list.tsx';
@@ -125,10 +126,7 @@ function Skus({ product, job, editable, tools, showsAll }: SkusProps) {
   const [services] = useState(() => skuTools(product));
   const item = useMemo(() => draftOf(job), [job]);
   const photos = picturesOfSkus(job, useProductPhotos(product, job) ?? []);
-  const photoOf = (sku: string) => {
-    const photo = photos.get(sku);
-    return <ProductPhoto photo={photo} size={40} missing={photo === null ? undefined : '缺照片'} />;
-  };
+  const photoOf = (sku: string) => <SkuPicture photo={photos.get(sku)} />;
   // Drawing hundreds of disabled fields takes long. So the whole table is locked at once, and looks so a little later.
   const looksEditable = useDeferredValue(editable);
   useSkuFocus(job);
