@@ -16,6 +16,7 @@ const PAGE = `
     <div data-attribute-name="材质"><input id="material"></div>
     <details><div data-attribute-name='a"b'><input id="attribute"></div></details>
     <div data-attribute-name=""><input id="unnamed"></div>
+    <div class="attribute-more"><button id="more-attributes"></button></div>
   </div></details>
   <div id="builder-edit-sku"><input id="spec" aria-label="规格一名称"><input id="spec2" aria-label="规格二名称">
     <table><tr id="builder-edit-sku-7" data-sku-id="7">
@@ -51,6 +52,7 @@ test('a hint leads to its field, and opens the sections around it', () => {
   assert.equal(focused('category', { message: '还没有选择三级类目' }), 'category3');
   assert.equal(focused('category', { message: '属性“材质”：必填，没有填写' }), 'material');
   assert.equal(focused('category', { attribute: 'a"b', message: '' }), 'attribute');
+  assert.equal(focused('category', { message: '属性“产地”：必填，没有填写' }), 'more-attributes');
   assert.ok([...document.querySelectorAll('details')].every(section => section.open));
   assert.equal(focused('category', { attribute: 'gone', message: '' }), 'category');
   assert.equal(focused('category', { attribute: '', message: '有多个属性没有名称' }), 'unnamed');

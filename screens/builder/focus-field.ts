@@ -80,10 +80,11 @@ function attributeCell({ attribute, message }: Hint): HTMLElement | null {
   return [...cells].find(({ dataset }) => isMeant(dataset.attributeName)) ?? null;
 }
 
-/** The button for a new attribute, when the hint is about one that has no field yet. */
+/** The button for a new attribute, or the one that unfolds it, when the hint is about one that has no field yet. */
 function addButton(hint: Hint): HTMLElement | null {
   if (!hint.message.startsWith('属性“') || attributeCell(hint)) return null;
-  return document.querySelector('.attribute-fields [data-ui-role=add]');
+  const button = document.querySelector<HTMLElement>('.attribute-tools [data-ui-role=add]');
+  return button ?? document.querySelector('.attribute-more button');
 }
 
 function buttonIn(place: HTMLElement, key: IssueTarget, { message }: Hint): HTMLElement | undefined {
