@@ -95,15 +95,7 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
               </div>
             )}
             <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
-              <ImageMaterialsCard
-                item={draft}
-                editable={editable}
-                act={editor.runBuilderAction}
-                accept={editor.acceptBuilderItem}
-                forgetLeftOut={editor.forgetLeftOut}
-                follow={editor.followStored}
-                giveTitle={focusTitle}
-              />
+              <ImageMaterialsCard item={draft} editable={editable} editor={editor} giveTitle={focusTitle} />
             </RegionErrorBoundary>
             <RegionErrorBoundary region="TaskBuilder.Product" resetKey={draft.id}>
               <ProductCard draft={draft} editable={editable} editor={editor} />

@@ -2,10 +2,9 @@ import { flushSync } from 'react-dom';
 import type { Draft } from '../../contract/drafts.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
 import { ImageMaterialsCard } from '../builder/image-materials/index.ts';
+import { pickFolder } from '../builder/pick-images.ts';
 import { ActionButton, focusPart } from '../kit/actions/index.ts';
-import { invokeInBackground } from '../kit/command.ts';
 import { Card } from '../kit/page/index.ts';
-import { NO_LIMIT } from '../kit/time-limit.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { areAllPhotos } from './steps.ts';
 
@@ -22,27 +21,9 @@ const TITLE = '图片素材';
 
 /** The images that the listing has. As long as none is missing, they are summed up in a line. */
 export function MaterialsCard({ job, draft, editable, editor, isOpen, open }: Props) {
-  if (isOpen)
-    return (
-      <ImageMaterialsCard
-        title={TITLE}
-        item={draft}
-        editable={editable}
-        act={editor.runBuilderAction}
-        accept={editor.acceptBuilderItem}
-        forgetLeftOut={editor.forgetLeftOut}
-        follow={editor.followStored}
-      />
-    );
+  if (isOpen) return <ImageMaterialsCard title={TITLE} item={draft} editable={editable} editor={editor} />;
   const count = (category: string) => draft.assets.filter(asset => asset.category === category).length;
   const counts = `主图 ${count('main')} 张 · 详情图 ${count('detail')} 张 · SKU图 ${count('sku')} 张`;
-  const pickFolder = () =>
-    editor.runBuilderAction(async ({ id }) => {
-      const changed = await invokeInBackground('builder.pick_folder', { id }, NO_LIMIT);
-      if (!changed) return;
-      editor.forgetLeftOut();
-      editor.acceptBuilderItem(changed);
-    });
   return (
     <Card
       id="builder-edit-materials"
@@ -55,7 +36,7 @@ export function MaterialsCard({ job, draft, editable, editor, isOpen, open }: Pr
             icon={null}
             title="重新选择会替换现有的全部图片"
             disabled={!editable}
-            onClick={() => void pickFolder()}
+            onClick={() => void pickFolder(editor)}
           >
             选择商品文件夹
           </ActionButton>

@@ -33,6 +33,12 @@ let stored = draft;
 /** The draft was saved after it was shown, so the action gets a newer revision. */
 const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
   await task({ ...stored, revision: 7 });
+const editor = {
+  runBuilderAction: run,
+  acceptBuilderItem() {},
+  forgetLeftOut() {},
+  async followStored() {},
+};
 
 const card = (id: string) => document.querySelector(`[data-image-id="${id}"]`) as HTMLElement;
 const press = (id: string, label: string) => {
@@ -55,14 +61,7 @@ test('a moved image takes the place of the other one, by button and by dragging'
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <ImageMaterialsCard
-          item={draft}
-          editable
-          act={run}
-          accept={() => {}}
-          forgetLeftOut={() => {}}
-          follow={async () => {}}
-        />
+        <ImageMaterialsCard item={draft} editable editor={editor} />
       </ConfigProvider>,
     ),
   );
@@ -108,11 +107,9 @@ async function openTool(t: TestContext, channels: object[], giveTitle?: () => vo
   t.after(() => act(async () => page.unmount()));
   const show = (item: Draft) => {
     stored = item;
-    const follow = async () => show(made);
+    const followStored = async () => show(made);
     page.render(
-      <ImageMaterialsCard
-        {...{ item, editable: true, act: run, accept() {}, forgetLeftOut() {}, follow, giveTitle }}
-      />,
+      <ImageMaterialsCard {...{ item, giveTitle }} editable editor={{ ...editor, followStored }} />,
     );
   };
   await act(async () => {

@@ -6,9 +6,10 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { Card } from '../../kit/page/index.ts';
 import { RegionErrorBoundary } from '../../kit/region-boundary.tsx';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
-import type { RunAction } from '../draft-editor/index.ts';
+import type { DraftEditor } from '../draft-editor/index.ts';
 import { isPublished } from '../draft-standing.ts';
 import { BuilderImageTool, useImageUnderWay } from '../image-tool/index.ts';
+import { pickFolder } from '../pick-images.ts';
 import { BusyTitle } from './busy-title.tsx';
 import { focusAfterAction } from './focus-after-action.ts';
 import { type ChangeImages, ImagePreviews } from './previews.tsx';
@@ -18,12 +19,7 @@ interface Props {
   title?: string;
   item: Draft;
   editable: boolean;
-  act: RunAction;
-  accept: (draft: Draft) => void;
-  /** Other files take the place of those that couldn't be used. */
-  forgetLeftOut: () => void;
-  /** Shows what others have changed in the stored draft, beside what the seller is typing. */
-  follow(): Promise<void>;
+  editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut' | 'followStored'>;
   /** Leads to the field for the title, if the page has one. */
   giveTitle?(): void;
 }
@@ -32,7 +28,8 @@ const TITLE = '1. 图片素材';
 
 /** Brings images into a draft and sorts them. */
 export const ImageMaterialsCard = memo((props: Props) => {
-  const { title = TITLE, item, editable, act, accept, forgetLeftOut, follow, giveTitle } = props;
+  const { title = TITLE, item, editable, editor, giveTitle } = props;
+  const { runBuilderAction: act, acceptBuilderItem: accept, followStored: follow } = editor;
   // A draft in this state is locked only while an action runs.
   const busy = item.state === 'editing' && !editable;
   const focused = useFocusReturn(busy);
@@ -47,13 +44,6 @@ export const ImageMaterialsCard = memo((props: Props) => {
     },
     [focused, act, accept],
   );
-
-  const pickFolder = () =>
-    change(async ({ id }) => {
-      const changed = await invokeInBackground('builder.pick_folder', { id }, NO_LIMIT);
-      if (changed) forgetLeftOut();
-      return changed;
-    });
 
   const isUnderWay = useImageUnderWay(item.id, follow);
   /** The id of the draft for which the tool is open. */
@@ -97,7 +87,10 @@ export const ImageMaterialsCard = memo((props: Props) => {
             icon={<FolderOpenOutlined />}
             title={item.assets.length > 0 ? '重新选择会替换现有的全部图片' : undefined}
             disabled={!editable}
-            onClick={() => void pickFolder()}
+            onClick={() => {
+              focused.current = focusAfterAction(document.activeElement);
+              void pickFolder(editor);
+            }}
           >
             选择商品文件夹
           </ActionButton>
