@@ -1,17 +1,16 @@
 import { EllipsisOutlined, PlusOutlined } from '@ant-design/icons';
 import { type MenuProps, message } from 'antd';
 import { memo } from 'react';
-import { localDay } from '../../contract/days.ts';
 import { targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { ActionButton, MenuButton } from '../kit/actions/index.ts';
-import { DateField } from '../kit/date-field.tsx';
 import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { DraftPicker } from './draft-picker.tsx';
+import { PublishDayField } from './publish-day-field.tsx';
 import { inStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
@@ -57,19 +56,12 @@ export const TargetBar = memo((props: Props) => {
           menu={moreActions(props)}
         />
         {draft && (
-          <>
-            <label htmlFor="builder-date">发布日期</label>
-            <DateField
-              key={draft.id}
-              id="builder-date"
-              label="发布日期"
-              placeholder="如：2027-01-05"
-              disabled={!editable}
-              earliest={localDay(new Date())}
-              value={draft.form.publish_date ?? ''}
-              change={publish_date => editor.editBuilderForm({ publish_date })}
-            />
-          </>
+          <PublishDayField
+            draft={draft.id}
+            day={draft.form.publish_date ?? ''}
+            editable={editable}
+            editor={editor}
+          />
         )}
         <SaveStatus {...props} />
       </div>

@@ -55,7 +55,6 @@ export function PricesAndStocksCard({
   // The fields stay in their place while the seller changes them.
   const [hadCategory] = useState(category.every(Boolean));
   const categories = <CategoryPathSelects form={form} editable={editable} change={editor.editBuilderForm} />;
-  const usesOwnImages = hasOwnImages(job);
   const nameOf = (id: string) => storeLabel(stores?.find(({ record_id }) => record_id === id)) || id;
   return (
     <Card
@@ -133,8 +132,7 @@ export function PricesAndStocksCard({
             canAdd={tools.shown === 'open'}
             selected={selected}
             onSelectedChange={select}
-            pickImages={usesOwnImages ? images => void pickImages(editor, images) : undefined}
-            imagePlanOnly={!usesOwnImages}
+            pickImages={hasOwnImages(job) ? images => void pickImages(editor, images) : undefined}
           />
         )}
       </section>

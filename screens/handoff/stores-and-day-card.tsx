@@ -3,11 +3,11 @@ import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
+import { PublishDayField } from '../builder/publish-day-field.tsx';
 import { inStores } from '../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../builder/stores-field.tsx';
 import { publishDay } from '../builder/usual-target.ts';
 import { ActionButton } from '../kit/actions/index.ts';
-import { DateField } from '../kit/date-field.tsx';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import { Card } from '../kit/page/index.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
@@ -42,16 +42,7 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
       note={`平台：${handoff.target_platform}`}
       actions={
         <>
-          <label htmlFor="builder-date">发布日期</label>
-          <DateField
-            key={draft.id}
-            id="builder-date"
-            label="发布日期"
-            placeholder="如：2027-01-05"
-            disabled={!editable}
-            value={publish_date}
-            change={publish_date => editor.editBuilderForm({ publish_date })}
-          />
+          <PublishDayField draft={draft.id} day={publish_date} editable={editable} editor={editor} />
           <ActionButton
             disabled={!editable || hasAll}
             disabledReason={

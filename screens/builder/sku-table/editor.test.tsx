@@ -57,6 +57,7 @@ async function show(
           change={change}
           selected={props.selected ?? []}
           onSelectedChange={() => {}}
+          pickImages={() => {}}
           tools="open"
         />
       </ConfigProvider>

@@ -37,9 +37,8 @@ interface Props {
   toolsButton?: ReactNode;
   /** The seller can add SKUs. Without any, they always can. */
   canAdd?: boolean;
+  /** Without it, SKU images come from the image plan alone. */
   pickImages?: (images: Pick<PickedImages, 'category' | 'sku_id'>) => void;
-  /** SKU images come from the image plan alone. */
-  imagePlanOnly?: boolean;
   act?: RunAction;
   /** Changes many rows in a way that the seller can take back. */
   apply?: ChangeForm;
@@ -126,7 +125,6 @@ export const SkuTableEditor = memo((props: Props) => {
         editable={editable}
         ownPrices={ownPrices}
         canPick={pickImages !== undefined}
-        imagePlanOnly={props.imagePlanOnly ?? false}
         photoOf={planned?.photoOf}
         textsOnly={planned?.textsOnly ?? false}
         selected={props.tools === 'open' ? selected : null}

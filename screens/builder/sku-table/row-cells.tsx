@@ -39,9 +39,8 @@ interface Props {
   hasSpec2: boolean;
   /** Otherwise the page shows a photo in its place. */
   hasImage: boolean;
+  /** Otherwise images come from the image plan alone. */
   canPick: boolean;
-  /** Images come from the image plan alone. */
-  imagePlanOnly: boolean;
   /** There are no columns behind the price. */
   textsOnly: boolean;
   last: boolean;
@@ -64,7 +63,7 @@ export const SkuCells = memo(
               mark={marks.image}
               asset={asset}
               editable={editable}
-              isPlanned={props.imagePlanOnly && !row.image}
+              isPlanned={!props.canPick && !row.image}
               draft={item}
               assets={actions.assets}
               pick={props.canPick ? () => actions.pickImages(id) : undefined}

@@ -17,7 +17,6 @@ interface Props {
   /** The seller's own prices count. */
   ownPrices: boolean;
   canPick: boolean;
-  imagePlanOnly: boolean;
   photoOf?(sku: string): ReactNode;
   /** The table has only texts and prices. */
   textsOnly: boolean;
@@ -94,7 +93,6 @@ export function SkuTable(props: Props) {
                     hasSpec2={specs.spec2 !== ''}
                     hasImage={!photoOf}
                     canPick={props.canPick}
-                    imagePlanOnly={props.imagePlanOnly}
                     textsOnly={textsOnly}
                     last={rows.length === 1}
                     actions={actions}

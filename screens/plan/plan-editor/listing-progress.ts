@@ -12,7 +12,7 @@ import { imageOrder } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 
 /** A step on the way from an adopted plan to its publish tasks. */
-export interface ListingStep {
+interface NamedStep {
   name: string;
   state: string;
   kind: Tone;
@@ -21,7 +21,7 @@ export interface ListingStep {
   way?: { label: string; page: PageKey };
 }
 
-type Step = Omit<ListingStep, 'name'>;
+type Step = Omit<NamedStep, 'name'>;
 
 /** What the seller does when nobody knows whether a step was done. */
 const LOOK_FIRST = '请到商品填写页的“高级/恢复操作”里核对，再继续上架。';
@@ -74,7 +74,7 @@ const TASKS: Record<TaskHandoff['status'], (handoff: TaskHandoff) => Step> = {
 };
 
 /** How far the listing of an adopted plan is. */
-export function listingProgress(job: PlannedJob): ListingStep[] {
+export function listingProgress(job: PlannedJob): NamedStep[] {
   const { operation_plan: plan = {} } = job.preparation;
   const { builder_handoff: record, task_handoff: tasks } = plan;
   const creates = plan.adopted?.execution_policy?.auto_task_generation === true;
