@@ -13,9 +13,10 @@ import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import { addPhotos, PHOTOS_PLACE, photoStep, skusWithoutPhoto } from '../photos/product-photos.ts';
+import { addPhotos, PHOTOS_PLACE, skusWithoutPhoto } from '../photos/product-photos.ts';
 import { useProductPhotos } from '../photos/small-pictures.tsx';
 import { closedReason } from './closed-reason.ts';
+import { PhotoSteps } from './photo-steps.tsx';
 import { PhotosInListing } from './photos-in-listing.tsx';
 import { plannedImages } from './planned-images.ts';
 import type { SectionProps } from './section.ts';
@@ -49,9 +50,7 @@ function PlannedAndFinished({ product, job, navigate }: SectionProps & { job: Pl
   // Nothing can be added to a listing that was sent to its stores.
   const isClosed = closedReason(state) !== '';
   const waiting = isClosed ? 0 : images.filter(image => image.kind !== 'sku' && isWaiting(image)).length;
-  const lacking = isClosed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
-  // With the first photo of a SKU, there is a main photo, too.
-  const needsMainPhoto = !isClosed && lacking.length === 0 && photoStep(job) !== undefined;
+  const lacking = isClosed ? 0 : skusWithoutPhoto(job).length;
   const hasImages = images.length > 0;
   return (
     <>
@@ -62,7 +61,7 @@ function PlannedAndFinished({ product, job, navigate }: SectionProps & { job: Pl
           hasImages && (
             <>
               <span>{images.length} 张图片</span>
-              {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>}
+              {lacking > 0 && <StatusTag status="待补齐">{lacking} 个SKU缺照片</StatusTag>}
               {waiting > 0 && <StatusTag status="待补齐">{waiting} 张缺资料</StatusTag>}
             </>
           )
@@ -70,21 +69,7 @@ function PlannedAndFinished({ product, job, navigate }: SectionProps & { job: Pl
         actions={
           hasImages && (
             <>
-              {lacking.length > 0 && (
-                <ActionButton
-                  size="small"
-                  uiRole="functional"
-                  disabled={!editable}
-                  onClick={() => choose(lacking)}
-                >
-                  选择照片
-                </ActionButton>
-              )}
-              {needsMainPhoto && (
-                <ActionButton size="small" uiRole="functional" onClick={() => void navigate('plan-basic')}>
-                  去选主照片
-                </ActionButton>
-              )}
+              {!isClosed && <PhotoSteps {...{ job, editable, choose, navigate }} />}
               {waiting > 0 && (
                 <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
                   补充商品事实

@@ -9,15 +9,10 @@ import type { PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import {
-  addPhotos,
-  PHOTOS_PLACE,
-  photoStep,
-  picturesOfSkus,
-  skusWithoutPhoto,
-} from '../photos/product-photos.ts';
+import { addPhotos, PHOTOS_PLACE, picturesOfSkus, skusWithoutPhoto } from '../photos/product-photos.ts';
 import { SkuPhoto } from '../photos/sku-photo.tsx';
 import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
+import { PhotoSteps } from './photo-steps.tsx';
 import type { SectionProps } from './section.ts';
 
 /** What buyers see of the product's photos, and where. */
@@ -30,8 +25,7 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
   const hasPhotos = photosOf(job).length > 0;
   const { main, detail } = photoUses(job, skus);
   const ofSkus = picturesOfSkus(job, pictures ?? []);
-  const lacking = editable ? skusWithoutPhoto(job).map(({ id }) => id) : [];
-  const needsMainPhoto = editable && lacking.length === 0 && photoStep(job) !== undefined;
+  const lacking = editable ? skusWithoutPhoto(job).length : 0;
   const rows = [
     { name: '主图', photos: main, note: '' },
     { name: '详情图', photos: detail, note: detail === main ? '没有细节照片，和主图相同' : '' },
@@ -42,26 +36,12 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
       note={
         <>
           不收费
-          {lacking.length > 0 && <StatusTag status="待补齐">{lacking.length} 个SKU缺照片</StatusTag>}
+          {lacking > 0 && <StatusTag status="待补齐">{lacking} 个SKU缺照片</StatusTag>}
         </>
       }
       actions={
         <>
-          {lacking.length > 0 && hasPhotos && (
-            <ActionButton size="small" uiRole="functional" icon={null} onClick={() => choose(lacking)}>
-              选择照片
-            </ActionButton>
-          )}
-          {needsMainPhoto && (
-            <ActionButton
-              size="small"
-              uiRole="functional"
-              icon={null}
-              onClick={() => void navigate('plan-basic')}
-            >
-              去选主照片
-            </ActionButton>
-          )}
+          {editable && hasPhotos && <PhotoSteps {...{ job, editable, choose, navigate }} />}
           <ActionButton size="small" onClick={() => void navigate('plan-check')}>
             换图片来源
           </ActionButton>
