@@ -81,13 +81,9 @@ function ForOneStore({ editor }: { editor: Editor }) {
   const { product, job, facts, channels, editable, navigate } = editor;
   const { policy } = facts;
   const { stores = [], failure, read } = useStores();
-  const [inDialog, openDialog] = useState(false);
   const { form } = job;
   const chosenStores = targetStores(form);
-  const usable = channels.usable ?? [];
-  const makes = policy.ai_image_generation === true;
   const change = (patch: Partial<ExecutionPolicy>) => void choosePolicy(product, { ...policy, ...patch });
-  const source: ImageSource = makes ? 'made' : policy.uses_photos ? 'photos' : 'added';
   return (
     <>
       <div className="plan-editor-fields">
@@ -106,42 +102,7 @@ function ForOneStore({ editor }: { editor: Editor }) {
             }}
           />
         </Field>
-        <Field name="商品图片" id="plan-image-source">
-          <Select
-            id="plan-image-source"
-            disabled={!editable}
-            options={[
-              { value: 'photos', label: '用自己的照片' },
-              ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
-              { value: 'made', label: 'AI制作图片', disabled: channels.isNotOpen },
-            ]}
-            value={source}
-            onChange={next => void choosePolicy(product, withImagesFrom(next, policy, usable[0]))}
-          />
-        </Field>
-        {makes && (
-          <Field name="图片渠道" id="plan-image-channel">
-            {usable.length > 0 ? (
-              <Select
-                id="plan-image-channel"
-                placeholder="选择本次图片渠道"
-                disabled={!editable}
-                options={usable.map(imageProfileOption)}
-                value={usable.find(({ id }) => id === policy.image_profile_id)?.id}
-                onChange={image_profile_id => change({ image_profile_id })}
-              />
-            ) : (
-              <ActionButton
-                id="plan-image-channel"
-                icon={<KeyOutlined />}
-                disabled={!editable}
-                onClick={() => openDialog(true)}
-              >
-                填写密钥
-              </ActionButton>
-            )}
-          </Field>
-        )}
+        <ImageFields editor={editor} />
         <Field name="发布方式" id="plan-publish-mode">
           <Select
             id="plan-publish-mode"
@@ -180,11 +141,62 @@ function ForOneStore({ editor }: { editor: Editor }) {
         failure && <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} />
       )}
       <UnreadChannels id={product.id} channels={channels} />
+    </>
+  );
+}
+
+/** Where the images come from, and who makes them. */
+function ImageFields({ editor: { product, facts, channels, editable } }: { editor: Editor }) {
+  const { policy } = facts;
+  const [inDialog, openDialog] = useState(false);
+  const { usable = [] } = channels;
+  const makes = policy.ai_image_generation === true;
+  const source: ImageSource = makes ? 'made' : policy.uses_photos ? 'photos' : 'added';
+  const chooseChannel = (image_profile_id: string) =>
+    void choosePolicy(product, { ...policy, image_profile_id });
+  return (
+    <>
+      <Field name="商品图片" id="plan-image-source">
+        <Select
+          id="plan-image-source"
+          disabled={!editable}
+          options={[
+            { value: 'photos', label: '用自己的照片' },
+            ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
+            { value: 'made', label: 'AI制作图片', disabled: channels.isNotOpen },
+          ]}
+          value={source}
+          onChange={next => void choosePolicy(product, withImagesFrom(next, policy, usable[0]))}
+        />
+      </Field>
+      {makes && (
+        <Field name="图片渠道" id="plan-image-channel">
+          {usable.length > 0 ? (
+            <Select
+              id="plan-image-channel"
+              placeholder="选择本次图片渠道"
+              disabled={!editable}
+              options={usable.map(imageProfileOption)}
+              value={usable.find(({ id }) => id === policy.image_profile_id)?.id}
+              onChange={chooseChannel}
+            />
+          ) : (
+            <ActionButton
+              id="plan-image-channel"
+              icon={<KeyOutlined />}
+              disabled={!editable}
+              onClick={() => openDialog(true)}
+            >
+              填写密钥
+            </ActionButton>
+          )}
+        </Field>
+      )}
       <ImageChannelDialog
         open={inDialog}
         onClose={() => openDialog(false)}
         onSaved={(_, image_profile_id) => {
-          change({ image_profile_id });
+          chooseChannel(image_profile_id);
           void readImageChannels(product.id);
         }}
       />
