@@ -1,7 +1,7 @@
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
 import type { CategoryBundle } from '../categories.ts';
 import { likeliestCategories } from './likeliest-categories.ts';
-import { isRepeated, type NamedSku, type ProductWord, TOPICS, type Topic } from './product-words.ts';
+import { inTurn, isRepeated, type NamedSku, type ProductWord, TOPICS, type Topic } from './product-words.ts';
 
 /** What can stand in the titles of a product. */
 export interface TitleMaterial {
@@ -53,7 +53,7 @@ export function titlesFor({ name, words, ordinary }: TitleMaterial, others: stri
   const titles: string[] = [];
   for (let first = 0; first <= run; first += 1) {
     for (const topic of LEADING) {
-      const title = compose(name, { topic, words: inTurn(words, first), ordinary }, known);
+      const title = compose(name, { topic, words: topicsInTurn(words, first), ordinary }, known);
       known.add(title);
       titles.push(title);
     }
@@ -62,14 +62,13 @@ export function titlesFor({ name, words, ordinary }: TitleMaterial, others: stri
 }
 
 /** One word of each topic in turn. Each run begins with other ones. */
-function inTurn(words: ProductWord[], run: number): ProductWord[] {
+function topicsInTurn(words: ProductWord[], run: number): ProductWord[] {
   const lists = TOPICS.map(topic => {
     const own = words.filter(word => word.topic === topic);
     const start = own.length > 0 ? run % own.length : 0;
     return [...own.slice(start), ...own.slice(0, start)];
   });
-  const longest = Math.max(...lists.map(({ length }) => length));
-  return Array.from({ length: longest }, (_, turn) => lists.flatMap(list => list[turn] ?? [])).flat();
+  return inTurn(lists);
 }
 
 interface Choice {

@@ -130,3 +130,9 @@ function pairsOf(text: string): string[] {
   const characters = [...text];
   return characters.slice(1).map((character, index) => `${characters[index]}${character}`);
 }
+
+/** The first entry of every list before the second one of any. */
+export function inTurn<Entry extends object>(lists: Entry[][]): Entry[] {
+  const longest = Math.max(0, ...lists.map(({ length }) => length));
+  return Array.from({ length: longest }, (_, turn) => lists.flatMap(list => list[turn] ?? [])).flat();
+}

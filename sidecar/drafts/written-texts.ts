@@ -5,6 +5,7 @@ import type { ProductFact } from '../../contract/preparation.ts';
 import {
   CLAIMS,
   factsForAll,
+  inTurn,
   isRepeated,
   type NamedSku,
   skuNames,
@@ -40,7 +41,8 @@ const USES = /客厅|卧室|厨房|浴室|阳台|桌面|办公室?|宿舍|露营
 export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoint[] {
   const general = toldFacts(facts, skus);
   const { isThere } = skuNames(skus);
-  const statementsOf = (chosen: ProductFact[]) => inTurn(chosen.map(fact => pointsOf(fact, isThere)));
+  const statementsOf = (chosen: ProductFact[]) =>
+    inTurn(chosen.map(fact => pointsOf(fact, isThere))).slice(0, MOST_SELLING_POINTS);
   const isAsked = (fact: ProductFact) => wanted.some(word => isRepeated(word, fact.field + fact.value));
   const rank = (fact: ProductFact) => {
     if (isAsked(fact)) return -2;
@@ -55,13 +57,6 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
   const others = statementsOf(general.filter(fact => topicOf(fact) === 'other' && fact.field !== NAME_FIELD));
   const [named] = general.filter(({ field }) => field === NAME_FIELD);
   return others.length > 0 || !named ? others : [{ text: named.value, fact_ids: [named.id] }];
-}
-
-/** The first point of every fact before the second one of any. */
-function inTurn(lists: SellingPoint[][]): SellingPoint[] {
-  const longest = Math.max(0, ...lists.map(({ length }) => length));
-  const points = Array.from({ length: longest }, (_, turn) => lists.flatMap(list => list[turn] ?? []));
-  return points.flat().slice(0, MOST_SELLING_POINTS);
 }
 
 function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): SellingPoint[] {
