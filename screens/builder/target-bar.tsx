@@ -8,9 +8,9 @@ import type { Navigate } from '../kit/navigate.ts';
 import { SetupRequiredAlert } from '../kit/setup-required-alert.tsx';
 import { StatusTag } from '../kit/tones.tsx';
 import { copyDraft } from './copy-draft.ts';
+import { DayField } from './day-field.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { DraftPicker } from './draft-picker.tsx';
-import { PublishDayField } from './publish-day-field.tsx';
 import { inStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
@@ -56,7 +56,7 @@ export const TargetBar = memo((props: Props) => {
           menu={moreActions(props)}
         />
         {draft && (
-          <PublishDayField
+          <DayField
             draft={draft.id}
             day={draft.form.publish_date ?? ''}
             editable={editable}

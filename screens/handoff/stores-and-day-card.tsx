@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled } from '../../contract/stores.ts';
+import { DayField } from '../builder/day-field.tsx';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
-import { PublishDayField } from '../builder/publish-day-field.tsx';
 import { inStores } from '../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../builder/stores-field.tsx';
 import { publishDay } from '../builder/usual-target.ts';
@@ -42,7 +42,7 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
       note={`平台：${handoff.target_platform}`}
       actions={
         <>
-          <PublishDayField draft={draft.id} day={publish_date} editable={editable} editor={editor} />
+          <DayField draft={draft.id} day={publish_date} editable={editable} editor={editor} />
           <ActionButton
             disabled={!editable || hasAll}
             disabledReason={

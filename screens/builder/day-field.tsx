@@ -11,7 +11,7 @@ interface Props {
 }
 
 /** The day on which a draft is published. Messages lead to it. */
-export function PublishDayField({ draft, day, editable, editor }: Props) {
+export function DayField({ draft, day, editable, editor }: Props) {
   return (
     <>
       <label htmlFor="builder-date">发布日期</label>
