@@ -79,7 +79,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
     if (!Number.isSafeInteger(stock) || stock <= 0)
       add('缺失', '库存必须是大于0的整数', 'stock', stock === 0 ? '应大于0' : '无效');
     if (sameValues.get(valuesKey(sku))?.length !== 1)
-      add('冲突', SKU_FAULTS.repeated, trimmed(form.spec2) ? 'value2' : 'value1', '重复');
+      add('冲突', SKU_FAULTS.repeated, trimmed(form.spec2 || sku.value2) ? 'value2' : 'value1', '重复');
     if (trimmed(code) && sameCode.get(trimmed(code))?.length !== 1)
       add('需确认', 'SKU编码与其他SKU相同', 'code', '重复');
     return { id, issues, marks };
@@ -122,6 +122,12 @@ function hasPrice({ price }: SkuRow): boolean {
 
 function stockOf({ stock }: SkuRow): number {
   return trimmed(stock) ? Number(stock) : USUAL_STOCK;
+}
+
+/** The SKUs that a buyer can't tell from one before them. Those without a text lack more than that. */
+export function repeatedSkus(skus: DraftSku[] = []): DraftSku[] {
+  const named = skus.filter(({ value1 }) => trimmed(value1) !== '');
+  return [...Map.groupBy(named, valuesKey).values()].flatMap(([, ...others]) => others);
 }
 
 /** SKUs with the same key look the same to a buyer. */

@@ -19,7 +19,15 @@ import { OutcomeLine } from './outcome-line.tsx';
 import { type Editor, type Place, useEditor } from './plan-editor/editor.ts';
 import { PlanEditorDrawer } from './plan-editor/index.tsx';
 import { StepButtons } from './plan-editor/step-buttons.tsx';
-import { missingOn, nextSection, type PlanSection, planSections, unsavedTexts } from './plan-sections.ts';
+import {
+  missingOn,
+  nextSection,
+  type PlanSection,
+  planSections,
+  repeatedStep,
+  unsavedTexts,
+} from './plan-sections.ts';
+import { factsFilled } from './sections/basic/attributes-from-facts.ts';
 import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
@@ -118,7 +126,8 @@ function useNavigateFrom(product: OpenProduct, navigate: Navigate): Navigate {
 /** The one button that brings the product nearer to the stores. */
 function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { product, job, facts, state, navigate } = editor;
-  const sections = planSections(job);
+  const { attributes } = state.unsaved;
+  const sections = planSections(job, { attributes });
   // While it takes over what is on the page, the button keeps its name.
   const [taken, keep] = useState<ReturnType<typeof nextSection>>();
   const isTyping = useIsTyping();
@@ -161,9 +170,11 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
 /** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
 async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
   if (!isTypingTaken()) return false;
-  const { job } = product.state();
+  // A fact may be about to answer what is missing.
+  if (section === 'plan-basic') await factsFilled(product);
+  const { job, unsaved } = product.state();
   // What was typed may not have been what is missing.
-  if (job && missingOn(job, planSections(job), section)) {
+  if (job && missingOn(job, planSections(job, { attributes: unsaved.attributes }), section)) {
     if (section === 'plan-basic') showMissing();
     return false;
   }
@@ -213,7 +224,8 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
 function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanPage): string {
   if (!hasPlan(job) || facts.isAdopted) return '';
   if (section === 'plan-check') {
-    const goesOn = planCompletion(job).canCreateTask && !facts.policy.auto_task_generation;
+    const goesOn =
+      planCompletion(job).canCreateTask && !repeatedStep(job) && !facts.policy.auto_task_generation;
     return goesOn ? '下一页选店铺，确认后才发布' : '';
   }
   if (section !== 'plan-basic') return '';

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { DraftSku } from '../../contract/drafts.ts';
+import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
+import { readCategoryRules } from './category-rules.ts';
 import type { PlannedJob } from './open-product/index.ts';
 import { missingOn, nextSection, planSections } from './plan-sections.ts';
 
@@ -31,4 +32,38 @@ test('the next step skips what is finished, and waits for prices and photos on t
     assert.equal(nextSection(sections, 'plan-basic').page, next);
     assert.equal(missingOn(product, sections, 'plan-basic'), missing);
   }
+});
+
+test('a plan lacks an attribute that its category demands, and SKUs that differ, until it is adopted', async () => {
+  const mugs = { category1: '厨房用品', category2: '水具酒具', category3: '马克杯' };
+  const fields = [{ name: '材质', required: true, options: [] }, { name: '风格' }];
+  Object.assign(window, { listingApp: { invoke: async () => ({ fields, sources: [], warnings: [] }) } });
+  const job = (form: DraftForm, state = '待审核方案'): PlannedJob =>
+    ({
+      id: 'p',
+      form: { ...mugs, ...form },
+      preparation: {
+        operation_plan: { state, proposed: {} },
+        product_plan_completion: { basic: '已完成', copy: '已完成', image: '已完成' },
+      },
+    }) as never;
+  const stepsOf = (...shown: Parameters<typeof planSections>) =>
+    planSections(...shown).map(({ step }) => step);
+  const photos = stepsOf(job({}))[2];
+  // Nobody is kept while the category's rules aren't known.
+  assert.deepEqual(stepsOf(job({})), [undefined, undefined, photos]);
+  await readCategoryRules('p', Object.values(mugs));
+  const sku = { id: 's1', value1: '橙色', value2: '1个装', price: 9 } as DraftSku;
+  const skus = [sku, { ...sku, id: 's2' }];
+  const attributes = [{ name: '材质', value: '陶瓷' }];
+  const cases: [shown: Parameters<typeof planSections>, basic?: string, copy?: string][] = [
+    [[job({})], '请先填写材质'],
+    [[job({ attributes: [{ name: '材质', value: ' ' }] })], '请先填写材质'],
+    [[job({ attributes })]],
+    [[job({}), { attributes: { edited: attributes, before: [] } }]],
+    [[job({ attributes, skus })], undefined, '“橙色 / 1个装”规格组合重复'],
+    [[job({ skus }, '已采用方案')]],
+    [[job({ category3: '玻璃杯' })]],
+  ];
+  for (const [shown, basic, copy] of cases) assert.deepEqual(stepsOf(...shown).slice(0, 2), [basic, copy]);
 });

@@ -1,6 +1,9 @@
+import { skuLabel } from '../../contract/drafts.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
+import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';
 import { hasOwnPrices } from '../../contract/sku-matrix.ts';
+import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
 import { imageSource } from './image-source.ts';
@@ -20,7 +23,10 @@ export interface PlanSection {
   later?: string;
 }
 
-/** How far each part of a plan is. With texts that the seller has typed and not saved, it isn't complete. */
+/**
+ * How far each part of a plan is. With texts that the seller has typed and not saved, it isn't complete. Attributes count as
+ * they were typed: the next step saves them.
+ */
 export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanSection[] {
   const { basic, copy, image, issues } = planCompletion(job);
   // There is one for each section that isn't complete, in the same order.
@@ -32,11 +38,16 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
   ];
   const source = imageSource(job);
   // Before the adoption, the listing doesn't have its photos yet.
-  const usesPhotos = source === 'photos' && hasPlan(job) && !shownPlan(job).isAdopted;
+  const usesPhotos = source === 'photos' && isUnderReview(job);
+  // What no store takes. After the adoption, the listing's own page asks for it.
+  const more: Partial<Record<PlanPage, string>> = {
+    'plan-basic': attributeStep(job, unsaved) ?? priceStep(job),
+    'plan-copy': repeatedStep(job),
+  };
   const sections = all.map((section): PlanSection => {
     const step = section.stage === '已完成' ? undefined : steps.shift();
-    const price = section.page === 'plan-basic' && !step ? priceStep(job) : undefined;
-    if (price) return { ...section, stage: '需要处理', step: price };
+    const further = more[section.page];
+    if (!step && further) return { ...section, stage: '需要处理', step: further };
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = photoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
@@ -56,8 +67,25 @@ export function unsavedTexts(unsaved: UnsavedInput): string | undefined {
   return names.length > 0 ? `${names.join('、')}改过，还没有保存` : undefined;
 }
 
+function isUnderReview(job: PlannedJob): boolean {
+  return hasPlan(job) && !shownPlan(job).isAdopted;
+}
+
+function attributeStep(job: PlannedJob, { attributes }: UnsavedInput): string | undefined {
+  if (!isUnderReview(job)) return undefined;
+  const { id, form } = job;
+  const missing = missingAttributes(id, attributes ? { ...form, attributes: attributes.edited } : form);
+  return missing.length > 0 ? `请先填写${missing.join('、')}` : undefined;
+}
+
+/** Nobody can adopt a plan with two SKUs that look the same. */
+export function repeatedStep(job: PlannedJob): string | undefined {
+  const [repeated] = isUnderReview(job) ? repeatedSkus(job.form.skus) : [];
+  return repeated && `“${skuLabel(repeated)}”${SKU_FAULTS.repeated}`;
+}
+
 /** A listing can't be published without prices. Those that follow from a table are there later. */
-function priceStep({ form, preparation }: PlannedJob): string | undefined {
+export function priceStep({ form, preparation }: PlannedJob): string | undefined {
   const unpriced = form.skus?.filter(({ price }) => !price).length ?? 0;
   return unpriced > 0 && hasOwnPrices(preparation) ? `${unpriced} 个SKU缺售价，请先填写` : undefined;
 }

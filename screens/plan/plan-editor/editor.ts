@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { Navigate } from '../../kit/navigate.ts';
 import { settleTyping } from '../../kit/unsaved-texts.ts';
+import { useCategoryRules } from '../category-rules.ts';
 import { type ImageChannels, useImageChannels } from '../image-source.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
@@ -45,6 +46,7 @@ export function useEditor({ product, place, go, navigate }: Opened): Editor | un
   const state = useProduct(product);
   const { job, unsaved } = state;
   const channels = useImageChannels(product.id);
+  useCategoryRules(product.id, job?.form);
   // The usual source of images follows the channels.
   const facts = useMemo(() => channels && job && planFacts({ job, unsaved }), [job, unsaved, channels]);
   if (!job || !facts) return undefined;

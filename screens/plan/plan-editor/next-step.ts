@@ -5,7 +5,7 @@ import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { imageSource, policyFor } from '../image-source.ts';
 import type { OpenProduct } from '../open-product/index.ts';
-import { planSections } from '../plan-sections.ts';
+import { planSections, repeatedStep } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
 import { isAdoptionOutdated } from './shown-plan.ts';
@@ -52,7 +52,7 @@ function listingSteps(editor: Editor): Steps {
       main: { label: '查看上架任务', take: () => navigate('tasks') },
     };
   const open = planSections(job, state.unsaved).find(({ step }) => step);
-  if (!planCompletion(job).canCreateTask && open)
+  if (open && (!planCompletion(job).canCreateTask || repeatedStep(job)))
     return {
       hint: open.step ?? '',
       main: { label: '处理问题', take: () => navigate(open.page) },

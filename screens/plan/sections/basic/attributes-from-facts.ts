@@ -1,9 +1,8 @@
 import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
 import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
 import { listedOption } from '../../../../contract/listed-options.ts';
-import { invokeInBackground } from '../../../kit/command.ts';
 import { same } from '../../../kit/merge-changes.ts';
-import { READ_LIMIT } from '../../../kit/time-limit.ts';
+import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { knownProperties } from './facts.ts';
 
@@ -75,8 +74,7 @@ function begin(product: OpenProduct, ...wanted: Change[]): Promise<void> {
 async function changeAttributes(product: OpenProduct, changes: Change[]): Promise<void> {
   const categories = chosenCategory(product);
   if (!categories.every(Boolean)) return;
-  const request = { categories, product_plan: true, read_platform: false };
-  const { fields } = await invokeInBackground('builder.category_attributes', request, READ_LIMIT);
+  const { fields } = await readCategoryRules(product.id, categories);
   const { job, unsaved } = product.state();
   // The seller may have chosen another category meanwhile.
   if (!job || !same(chosenCategory(product), categories)) return;

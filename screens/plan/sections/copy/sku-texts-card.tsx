@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
 import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-text-limits.ts';
+import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import type { SkuValues } from '../../../../contract/sku-copy.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
 import { focusBuilderField } from '../../../builder/focus-field.ts';
@@ -76,7 +77,8 @@ export function SkuTextsCard({ product, state, job }: Props) {
 function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
   const rows = values(form);
   const names = new Map(rows.map(row => [row.id, skuLabel({ ...row })]));
-  const all = [...tooLong(rows), ...skuNotes(preparation.copy_info)];
+  const repeated = repeatedSkus(form.skus).map(({ id }) => ({ sku: id, text: `${SKU_FAULTS.repeated}。` }));
+  const all = [...repeated, ...tooLong(rows), ...skuNotes(preparation.copy_info)];
   const notes = [...Map.groupBy(all, ({ text }) => text)];
   if (notes.length === 0) return null;
   return (
