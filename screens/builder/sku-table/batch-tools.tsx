@@ -1,8 +1,8 @@
 import { message } from 'antd';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { readPageState } from '../../kit/page-state.ts';
+import { readPageState, writePageState } from '../../kit/page-state.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import { type ChangeForm, eachSku, type RunAction } from '../draft-editor/index.ts';
 import { BuilderPriceTool } from '../item-tools/index.ts';
@@ -20,10 +20,25 @@ export interface ToolsState {
   toggle(): void;
 }
 
-/** `id` is that of the draft or the product with the SKUs. */
+const BUTTON = 'sku-tools-button';
+
+/** Has the tools open on the page that is opened next. `id` is that of the draft or the product with the SKUs. */
+export function askForBatchTools(id: string): void {
+  writePageState(askedKey(id), true);
+}
+
 export function useBatchTools(id: string): ToolsState {
   // A price that was typed there and not applied is still in sight when the seller comes back.
-  const [shown, show] = useState<ShownTools>(() => (readPageState(batchPriceKey(id)) ? 'open' : 'none'));
+  const [shown, show] = useState<ShownTools>(() =>
+    readPageState(batchPriceKey(id)) || readPageState(askedKey(id)) ? 'open' : 'none',
+  );
+  useEffect(() => {
+    if (!readPageState(askedKey(id))) return;
+    writePageState(askedKey(id));
+    const button = document.querySelector<HTMLElement>(`.${BUTTON}`);
+    button?.closest('section')?.scrollIntoView();
+    button?.focus({ preventScroll: true });
+  }, [id]);
   return {
     shown,
     toggle() {
@@ -38,6 +53,10 @@ export function useBatchTools(id: string): ToolsState {
   };
 }
 
+function askedKey(id: string): string {
+  return `batch tools ${id}`;
+}
+
 interface ButtonProps {
   tools: ToolsState;
   disabled?: boolean;
@@ -50,7 +69,7 @@ export function BatchToolsButton({ tools, children = '批量修改', ...button }
   return (
     <ActionButton
       size="small"
-      className="sku-tools-button"
+      className={BUTTON}
       {...button}
       aria-expanded={tools.shown === 'open'}
       onClick={tools.toggle}

@@ -1,5 +1,5 @@
 /** The SKUs of a draft as a table, and the names of their two specs. */
-export { BatchToolsButton, type ShownTools, useBatchTools } from './batch-tools.tsx';
+export { askForBatchTools, BatchToolsButton, type ShownTools, useBatchTools } from './batch-tools.tsx';
 export { SkuTableEditor } from './editor.tsx';
 /** A text field of the table, for other tables with many SKUs. */
 export { TextCell } from './text-cell.tsx';

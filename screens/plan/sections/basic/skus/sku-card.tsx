@@ -1,6 +1,7 @@
 import { CheckOutlined } from '@ant-design/icons';
 import type { PlanMaterial } from '../../../../../contract/image-plans.ts';
 import { hasOwnPrices } from '../../../../../contract/sku-matrix.ts';
+import { askForBatchTools } from '../../../../builder/sku-table/index.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';
 import { Card, EmptyState } from '../../../../kit/page/index.ts';
@@ -95,7 +96,13 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
               统一选照片
             </ActionButton>
           )}
-          <ActionButton size="small" onClick={openTable}>
+          <ActionButton
+            size="small"
+            onClick={() => {
+              askForBatchTools(job.id);
+              void navigate('plan-copy');
+            }}
+          >
             批量编辑
           </ActionButton>
           <PricingChoice product={product} job={job} editable={editable} />
