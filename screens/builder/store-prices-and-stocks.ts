@@ -1,6 +1,7 @@
 import { type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
 import { amountText, isPrice, yuanText } from '../../contract/money.ts';
-import type { FormPatch } from './draft-editor/index.ts';
+import { same } from '../kit/merge-changes.ts';
+import type { DraftEditor, FormPatch } from './draft-editor/index.ts';
 
 type Offers = NonNullable<DraftForm['store_overrides']>;
 type Offer = Offers[string][string];
@@ -12,6 +13,26 @@ export function inStores(ids: string[]): FormPatch {
     store_id: ids[0] ?? '',
     store_overrides: filled(Object.fromEntries(ids.map(id => [id, store_overrides[id]]))) ?? {},
   });
+}
+
+/** The stores before one with prices or stocks of its own was dropped, by the form without it. */
+const droppedFrom = new WeakMap<DraftForm, string[]>();
+
+/**
+ * Lists the open draft in these stores. A click can drop prices of a single store: the seller can undo that, or just choose the
+ * store again.
+ */
+export function chooseStores(editor: DraftEditor, ids: string[]): void {
+  const openForm = () => editor.state().draft?.form ?? {};
+  const form = openForm();
+  if (same(droppedFrom.get(form)?.toSorted(), ids.toSorted())) {
+    editor.undo();
+  } else if (Object.keys(form.store_overrides ?? {}).some(store => !ids.includes(store))) {
+    editor.applyWithUndo(inStores(ids));
+    droppedFrom.set(openForm(), targetStores(form));
+  } else {
+    editor.editBuilderForm(inStores(ids));
+  }
 }
 
 /** Gives a SKU a price or a stock of its own in one store. With undefined, the usual one counts there again. */

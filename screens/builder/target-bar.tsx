@@ -11,7 +11,7 @@ import { copyDraft } from './copy-draft.ts';
 import { DayField } from './day-field.tsx';
 import type { DraftEditor, EditorState } from './draft-editor/index.ts';
 import { DraftPicker } from './draft-picker.tsx';
-import { inStores } from './store-prices-and-stocks.ts';
+import { chooseStores } from './store-prices-and-stocks.ts';
 import { StoresField } from './stores-field.tsx';
 import './target-bar.css';
 
@@ -70,7 +70,7 @@ export const TargetBar = memo((props: Props) => {
           <StoresField
             {...props}
             chosen={targetStores(draft.form)}
-            choose={ids => editor.editBuilderForm(inStores(ids))}
+            choose={ids => chooseStores(editor, ids)}
             readStores={editor.readStores}
           />
         </div>

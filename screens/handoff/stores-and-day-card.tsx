@@ -4,7 +4,7 @@ import { SETUP_REQUIRED_PHRASE } from '../../contract/phrases.ts';
 import { storeEnabled } from '../../contract/stores.ts';
 import { DayField } from '../builder/day-field.tsx';
 import type { DraftEditor, EditorState } from '../builder/draft-editor/index.ts';
-import { inStores } from '../builder/store-prices-and-stocks.ts';
+import { chooseStores } from '../builder/store-prices-and-stocks.ts';
 import { StoresField } from '../builder/stores-field.tsx';
 import { publishDay } from '../builder/usual-target.ts';
 import { ActionButton } from '../kit/actions/index.ts';
@@ -48,7 +48,7 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
             disabledReason={
               editable ? (enabled.length > 0 ? '已选择全部可用店铺' : '没有可用的店铺') : undefined
             }
-            onClick={() => editor.editBuilderForm(inStores(enabled))}
+            onClick={() => chooseStores(editor, enabled)}
           >
             一键全选可用店铺
           </ActionButton>
@@ -58,7 +58,7 @@ export function StoresAndDayCard({ state, draft, editor, handoff, navigate, inWo
       <StoresField
         {...state}
         chosen={chosen}
-        choose={ids => editor.editBuilderForm(inStores(ids))}
+        choose={ids => chooseStores(editor, ids)}
         readStores={editor.readStores}
       />
       {storesFailure === SETUP_REQUIRED_PHRASE && <SetupRequiredAlert navigate={navigate} />}

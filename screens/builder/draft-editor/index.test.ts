@@ -16,6 +16,7 @@ import {
 } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
+import { chooseStores } from '../store-prices-and-stocks.ts';
 import { createDraftEditor, type DraftEditor } from './index.ts';
 
 type Answer = (payload: never) => unknown;
@@ -269,6 +270,27 @@ test('undo restores the whole form, until the next edit', async () => {
   assert.equal(editor.state().canUndo, true);
   editor.editBuilderForm({ brand: 'new' });
   assert.equal(editor.state().canUndo, false);
+});
+
+test('a store that was dropped by mistake comes back with its own prices, by an undo or another click', async () => {
+  const editor = await open();
+  const form = { store_ids: ['s1', 's2'], store_id: 's1', store_overrides: { s1: { k: { price: 9 } } } };
+  editor.editBuilderForm(form);
+  const offers = () => editor.state().draft?.form.store_overrides;
+  for (const takeBack of [editor.undo, () => chooseStores(editor, ['s2', 's1'])]) {
+    chooseStores(editor, ['s2']);
+    await pass(500);
+    assert.deepEqual(offers(), {});
+    takeBack();
+    assert.deepEqual(offers(), form.store_overrides);
+  }
+  // Without a loss, there is nothing to undo, and what was edited since stays.
+  chooseStores(editor, ['s1']);
+  assert.equal(editor.state().canUndo, false);
+  chooseStores(editor, []);
+  editor.editBuilderForm({ title: 'new' });
+  chooseStores(editor, ['s1']);
+  assert.deepEqual([title(editor), offers()], ['new', {}]);
 });
 
 test('an action gets the saved draft, and a second one is ignored while it runs', async () => {
