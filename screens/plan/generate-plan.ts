@@ -1,4 +1,4 @@
-import { skuLabel } from '../../contract/drafts.ts';
+import { repeatedSkus } from '../../contract/readiness/skus.ts';
 import { productInstructionScope } from './instruction-scope.ts';
 import type { OpenProduct, PlannedJob } from './open-product/index.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
@@ -55,8 +55,7 @@ function nameSpecs(product: OpenProduct): void {
     const isNamed = Boolean(spec1 || spec2);
     const isFromTemplate = skus.length > 0 && skus.every(sku => sku.source_template_row && sku.value1);
     // No plan is made for specs with names and equal texts.
-    const isDistinct = new Set(skus.map(skuLabel)).size === skus.length;
-    if (isNamed || !isFromTemplate || !isDistinct) return {};
+    if (isNamed || !isFromTemplate || repeatedSkus(skus).length > 0) return {};
     return { spec1: '规格', ...(skus.some(({ value2 }) => value2) && { spec2: '数量' }) };
   });
 }

@@ -8,7 +8,7 @@ import { type FactStore, openedDraft } from './state.ts';
 /** A check may take long. */
 const CHECK_LIMIT = {
   ...STEP_LIMIT,
-  unanswered: '软件没有回应，检查没有完成。请再检查一次。',
+  unanswered: '软件没有回应，检查没有完成。请再试一次。',
 };
 
 export interface Approval {

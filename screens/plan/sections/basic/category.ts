@@ -10,7 +10,10 @@ import { fillFromFacts } from './attributes-from-facts.ts';
 export const CATEGORY_PLACE = 'basic.category';
 
 /** A model that doesn't answer keeps nobody from choosing the category. Its answer is shown when it comes after all. */
-const PROPOSAL_LIMIT = { limitMs: 30_000, unanswered: '没有等到答复，可以自己选择，或再推荐一次' };
+const PROPOSAL_LIMIT = {
+  limitMs: 30_000,
+  unanswered: '还没有答复，来了会自动显示；也可以自己选，或再推荐一次',
+};
 
 /** The categories that were proposed for the product. */
 export function proposedCategories({ preparation }: PlannedJob): CategoryCandidate[] {
