@@ -15,21 +15,22 @@ export function inStores(ids: string[]): FormPatch {
   });
 }
 
-/** The stores before one with prices or stocks of its own was dropped, by the form without it. */
-const droppedFrom = new WeakMap<DraftForm, string[]>();
+/** The last form that has lost prices or stocks of a single store, and the stores that it had before. */
+let lastLoss: { form?: DraftForm; stores: string[] } | undefined;
 
 /**
  * Lists the open draft in these stores. A click can drop prices of a single store: the seller can undo that, or just choose the
  * store again.
  */
 export function chooseStores(editor: DraftEditor, ids: string[]): void {
-  const openForm = () => editor.state().draft?.form ?? {};
-  const form = openForm();
-  if (same(droppedFrom.get(form)?.toSorted(), ids.toSorted())) {
+  const { draft, canUndo } = editor.state();
+  const form = draft?.form ?? {};
+  const isTakenBack = same(lastLoss, { form, stores: ids.toSorted() });
+  if (canUndo && isTakenBack) {
     editor.undo();
   } else if (Object.keys(form.store_overrides ?? {}).some(store => !ids.includes(store))) {
     editor.applyWithUndo(inStores(ids));
-    droppedFrom.set(openForm(), targetStores(form));
+    lastLoss = { form: editor.state().draft?.form, stores: targetStores(form).toSorted() };
   } else {
     editor.editBuilderForm(inStores(ids));
   }

@@ -10,6 +10,7 @@ import { same } from '../../../kit/merge-changes.ts';
 import { SAVE_LIMIT } from '../../../kit/time-limit.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
+import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { factsFilled, isFromFact } from './attributes-from-facts.ts';
@@ -72,7 +73,10 @@ export function Attributes({ product, state, job }: Props) {
         editable={editable}
         change={change}
         originOf={originOf}
-        onReload={() => void factsFilled(product)}
+        onReload={() => {
+          readCategoryRules(product.id, categoryNames(job.form)).catch(() => {});
+          void factsFilled(product);
+        }}
         actions={
           <div className="controls">
             {draft && <Status saving={isSaving} isOutdated={isOutdated} outcome={outcome} />}
