@@ -27,7 +27,6 @@ import {
   repeatedStep,
   unsavedTexts,
 } from './plan-sections.ts';
-import { factsFilled } from './sections/basic/attributes-from-facts.ts';
 import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
@@ -170,15 +169,13 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
 /** Saves what the seller has entered. They stay when that fails. Typed texts of the listing outlast a change of section. */
 async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boolean> {
   if (!isTypingTaken()) return false;
-  // A fact may be about to answer what is missing.
-  if (section === 'plan-basic') await factsFilled(product);
-  const { job, unsaved } = product.state();
+  if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
+  const { job } = product.state();
   // What was typed may not have been what is missing.
-  if (job && missingOn(job, planSections(job, { attributes: unsaved.attributes }), section)) {
+  if (job && missingOn(job, planSections(job), section)) {
     if (section === 'plan-basic') showMissing();
     return false;
   }
-  if (section === 'plan-basic' && !(await finishBasics(product, PLAN_PLACE))) return false;
   return product.saveEdits().then(
     () => true,
     () => false,
