@@ -35,7 +35,10 @@ export function quietPollFigure(): Promise<number> {
 export async function planQuietPollFigure(): Promise<number> {
   const { root } = await writePlannedProduct();
   return watch(root, { key: 'new-product', type: 'builder.list' }, async watched => {
-    await watched.page.waitForSelector('.photo-grid img');
+    const { page } = watched;
+    const unfold = '//*[contains(@class, "panel")][.//*[.="商品照片"]]//button[normalize-space(.)="展开"]';
+    await page.locator(`::-p-xpath(${unfold})`).click();
+    await page.waitForSelector('.photo-grid img');
     return drawnInQuietPolls(watched);
   });
 }
