@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
+import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import { testDraft } from '../../contract/test-draft.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { createListing, type Listing } from './create-and-start.ts';
@@ -13,8 +14,9 @@ const WARNED: DraftCheck = { ...PASSED, ok: false, requires_confirmation: true, 
 
 let draft: Draft;
 let sent: string[] = [];
-let answers: Record<string, () => unknown>;
+let answers: Record<string, (payload: Draft) => unknown>;
 let agreed: boolean;
+let whileAsked: (() => void) | undefined;
 let editor: DraftEditor;
 let listing: Listing;
 
@@ -23,7 +25,7 @@ function moveTo(state: DraftState): Draft {
   return draft;
 }
 
-const usual: Record<string, () => unknown> = {
+const usual: typeof answers = {
   'builder.list': () => [{ id: 'a', title: 'T', state: draft.state }],
   'stores.list': () => [],
   'builder.get': () => draft,
@@ -32,13 +34,16 @@ const usual: Record<string, () => unknown> = {
   'builder.authorize': () => moveTo('ready'),
 };
 
-async function invoke(type: string) {
+async function invoke(type: string, payload: Draft) {
   sent.push(type.replace('builder.', ''));
-  return (answers[type] ?? usual[type])?.();
+  return (answers[type] ?? usual[type])?.(payload);
 }
 Object.assign(window, { listingApp: { invoke } });
 
-const ask = async () => agreed;
+const ask = async () => {
+  whileAsked?.();
+  return agreed;
+};
 
 const navigate: Navigate = async to => {
   sent.push(`→ ${to}`);
@@ -50,6 +55,7 @@ beforeEach(() => {
   sessionStorage.clear();
   answers = {};
   agreed = true;
+  whileAsked = undefined;
 });
 
 async function open(state: DraftState): Promise<void> {
@@ -118,6 +124,39 @@ test('a listing whose new image is still to come is created only when the seller
   agreed = false;
   await listing.createAndStart();
   assert.match(steps(), /commit/);
+});
+
+test('what others have changed at the last moment is shown before anything is created with it', async () => {
+  const CHANGED = /刚刚在别处有改动，已读取最新内容，请核对后再试/;
+  await open('editing');
+  answers['builder.save'] = ({ revision, form }) => {
+    if (revision !== draft.revision) throw new Error(REVISION_CONFLICT);
+    draft = { ...draft, revision: revision + 1, form };
+    return draft;
+  };
+  draft = { ...draft, revision: 2, form: { ...draft.form, publish_date: '2026-09-09' } };
+  editor.editBuilderForm({ title: 'typed' });
+  await listing.createAndStart();
+  assert.match(editor.state().message?.text ?? '', CHANGED);
+  assert.equal(editor.state().draft?.form.publish_date, '2026-09-09');
+  assert.equal(draft.form.title, 'typed');
+  assert.doesNotMatch(steps(), /commit/);
+  await listing.createAndStart();
+  assert.match(steps(), /commit/);
+
+  // Or while the seller decides whether to wait for an image.
+  await open('editing');
+  const image = Promise.withResolvers<Draft>();
+  answers['builder.ai_image'] = () => image.promise;
+  await listingImages.make(draft, editor.runBuilderAction);
+  whileAsked = () => {
+    draft = { ...draft, revision: 2 };
+  };
+  await listing.createAndStart();
+  assert.match(editor.state().message?.text ?? '', CHANGED);
+  assert.doesNotMatch(steps(), /commit/);
+  image.resolve(draft);
+  await image.promise;
 });
 
 test('when a step fails, nothing is handed over and the page says why', async () => {

@@ -1,6 +1,7 @@
 import type { Draft, DraftCheck, DraftState } from '../../contract/drafts.ts';
 import type { Ask, Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
+import { same } from '../kit/merge-changes.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { selectTasks, writeTaskHandoff } from '../kit/task-handoff.ts';
 import { STEP_LIMIT } from '../kit/time-limit.ts';
@@ -55,6 +56,8 @@ const WITHOUT_IMAGE: Question = {
 /** Why the steps ended early: the check has found something, or the seller doesn't approve it. */
 type Stopped = DraftCheck | { declined: true };
 
+const CHANGED = '资料刚刚在别处有改动，已读取最新内容，请核对后再试';
+
 const CREATE_LIMIT = {
   ...STEP_LIMIT,
   unanswered: '没有收到结果，是否完成还未知。请稍后继续，会先核对，不会重复创建。',
@@ -68,13 +71,20 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
   }
 
   /** Checks the draft and creates its product. When the check stops this, its result is returned. */
-  async function commit({ id, state }: Draft): Promise<Stopped | undefined> {
+  async function commit(open: Draft, shown: Draft): Promise<Stopped | undefined> {
+    const { id, state } = open;
     requireAppliedPrice();
+    if (!same([open.form, open.assets], [shown.form, shown.assets])) throw new Error(CHANGED);
     const check = await editor.checkWithApproval({ ofEveryWarning: requireAdopted !== undefined });
     if (requireAdopted && check.requires_confirmation && check.errors.length === 0) return { declined: true };
     if (!check.ok || check.requires_confirmation || !editor.isPageOpen()) return check;
     const isWorthWaiting = state === 'editing' && listingImages.isAwaited(id);
-    if (isWorthWaiting && !(await ask(WITHOUT_IMAGE))) return { declined: true };
+    if (isWorthWaiting) {
+      if (!(await ask(WITHOUT_IMAGE))) return { declined: true };
+      // Others may have changed the draft while the seller decided.
+      const { revision } = await invokeInBackground('builder.get', { id });
+      if (revision !== editor.state().draft?.revision) throw new Error(CHANGED);
+    }
     await requireAdopted?.();
     await invokeInBackground('builder.commit', { id }, CREATE_LIMIT);
     return undefined;
@@ -93,9 +103,9 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     return draft;
   }
 
-  async function createAndStart(open: Draft): Promise<Stopped | undefined> {
+  async function createAndStart(open: Draft, shown: Draft): Promise<Stopped | undefined> {
     if (!isCreated(open)) {
-      const check = await commit(open);
+      const check = await commit(open, shown);
       if (check) return check;
     }
     let draft = await readCreated(open.id);
@@ -116,8 +126,8 @@ export function createListing({ editor, ask, navigate, requireAdopted }: Listing
     async createTask() {
       const label = editor.state().draft?.state === 'syncing' ? CREATE_TASK_AGAIN : CREATE_TASK;
       await editor.runBuilderAction(
-        async open => {
-          const check = await commit(open);
+        async (open, shown) => {
+          const check = await commit(open, shown);
           if (!check) await readCreated(open.id);
           return check;
         },

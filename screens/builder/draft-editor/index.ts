@@ -99,7 +99,11 @@ export interface DraftEditor extends Followed<EditorState> {
   restoreLostEdits(): Promise<void>;
   dropLostEdits(): void;
 
-  runBuilderAction: RunAction;
+  /** `shown` is the draft that the seller saw: the save may have brought changes of others with it. */
+  runBuilderAction<R>(
+    task: (draft: Draft, shown: Draft) => R | Promise<R>,
+    label?: string,
+  ): Promise<Awaited<R> | undefined>;
   checkWithApproval(approval?: Approval): Promise<DraftCheck>;
   /** The same without a question. The seller can go on editing meanwhile. */
   checkQuietly(): Promise<DraftCheck>;
@@ -295,10 +299,11 @@ export function createDraftEditor(ask: Ask): DraftEditor {
     runBuilderAction(task, label) {
       if (!isTypingTaken()) return Promise.resolve(undefined);
       return run(async () => {
+        const shown = openedDraft(facts());
         await saveBuilderItem();
         const open = openedDraft(facts());
         try {
-          return await task(open);
+          return await task(open, shown);
         } catch (failure) {
           if (facts().pageOpen) await reread(open);
           if (!failureText(failure).includes(REVISION_CONFLICT)) throw failure;
