@@ -16,6 +16,12 @@ export function typedTitle(text: string): string {
   return listingText(text, '标题', LONGEST_TITLE);
 }
 
+/** Why no store takes a text of a SKU that nobody has typed, such as one from a table. Empty when stores take it. */
+export function specValueFault(text: string): string {
+  if ([...text].length > LONGEST_SPEC_VALUE) return `规格文字超过 ${LONGEST_SPEC_VALUE} 个字`;
+  return EMOJI.test(text) ? '规格文字有表情符号' : '';
+}
+
 /** Refuses a text that no store would take. Counts characters, not UTF-16 units. */
 function listingText(text: string, name: string, longest: number): string {
   const length = [...text].length;

@@ -174,9 +174,9 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
    */
   async function prepare(): Promise<void> {
     preparing.change({ waitsWith: null });
-    await editor.runBuilderAction(async ({ form }) => {
+    await editor.runBuilderAction(async (_, shown) => {
       await readAdopted();
-      const seen = pricesOf(form);
+      const seen = pricesOf(shown.form);
       const done = new Set<PreparingTask>();
       for (;;) {
         // Only the formal check knows which attributes the stores demand.

@@ -24,7 +24,7 @@ import {
   nextSection,
   type PlanSection,
   planSections,
-  repeatedStep,
+  skuTextStep,
   unsavedTexts,
 } from './plan-sections.ts';
 import { finishBasics } from './sections/basic/finish-basics.ts';
@@ -222,7 +222,7 @@ function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanP
   if (!hasPlan(job) || facts.isAdopted) return '';
   if (section === 'plan-check') {
     const goesOn =
-      planCompletion(job).canCreateTask && !repeatedStep(job) && !facts.policy.auto_task_generation;
+      planCompletion(job).canCreateTask && !skuTextStep(job) && !facts.policy.auto_task_generation;
     return goesOn ? '下一页选店铺，确认后才发布' : '';
   }
   if (section !== 'plan-basic') return '';

@@ -10,7 +10,7 @@ test('the next step skips what is finished, and waits for prices and photos on t
   const job = (copy: PlanStage, sku: Partial<DraftSku>, photos: object[]): PlannedJob =>
     ({
       external_request_id: 'product-entry-1',
-      form: { skus: [{ id: 's1', ...sku }] },
+      form: { skus: [{ id: 's1', value1: '', value2: '', ...sku }] },
       preparation: {
         attachments: photos,
         operation_plan: { state: '待审核方案', proposed: {} },
@@ -24,6 +24,9 @@ test('the next step skips what is finished, and waits for prices and photos on t
   const cases: [product: PlannedJob, next: string, missing?: string][] = [
     [job('已完成', { price: 9 }, [photo]), 'plan-check'],
     [job('需要处理', { price: 9 }, [photo]), 'plan-copy'],
+    // From a template.
+    [job('已完成', { price: 9, value1: '灰色🩶' }, [photo]), 'plan-copy'],
+    [job('已完成', { price: 9, value2: '长'.repeat(31) }, [photo]), 'plan-copy'],
     [job('已完成', {}, [photo]), 'plan-check', '1 个SKU缺售价，请先填写'],
     [job('已完成', { price: 9 }, []), 'plan-images', '1 个SKU缺照片，请先选择照片'],
   ];

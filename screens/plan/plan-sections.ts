@@ -1,4 +1,5 @@
 import { skuLabel } from '../../contract/drafts.ts';
+import { specValueFault } from '../../contract/listing-text-limits.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';
@@ -42,7 +43,7 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
   // What no store takes. After the adoption, the listing's own page asks for it.
   const more: Partial<Record<PlanPage, string>> = {
     'plan-basic': attributeStep(job, unsaved) ?? priceStep(job),
-    'plan-copy': repeatedStep(job),
+    'plan-copy': skuTextStep(job),
   };
   const sections = all.map((section): PlanSection => {
     const step = section.stage === '已完成' ? undefined : steps.shift();
@@ -78,10 +79,17 @@ function attributeStep(job: PlannedJob, { attributes }: UnsavedInput): string | 
   return missing.length > 0 ? `请先填写${missing.join('、')}` : undefined;
 }
 
-/** Nobody can adopt a plan with two SKUs that look the same. */
-export function repeatedStep(job: PlannedJob): string | undefined {
-  const [repeated] = isUnderReview(job) ? repeatedSkus(job.form.skus) : [];
-  return repeated && `“${skuLabel(repeated)}”${SKU_FAULTS.repeated}`;
+/**
+ * Nobody can adopt a plan with two SKUs that look the same, or with texts that no store takes. Those come from a template: no
+ * field takes them.
+ */
+export function skuTextStep(job: PlannedJob): string | undefined {
+  const { skus = [] } = isUnderReview(job) ? job.form : {};
+  const [repeated] = repeatedSkus(skus);
+  if (repeated) return `“${skuLabel(repeated)}”${SKU_FAULTS.repeated}`;
+  const faults = skus.map(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2));
+  const first = faults.find(Boolean);
+  return first && `${faults.filter(fault => fault === first).length} 个SKU的${first}，请先修改`;
 }
 
 /** A listing can't be published without prices. Those that follow from a table are there later. */

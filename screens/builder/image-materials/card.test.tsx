@@ -7,7 +7,7 @@ import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
 import { KEY_REFUSED, NOT_GIVEN_OUT, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
-import type { RunAction } from '../draft-editor/index.ts';
+import type { DraftEditor } from '../draft-editor/index.ts';
 import { listingImages } from '../image-tool/index.ts';
 import { ImageMaterialsCard } from './index.ts';
 
@@ -31,8 +31,9 @@ Object.assign(window, { listingApp: { invoke } });
 
 let stored = draft;
 /** The draft was saved after it was shown, so the action gets a newer revision. */
-const run: RunAction = async <R,>(task: (draft: Draft) => R | Promise<R>): Promise<Awaited<R>> =>
-  await task({ ...stored, revision: 7 });
+const run: DraftEditor['runBuilderAction'] = async <R,>(
+  task: (draft: Draft, shown: Draft) => R | Promise<R>,
+): Promise<Awaited<R>> => await task({ ...stored, revision: 7 }, stored);
 const editor = {
   runBuilderAction: run,
   acceptBuilderItem() {},

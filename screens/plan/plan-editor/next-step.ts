@@ -5,7 +5,7 @@ import { planCompletion } from '../completion.ts';
 import { GENERATE, generatePlan, PLAN_PLACE } from '../generate-plan.ts';
 import { imageSource, policyFor } from '../image-source.ts';
 import type { OpenProduct } from '../open-product/index.ts';
-import { planSections, repeatedStep } from '../plan-sections.ts';
+import { planSections, skuTextStep } from '../plan-sections.ts';
 import { automaticSteps, stepsAfterAdoption } from './automatic-steps.ts';
 import { type Editor, settled } from './editor.ts';
 import { isAdoptionOutdated } from './shown-plan.ts';
@@ -52,7 +52,7 @@ function listingSteps(editor: Editor): Steps {
       main: { label: '查看上架任务', take: () => navigate('tasks') },
     };
   const open = planSections(job, state.unsaved).find(({ step }) => step);
-  if (open && (!planCompletion(job).canCreateTask || repeatedStep(job)))
+  if (open && (!planCompletion(job).canCreateTask || skuTextStep(job)))
     return {
       hint: open.step ?? '',
       main: { label: '处理问题', take: () => navigate(open.page) },
@@ -84,7 +84,12 @@ async function adoptForListing(opened: Editor): Promise<void> {
   const { product, job, facts } = editor;
   const unsaved = unsavedStep(editor);
   if (unsaved) return product.tell(PLAN_PLACE, { kind: 'warning', text: unsaved.hint });
-  if (!facts.record.adopted_version && lacksTarget(job.form)) product.editForm(await usualTarget());
+  const lacksUsual = ({ form }: typeof job) => !facts.record.adopted_version && lacksTarget(form);
+  if (lacksUsual(job)) {
+    const usual = await usualTarget();
+    // The seller may have chosen stores meanwhile.
+    if (lacksUsual(settled(opened).job)) product.editForm(usual);
+  }
   const source = imageSource(job);
   const options = { place: PLAN_PLACE, work: '正在采用方案' };
   // A listing that was begun before it had images goes on in the same way after a change.

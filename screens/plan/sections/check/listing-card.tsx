@@ -10,7 +10,7 @@ import { currentCopyValue } from '../../completion.ts';
 import { photoStep } from '../../photos/product-photos.ts';
 import { ForbiddenWords, OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { planSections, priceStep, repeatedStep } from '../../plan-sections.ts';
+import { planSections, priceStep, skuTextStep } from '../../plan-sections.ts';
 import { AdoptedVersion } from './adopted-version.tsx';
 import { ListedSkus } from './sku-list.tsx';
 
@@ -21,13 +21,13 @@ export function ListingCard({ editor }: { editor: Editor }) {
   // The plan brings the words and the category.
   const steps = facts.plan ? stepsOf(editor) : {};
   const unpriced = job.form.skus?.filter(({ price }) => !isPrice(price)).length ?? 0;
-  const repeated = repeatedStep(job);
+  const refused = skuTextStep(job);
   const open =
     Object.keys(steps).length +
     Number(photoStep(job) !== undefined) +
     facts.openHits.length * Number(!facts.isAdopted) +
     unpriced +
-    Number(repeated !== undefined);
+    Number(refused !== undefined);
   const hitsIn = (...fields: RuleHit['field'][]) => (
     <ForbiddenWords editor={editor} hits={hits.filter(({ field }) => fields.includes(field))} />
   );
@@ -81,7 +81,7 @@ export function ListingCard({ editor }: { editor: Editor }) {
         <div>
           <ListedSkus editor={editor} />
           {hitsIn('sku_copy')}
-          {repeated && <OpenPoint text={repeated} button="去修改" open={() => navigate('plan-copy')} />}
+          {refused && <OpenPoint text={refused} button="去修改" open={() => navigate('plan-copy')} />}
           <div className="controls">
             <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
               改SKU和价格
@@ -100,7 +100,7 @@ function stepsOf({ job, state, facts }: Editor): Partial<Record<PlanPage, string
   const isAboutWords = job.preparation.copy_info?.completed && facts.hits.length > 0;
   const open = planSections(job, state.unsaved).flatMap(({ page, step }) => {
     if (!step || page === 'plan-images') return [];
-    if (step === priceStep(job) || step === repeatedStep(job)) return [];
+    if (step === priceStep(job) || step === skuTextStep(job)) return [];
     return page === 'plan-copy' && isAboutWords && step.includes('违禁词') ? [] : [[page, step] as const];
   });
   return Object.fromEntries(open);

@@ -1,7 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { CopyInfo } from '../../../../contract/copy-skills.ts';
 import { skuLabel } from '../../../../contract/drafts.ts';
-import { LONGEST_SPEC_VALUE } from '../../../../contract/listing-text-limits.ts';
+import { specValueFault } from '../../../../contract/listing-text-limits.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../../../contract/readiness/skus.ts';
 import type { SkuValues } from '../../../../contract/sku-copy.ts';
 import { values } from '../../../../contract/sop-sku-limits.ts';
@@ -78,7 +78,7 @@ function SkuNotes({ job: { form, preparation } }: { job: PlannedJob }) {
   const rows = values(form);
   const names = new Map(rows.map(row => [row.id, skuLabel({ ...row })]));
   const repeated = repeatedSkus(form.skus).map(({ id }) => ({ sku: id, text: `${SKU_FAULTS.repeated}。` }));
-  const all = [...repeated, ...tooLong(rows), ...skuNotes(preparation.copy_info)];
+  const all = [...repeated, ...refusedTexts(rows), ...skuNotes(preparation.copy_info)];
   const notes = [...Map.groupBy(all, ({ text }) => text)];
   if (notes.length === 0) return null;
   return (
@@ -100,11 +100,11 @@ interface SkuNote {
 }
 
 /** A plan with such texts can't be adopted. They come from a template: nobody can type them here. */
-function tooLong(rows: SkuValues[]): SkuNote[] {
-  const isLong = (text: string) => [...text].length > LONGEST_SPEC_VALUE;
-  return rows
-    .filter(({ value1, value2 }) => isLong(value1) || isLong(value2))
-    .map(({ id }) => ({ sku: id, text: `规格文字超过 ${LONGEST_SPEC_VALUE} 个字，采用前请改短。` }));
+function refusedTexts(rows: SkuValues[]): SkuNote[] {
+  return rows.flatMap(({ id, value1, value2 }) => {
+    const fault = specValueFault(value1) || specValueFault(value2);
+    return fault ? { sku: id, text: `${fault}，采用前请改好。` } : [];
+  });
 }
 
 function skuNotes(info?: CopyInfo): SkuNote[] {
