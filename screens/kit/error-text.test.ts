@@ -25,6 +25,7 @@ test('a failure text becomes what the user can act on', () => {
     ['Error: SKU facts changed since this plan version', /请更新SKU规格方案/],
     [undefined, ''],
     ['助手服务退出(代码 3)', /中途退出.*未知/],
+    ['不支持的命令：builder.add_images', /版本较旧.*请先更新/],
     ['助手服务退出，无法启动', '助手服务退出，无法启动'],
     ['code 21001', /没有访问权限/],
     ['单号 1210015 不存在', '单号 1210015 不存在'],

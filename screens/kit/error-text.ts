@@ -16,11 +16,14 @@ export interface ErrorLineGroups {
 const TIMEOUT_HINT = '操作超时，请查看运行记录并核对后重试。';
 const NETWORK_HINT = '网络连接失败，请检查网络后重试。';
 const ENDED_HINT = '软件的后台中途退出，这次操作是否完成还未知。请先核对结果，再决定是否重试。';
+const TOO_OLD_HINT = '连接店铺的程序版本较旧，还不会这一步。请先更新它，再试一次。';
 const GENERAL_HINT = '操作没有完成，请稍后重试；仍不成功，请重新打开软件。';
 
 const PROXY_FAILURE =
   /ERR_PROXY_CONNECTION_(?:FAILED|REFUSED)|ERR_TUNNEL_CONNECTION_FAILED|\bproxy\b.{0,80}?(?:connect|refus|unreach|fail)|connect.{0,80}?\bproxy\b/i;
 
+/** The sidecar can be older than the pages. */
+const UNKNOWN_COMMAND = /不支持的命令：[a-z]+\.\w+$/;
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )?/;
 const SKU_FIELD = /skus(?:\[(\d+)\]|\.(\d+))\.(value1|value2|stock|price|code|image)\b/g;
 const BARE_FIELD =
@@ -41,6 +44,7 @@ export function userErrorText(failure: unknown): string {
   }
   // When the sidecar couldn't start, its own message is shown.
   if (text.includes(`${SIDECAR_ENDED}(`)) return ENDED_HINT;
+  if (UNKNOWN_COMMAND.test(text)) return TOO_OLD_HINT;
   const shown = sellerText(text.replace(BRIDGE_PREFIX, '').replace(/^Error: /, ''))
     .replace(SKU_FIELD, (_, bracketed, dotted, field) => {
       return `第${Number(bracketed ?? dotted) + 1}条SKU的${fieldLabel(field)}`;
