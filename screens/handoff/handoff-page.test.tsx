@@ -11,6 +11,7 @@ import {
   type DraftState,
   emptySku,
 } from '../../contract/drafts.ts';
+import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { TaskPhase } from '../../contract/task-phases.ts';
 import type { TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
@@ -197,6 +198,28 @@ test('prices that somebody changes during the preparation are not confirmed', as
     ['verify_store'],
   );
   assert.match(standing() ?? '', /售价刚刚在别处有改动.*确认售价 1.90 元/);
+});
+
+test('prices that come with the save of what the seller has just typed are not confirmed', async () => {
+  const issues = [{ field: 'skus', message: '' }];
+  const take = (form: Draft['form']) => {
+    draft = { ...draft, revision: draft.revision + 1, form };
+    job = testPlannedJob({ issues }, {}, draft);
+  };
+  job = testPlannedJob({ issues });
+  answers['builder.save'] = payload => {
+    const { revision, form } = payload as Draft;
+    if (revision !== draft.revision + revisions) throw new Error(REVISION_CONFLICT);
+    take(form);
+    return draft;
+  };
+  await open();
+  take({ ...draft.form, skus: [{ ...(draft.form.skus?.[0] as DraftSku), price: 1.9 }] });
+  await typeInto(document.querySelector('[data-column=库存]') as HTMLInputElement, '7');
+  await press('准备内容');
+  assert.deepEqual([draft.form.skus?.[0]?.price, draft.form.skus?.[0]?.stock], [1.9, 7]);
+  assert.doesNotMatch(sent.join(' '), /plan_continue|sku_confirm/);
+  assert.match(standing() ?? '', /售价刚刚在别处有改动/);
 });
 
 test('a preparation that was stopped does not confirm another price by itself', async () => {
