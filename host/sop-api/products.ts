@@ -13,7 +13,12 @@ export function withPreparation(base: Omit<Service, 'preparation'>, invoke: Serv
     jobs,
     channels,
     oneclick,
-    invoke: withTimeLimit(invoke, ['builder.save', 'builder.sop_title_validate']),
+    invoke: withTimeLimit(invoke, [
+      'builder.save',
+      'builder.classify',
+      'builder.reorder_images',
+      'builder.sop_title_validate',
+    ]),
     checkListing: (job, revision) => checkListing(service, job, revision),
     materialsDigest: productDigest,
   });

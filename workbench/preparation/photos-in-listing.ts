@@ -1,11 +1,12 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Attachment } from '../../contract/attachments.ts';
-import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { Draft, DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
 import { photosOf, photoUses } from '../../contract/product-photos.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import { replaceFile } from '../../platform/files.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { saveForm } from './changes.ts';
 import { madeImages, same } from './digests.ts';
 import { jobFolder } from './files/index.ts';
@@ -14,6 +15,9 @@ import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts
 import { readDraft, type Services } from './work.ts';
 
 type Category = ListedPhoto['category'];
+
+/** Then the draft is read, to see whether only the answer was lost. */
+const PATIENCE_MS = 10_000;
 
 const CATEGORIES: Category[] = ['main', 'detail', 'sku'];
 /** Windows takes no file with one of these characters in its name. */
@@ -164,16 +168,33 @@ async function addPhotos(
     }
     const { id, revision } = current;
     const { category } = first;
-    return normalizedDraft(
-      await services.invoke('builder.add_images', { id, revision, paths, category, usable_only: true }),
-    );
-  } catch (error) {
-    // Perhaps only the answer was lost.
-    const stored = await readDraft(services, job).catch(() => undefined);
-    if (stored && missing.every(photo => assetOf(stored, photo))) return stored;
-    throw error;
+    const added = services.invoke('builder.add_images', { id, revision, paths, category, usable_only: true });
+    return await answeredOrStored(added, services, job, missing);
   } finally {
     await remove().catch(() => {});
+  }
+}
+
+/**
+ * The draft with its new photos. Copying many takes minutes, so an answer is awaited for long. But when it was lost, the
+ * photos are in the draft already, and the seller needn't wait.
+ */
+async function answeredOrStored(
+  added: Promise<Draft>,
+  services: Services,
+  job: ProductJob,
+  photos: ListedPhoto[],
+): Promise<ProductDraft> {
+  const outcome = added.then(
+    draft => ({ draft }),
+    (error: unknown) => ({ error }),
+  );
+  for (;;) {
+    const answer = await waitAtMost(PATIENCE_MS, outcome);
+    if (answer && 'draft' in answer) return normalizedDraft(answer.draft);
+    const stored = await readDraft(services, job).catch(() => undefined);
+    if (stored && photos.every(photo => assetOf(stored, photo))) return stored;
+    if (answer) throw answer.error;
   }
 }
 

@@ -159,3 +159,30 @@ test('a lost photo keeps nobody from saving the product', async t => {
   assert.equal(saved.form.skus?.length, 3);
   await assert.rejects(act('plan_continue'), /用“添加照片”重新添加这个文件/);
 });
+
+test('a lost answer keeps nobody waiting once the photos are in the listing', async t => {
+  const sent = Promise.withResolvers<void>();
+  let isLost = false;
+  const {
+    act,
+    invoke,
+    builder_id: id,
+  } = await openProposal(t, {}, invoke => async (type, payload) => {
+    const answer = await invoke(type, payload as never);
+    if (type !== 'builder.add_images' || isLost) return answer;
+    isLost = true;
+    sent.resolve();
+    return new Promise(() => {}) as never;
+  });
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const prepared = act('listing_prepare', { plan_revision: 1, ...PHOTOS });
+  await sent.promise;
+  t.mock.timers.tick(10_000);
+  t.mock.timers.reset();
+  assert.equal((await prepared).preparation.listing_handoff?.ready, true);
+  const { assets } = await invoke('builder.get', { id });
+  assert.deepEqual(
+    ['main', 'detail', 'sku'].map(category => assets.filter(asset => asset.category === category).length),
+    [3, 3, 2],
+  );
+});
