@@ -6,11 +6,17 @@ import type { PreparationRecord } from './preparation.ts';
 
 type Product = { preparation: Pick<PreparationRecord<unknown>, 'attachments' | 'operation_plan'> };
 
+/** Certificates may be published, but no image is made from them. Older records have the words of templates. */
+const QUALIFICATION_WORDS: unknown[] = ['qualification', '资质图', '资质'];
+
+/** Whether a photo shows a certificate. Rows of the template can say so, too. */
+export function isQualification(described: { role?: string; kind?: string }[]): boolean {
+  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
+}
+
 /** The photos of a product. Certificates aren't among them. */
 export function photosOf({ preparation }: Product): Attachment[] {
-  return (
-    preparation.attachments?.filter(({ dimensions, role }) => dimensions && role !== 'qualification') ?? []
-  );
+  return preparation.attachments?.filter(photo => photo.dimensions && !isQualification([photo])) ?? [];
 }
 
 export function photoId({ asset_id, id }: Attachment): string {

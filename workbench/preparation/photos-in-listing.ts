@@ -37,7 +37,7 @@ export function wantsPhotos({
 }
 
 /** Lets the images of a listing follow its product, as long as they are the product's photos. */
-export async function followProduct(
+export async function updateListedPhotos(
   services: Services,
   job: ProductJob,
   draft: ProductDraft,

@@ -2,6 +2,7 @@ import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
+import { isQualification } from '../../contract/product-photos.ts';
 import {
   type ImageDiagnostics,
   type SourceImage,
@@ -61,9 +62,6 @@ const ROLES = new Map<unknown, SourceImageRole>(
   ),
 );
 
-/** Certificates may be published, but no image is made from them. */
-const QUALIFICATION_WORDS: unknown[] = ['qualification', '资质图', '资质'];
-
 const LONGEST_UNIT = 16;
 
 /** How many pieces a photo shows, and in which unit. Nothing when neither is given. */
@@ -76,11 +74,6 @@ export function depictedOf(image: { depicted_quantity?: unknown; depicted_unit?:
   if (depicted_unit === '' || depicted_unit.length > LONGEST_UNIT)
     throw refuse(`图片图示单位必须为 1 至 ${LONGEST_UNIT} 个字`, 400);
   return { depicted_quantity: Number(quantity), depicted_unit };
-}
-
-/** Whether a photo shows a certificate. Rows of the template can say so, too. */
-export function isQualification(described: { role?: string; kind?: string }[]): boolean {
-  return described.some(({ role, kind }) => [role, kind].some(word => QUALIFICATION_WORDS.includes(word)));
 }
 
 /** The photos among the attachments as they are now. What a photo doesn't say itself, the template's rows say. */

@@ -1,7 +1,8 @@
+import { isQualification } from '../../../contract/product-photos.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
-import { classify, depictedOf, isQualification } from '../../sources/sop-source-images.ts';
+import { classify, depictedOf } from '../../sources/sop-source-images.ts';
 import { markChanged } from '../changes.ts';
-import { followProduct, usesPhotos } from '../photos-in-listing.ts';
+import { updateListedPhotos, usesPhotos } from '../photos-in-listing.ts';
 import { followPhotos, startNextVersion } from '../planned-images.ts';
 import { viewProduct } from '../product-view.ts';
 import type { ActionStep } from '../work.ts';
@@ -32,7 +33,7 @@ export const reclassifyPhotos: ActionStep<'source_images_reclassify'> = async (
   markChanged(job, draft);
   if (isOutdated) job.preparation.status = '待重新确认当前图片版本';
   followPhotos(job, draft);
-  const listed = await followProduct(services, job, draft);
+  const listed = await updateListedPhotos(services, job, draft);
   await persist();
   return viewProduct(services, job, listed);
 };

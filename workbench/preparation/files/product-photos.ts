@@ -1,4 +1,5 @@
 import type { Attachment } from '../../../contract/attachments.ts';
+import { isQualification } from '../../../contract/product-photos.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { currentPlan } from '../../../images/plans/planned-product.ts';
@@ -6,7 +7,7 @@ import { openDraftSources, resolveDraftSources } from '../../../images/plans/sop
 import { readUnchanged } from '../../../platform/digest.ts';
 import { type Photo, readPhoto, UnusableFile } from '../../../platform/photo.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import { freezeSources, isQualification } from '../../sources/sop-source-images.ts';
+import { freezeSources } from '../../sources/sop-source-images.ts';
 import { attachmentChanged, attachmentPath, type JobFiles, jobFolder } from './index.ts';
 
 type AttachedPhoto = WithFields<Attachment, 'asset_id' | 'dimensions'>;

@@ -4,7 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { syncCopySkills } from '../adopted-copy.ts';
 import { markChanged, saveForm } from '../changes.ts';
 import { same } from '../digests.ts';
-import { followProduct } from '../photos-in-listing.ts';
+import { updateListedPhotos } from '../photos-in-listing.ts';
 import { reopenImages } from '../planned-images.ts';
 import { viewProduct } from '../product-view.ts';
 import { currentMatrix } from '../readiness.ts';
@@ -55,7 +55,7 @@ export const saveProduct: ActionStep<'save'> = async (work, services) => {
   await persist();
   // A new SKU gets its photo. When that file is lost, everything is saved all the same, and the next step says what is missing.
   const listed = form
-    ? await followProduct(services, job, saved).catch(() => readDraft(services, job))
+    ? await updateListedPhotos(services, job, saved).catch(() => readDraft(services, job))
     : saved;
   if (listed !== saved) await persist();
   saved = listed;

@@ -5,7 +5,7 @@ import { messageOf } from '../../../../platform/failure.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { assertCurrent } from '../../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../../plan/sop-product-plan/index.ts';
-import { followProduct } from '../../photos-in-listing.ts';
+import { updateListedPhotos } from '../../photos-in-listing.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { viewProduct } from '../../product-view.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -28,7 +28,7 @@ export const prepareModules: ActionStep<'plan_continue'> = async (work, services
     // A listing with a product record can't be changed any more.
     if (draft.state === 'editing') {
       // The seller may have added a SKU in the listing builder since.
-      await followProduct(services, job, draft);
+      await updateListedPhotos(services, job, draft);
       await makeModules(work, services);
     }
     const finished = await readDraft(services, job);

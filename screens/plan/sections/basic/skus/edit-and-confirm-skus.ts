@@ -7,12 +7,13 @@ import {
   type SourcedValue,
 } from '../../../../../contract/photo-recognition.ts';
 import type { ProductData } from '../../../../../contract/preparation.ts';
+import { photoId } from '../../../../../contract/product-photos.ts';
 import type { StatedPhoto } from '../../../../../contract/source-images.ts';
 import { eachSku } from '../../../../builder/draft-editor/index.ts';
 import { SAVE_LIMIT } from '../../../../kit/time-limit.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { ActionOptions, OpenProduct, PlannedJob } from '../../../open-product/index.ts';
-import { type SkuLine, showsProduct, skuLines } from './recognized-skus.ts';
+import { isCountable, type SkuLine, skuLines } from './recognized-skus.ts';
 
 /** Where the outcome of a confirmation is shown. */
 export const SKUS_PLACE = 'basic.skus';
@@ -33,7 +34,7 @@ export function enterValue(product: OpenProduct, key: string, field: IntakeValue
   if (!line) return;
   const { sku, candidate, photo } = line;
   const isCounted = field.startsWith('depicted_');
-  if (isCounted && value && !showsProduct(photo)) throw new Error(NO_PHOTO);
+  if (isCounted && value && !isCountable(photo)) throw new Error(NO_PHOTO);
 
   if (sku && !isCounted)
     product.editForm(
@@ -84,7 +85,7 @@ function isOpen({ candidate }: SkuLine): boolean {
 
 /** Nobody can count pieces without the photo that shows them. */
 function isUncounted({ values, photo }: SkuLine): boolean {
-  return values.depicted_quantity !== '' && !showsProduct(photo);
+  return values.depicted_quantity !== '' && !isCountable(photo);
 }
 
 /** Where the page shows the outcome, and what it says when it has worked. */
@@ -179,10 +180,10 @@ function statedPhotos({ form }: PlannedJob, lines: SkuLine[]): StatedPhoto[] {
   const skuIds = form.skus?.map(({ id }) => id) ?? [];
   const photos = new Map<string, StatedPhoto>();
   for (const { photo, candidate, values } of lines) {
-    if (!showsProduct(photo)) continue;
-    const { asset_id, id, role, sku_ids = [] } = photo;
+    if (!isCountable(photo)) continue;
+    const { id, role, sku_ids = [] } = photo;
     const stated = {
-      attachment_id: asset_id || id,
+      attachment_id: photoId(photo),
       role: role as StatedPhoto['role'],
       // Those that were removed since can't be named.
       sku_ids: sku_ids.filter(id => skuIds.includes(id)),

@@ -6,6 +6,7 @@ import {
   type IntakeCandidate,
   type IntakeValue,
 } from '../../../../../contract/photo-recognition.ts';
+import { showsProduct } from '../../../../../contract/product-photos.ts';
 import type { PlannedJob } from '../../../open-product/index.ts';
 
 /** A SKU with what was recognised about it when the product was taken in. */
@@ -112,6 +113,6 @@ function photoOf(
 }
 
 /** Whether pieces can be counted in a photo. */
-export function showsProduct(photo: Attachment | undefined): photo is Attachment {
-  return photo?.dimensions !== undefined && asText(photo.role).startsWith('product_');
+export function isCountable(photo: Attachment | undefined): photo is Attachment {
+  return photo?.dimensions !== undefined && showsProduct(photo);
 }
