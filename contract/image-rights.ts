@@ -56,3 +56,18 @@ export interface RightsSnapshot extends ImageRights {
   /** Of all other fields. */
   digest: string;
 }
+
+/** What an image plan keeps of the rights that it was made with. */
+export interface RightsBinding extends RightsIdentity {
+  revision: number;
+  digest: string;
+  snapshot: RightsSnapshot;
+  reference_rights: BoundRight[];
+}
+
+/** What is known about the right to use one of the plan's photos. */
+export type BoundRight = {
+  source_id: string;
+  source_sha256: string;
+  status: ReferenceStatus;
+} & Partial<ReferenceRight>;

@@ -14,6 +14,7 @@ import type {
 } from '../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
+import type { ImageConnector } from '../images/connector/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './image-services.ts';
@@ -58,6 +59,8 @@ export type HostAnswers = AnswersOf<'host', Host>;
 export interface Workbench {
   jobs: ListingJobService;
   images: ImageServices;
+  /** The planned images of listings. */
+  suites: ImageConnector;
   entry: ReturnType<typeof openProductEntry>;
 }
 

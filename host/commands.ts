@@ -1,4 +1,5 @@
 import { channelCommands } from '../images/connector/channel-commands.ts';
+import { suiteCommands } from '../images/connector/suite-commands.ts';
 import { traceOf } from '../platform/failure.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
@@ -22,6 +23,7 @@ const subsystems = {
   ...inWorkbench(workbenchCommands),
   ...inWorkbench(imageCommands),
   ...inWorkbench(channelCommands),
+  ...inWorkbench(suiteCommands),
   ...inWorkbench(productEntryCommands),
   ...inWorkbench(productCommands),
 };

@@ -12,6 +12,7 @@ import {
   SIMULATION_FOLDER,
 } from '../images/providers/image-provider-test-request/index.ts';
 import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
+import type { ImageProduction } from '../images/providers/multi-link-image-provider/request.ts';
 import type { ImageTransport } from '../images/providers/transport.ts';
 import { traceOf } from '../platform/failure.ts';
 import { nativeImage } from '../platform/images.ts';
@@ -23,6 +24,10 @@ export interface ImageServices {
   channels: ImageChannels;
   builtin: BuiltinRuntime;
   single: SingleImages;
+  /** Orders an image and pays it once, for whoever keeps account of it. */
+  provider: ImageProduction;
+  /** The folder for everything that has to do with images. A simulation has another one. */
+  state: string;
 }
 
 /** The images that the seller orders from a page. */
@@ -70,7 +75,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
-  return { channels, builtin, single };
+  return { channels, builtin, single, provider, state: place.state };
 
   async function installChannels(): Promise<void> {
     const { problem } = await builtin.ensure();

@@ -15,7 +15,10 @@ export interface LastingKind {
   activity: string;
 }
 
-const KINDS: readonly LastingKind[] = [{ work: ({ images }) => images?.single, activity: '图片正在制作' }];
+const KINDS: readonly LastingKind[] = [
+  { work: ({ images }) => images?.single, activity: '图片正在制作' },
+  { work: ({ suites }) => suites, activity: '商品图片正在制作' },
+];
 
 /** All work of these kinds together. */
 export interface AllLastingWork extends LastingWork {

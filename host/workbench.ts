@@ -1,6 +1,8 @@
+import { create as createSuites } from '../images/connector/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
+import { requestFolder } from '../workbench/preparation/files/index.ts';
 import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
@@ -59,5 +61,12 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
     );
   }
   const entry = openProductEntry({ root, invoke, jobs });
-  return { jobs, images, entry, close: () => void localApi?.close() };
+  const { state, provider } = images;
+  const suites = createSuites({
+    ...{ root, state, version, channels, provider, invoke },
+    service: jobs,
+    folderOf: (job, request) => requestFolder(root, job, request),
+    ask: desktop.ask,
+  });
+  return { jobs, images, suites, entry, close: () => void localApi?.close() };
 }

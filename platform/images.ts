@@ -155,3 +155,28 @@ function picture(sharp: SharpLibrary, { data, ...raw }: RawPicture): Picture {
     pixels: () => image().recomb(SWAP_RED_AND_BLUE).ensureAlpha().raw().toBuffer(),
   };
 }
+
+/** Pictures on one white sheet, from left to right and from top to bottom. Each is shown whole, in the middle of its place. */
+export async function drawSheet(
+  pictures: Uint8Array[],
+  { width, columns, cell }: { width: number; columns: number; cell: number },
+): Promise<Buffer> {
+  const sharp = await loadSharp();
+  const rows = Math.max(1, Math.ceil(pictures.length / columns));
+  const column = width / columns;
+  const placed = pictures.map(async (picture, place) => {
+    const size = { width: cell, height: cell, fit: 'contain', background: '#ffffff' } as const;
+    return {
+      input: await orDamaged(() =>
+        sharp(picture).flatten({ background: '#ffffff' }).resize(size).png().toBuffer(),
+      ),
+      left: Math.round((place % columns) * column + (column - cell) / 2),
+      top: Math.floor(place / columns) * cell,
+    };
+  });
+  const sheet = { width, height: rows * cell, channels: 3, background: '#ffffff' } as const;
+  return sharp({ create: sheet })
+    .composite(await Promise.all(placed))
+    .png()
+    .toBuffer();
+}

@@ -5,6 +5,7 @@ import { commanderCommands, prepareCommander } from './commander.ts';
 import { halfCommits } from './drafts/commits.ts';
 import { draftsCommands } from './drafts/index.ts';
 import { templateCommands } from './feishu-template.ts';
+import { imageReviewCommands } from './image-reviews.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { intakeCommands } from './photo-recognition.ts';
@@ -32,6 +33,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...draftsCommands,
   ...sourcesCommands,
   ...intakeCommands,
+  ...imageReviewCommands,
   ...productTemplateCommands,
   ...tasksCommands,
   ...commanderCommands,

@@ -12,8 +12,6 @@ export type CommandsNotOpenYet =
   | 'builder.category_recommend'
   | 'builder.link_apply'
   | 'builder.link_preview'
-  | 'builder.sop_image_review'
-  | 'builder.sop_single_image_review'
   | 'commander.catalog'
   | 'commander.speech.get'
   | 'commander.transcribe'

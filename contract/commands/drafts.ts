@@ -24,6 +24,13 @@ import type {
   TitleSuggestions,
   TitleVerdict,
 } from '../drafts.ts';
+import type {
+  ReviewOrder,
+  SetReviewContext,
+  SetReviewResult,
+  SlotReviewContext,
+  SlotReviewResult,
+} from '../image-reviews.ts';
 import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../photo-recognition.ts';
 import type { PlanOrder, PlanProposal } from '../plan-proposal.ts';
 import type { ClassificationOrder } from '../product-basics.ts';
@@ -77,8 +84,8 @@ export const draftsCommands = {
     AttributeFillRequest,
     { suggestions: AttributeSuggestion[]; notice: string }
   >(),
-  'builder.sop_image_review': host.toSidecar(),
-  'builder.sop_single_image_review': host.toSidecar(),
+  'builder.sop_image_review': host.toSidecar<ReviewOrder<SetReviewContext>, SetReviewResult>(),
+  'builder.sop_single_image_review': host.toSidecar<ReviewOrder<SlotReviewContext>, SlotReviewResult>(),
   'builder.product_classification': host.toSidecar<ClassificationOrder, unknown>(),
   'builder.product_intake_recognize': host.toSidecar<
     PhotoOrder | SkuTextOrder,

@@ -1,12 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { test } from 'node:test';
 import { ARK } from '../../contract/service-addresses.ts';
 import { type ProviderFailure, recordProviderDiagnostic } from './provider-diagnostic.ts';
 import { sanitizeProviderText } from './provider-text.ts';
-import { openUsageEvents } from './usage-events.ts';
 
 const KEY = 'ark-0123';
 const plan = {
@@ -62,28 +58,4 @@ test('a failure is described without secrets, with what the seller can do', () =
       reference_image_count: 1,
     });
   }
-});
-
-test('each paid request for a plan is a line of the usage log, and a log that cannot be written stops nothing', t => {
-  const state = mkdtempSync(join(tmpdir(), 'usage-'));
-  t.after(() => rmSync(state, { recursive: true }));
-  openUsageEvents(state)({ ...plan, request_id: 'request' }, slot, 'failure', 'request_result', 'HTTP 401!');
-  const { at, ...line } = JSON.parse(readFileSync(join(state, 'image-connector/usage.jsonl'), 'utf8'));
-  assert.ok(Date.parse(at) > 0);
-  assert.deepEqual(line, {
-    event: 'request_result',
-    request_id: 'request',
-    feature: 'connector.image',
-    link_id: null,
-    plan_id: 'plan',
-    slot_id: 'detail-1',
-    attempt_id: 'attempt',
-    model: 'model',
-    image_count: 1,
-    status: 'failure',
-    error_code: 'HTTP401',
-  });
-  const file = join(state, 'file');
-  writeFileSync(file, '');
-  openUsageEvents(file)(plan, slot, 'started', 'request_started');
 });

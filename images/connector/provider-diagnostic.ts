@@ -1,4 +1,5 @@
 import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
@@ -68,7 +69,7 @@ export function recordProviderDiagnostic(
   { id, profile }: DiagnosedPlan,
   slot: DiagnosedSlot,
   failure: ProviderFailure,
-) {
+): ProviderDiagnostic {
   const { attempt, width, height } = slot;
   const { category, secrets, response_text, response_hash, parser_error } = failure;
   const field = (value: unknown, most: number) => safeProviderField(value, most, secrets);

@@ -28,3 +28,19 @@ function hostAndPath(address: string): string {
   const url = URL.parse(address);
   return url ? `${url.origin}${url.pathname}` : '[URL]';
 }
+
+const CATEGORIES = new Map<number, [category: string, label: string]>([
+  [400, ['invalid_parameter', '参数错误']],
+  [401, ['authentication_failed', '密钥无效']],
+  [403, ['permission_denied', '没有权限']],
+  [404, ['model_or_endpoint_not_found', '模型或接口不存在']],
+  [422, ['invalid_parameter', '参数错误']],
+  [429, ['rate_limited', '请求过于频繁']],
+]);
+
+/** What the status of an answer means. Without one, the connection was lost. */
+export function providerCategory(status: number | undefined): [category: string, label: string] {
+  if (status === undefined) return ['network_unknown', '没有收到答复'];
+  if (status >= 500) return ['provider_service_error', '图片服务出错'];
+  return CATEGORIES.get(status) ?? ['provider_rejected', '图片服务拒绝了请求'];
+}

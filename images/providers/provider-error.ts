@@ -25,8 +25,19 @@ export type ProviderCode =
   | 'BUILTIN_QUOTA_REFUSED'
   | 'BUILTIN_ERROR';
 
+/** What a service has said about a request that gave no image. It never contains the key of the request. */
+export interface ServiceReply {
+  provider_request_id?: string;
+  provider_code?: string;
+  provider_message?: string;
+  content_type?: string;
+  /** Only of an answer that isn't JSON. */
+  response_text?: string;
+}
+
 interface Details {
   http_status?: number;
+  reply?: ServiceReply;
   /** How often the service was too busy for this request. */
   rate_limit_count?: number;
   details?: { request_id: string; body_hash: string };
@@ -39,6 +50,7 @@ export class ProviderError extends Refusal {
   readonly failed_before_submit: boolean;
   readonly http_status?: number;
   readonly rate_limit_count?: number;
+  readonly reply?: ServiceReply;
   readonly details?: Details['details'];
 
   constructor(message: string, code: ProviderCode, { cause, ...details }: Details = {}) {

@@ -18,7 +18,7 @@ export interface Rule {
   type: string;
   action?: string;
   operation?: string;
-  /** Keys of the payload, with the values that they must have. */
+  /** Keys of the payload, with the values that they must have. One with dots, such as `context.name`, reaches inside. */
   match?: Payload;
   /** The rule is used from this matching request on; 1 = the first. */
   nth?: number;
@@ -99,6 +99,10 @@ function matches(rule: Rule, type: string, payload: Payload): boolean {
     rule.type === type &&
     (rule.action === undefined || rule.action === payload.action) &&
     (rule.operation === undefined || rule.operation === payload.operation) &&
-    Object.entries(rule.match ?? {}).every(([key, value]) => isDeepStrictEqual(payload[key], value))
+    Object.entries(rule.match ?? {}).every(([key, value]) => isDeepStrictEqual(valueAt(payload, key), value))
   );
+}
+
+function valueAt(payload: Payload, key: string): unknown {
+  return key.split('.').reduce<unknown>((value, part) => Object(value)[part], payload);
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { isRecord } from '../../../contract/payload.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { readIfPresent } from '../../../platform/files.ts';
-import type { ImageCodec } from '../../../platform/images.ts';
+import type { ImageCodec, Picture } from '../../../platform/images.ts';
 import { logWriter } from '../../../platform/log-file.ts';
 import { capability } from '../sop-seedream-flash.ts';
 import type { ImageTransport } from '../transport.ts';
@@ -32,10 +32,11 @@ export async function create({
   if (!(await isTestMode(root))) throw notSent('图片模拟服务需要marketing-test-mode.json');
   const image = await readIfPresent(fixtureFile(root));
   if (!image) throw notSent('图片模拟服务缺少测试图片fixture');
-  await imageDecoder.decode(image).catch(() => {
+  const picture = await imageDecoder.decode(image).catch(() => {
     throw notSent('图片模拟服务的测试图片已损坏');
   });
-  const b64_json = image.toString('base64');
+  /** By the size that was asked for. */
+  const answers = new Map<string, string>();
   const log = logWriter(logFile(root));
 
   return async (url, options) => {
@@ -45,6 +46,16 @@ export async function create({
     if (body.response_format !== 'url' || body.stream !== false)
       throw notSent('图片模拟服务不支持这种返回方式');
     log(`${JSON.stringify({ at: new Date(), count: 1, body_hash: writtenDigest(body) })}\n`);
+    const size = String(body.size);
+    const b64_json = answers.get(size) ?? (await inSize(picture, size)).toString('base64');
+    answers.set(size, b64_json);
     return Response.json({ model: body.model, data: [{ b64_json }] });
   };
+}
+
+/** An image for a listing has to have the proportions that were asked for. */
+function inSize(picture: Picture, size: string): Promise<Buffer> {
+  const [width = 0, height = 0] = size.split('x').map(Number);
+  if (!width || !height) return picture.png();
+  return picture.resize({ width, height }).then(resized => resized.png());
 }

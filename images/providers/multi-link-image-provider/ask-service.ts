@@ -3,7 +3,7 @@ import { isRecord } from '../../../contract/payload.ts';
 import { ARK } from '../../../contract/service-addresses.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
-import { ProviderError } from '../provider-error.ts';
+import { ProviderError, type ServiceReply } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 
 export interface ArkRequest {
@@ -16,11 +16,13 @@ export interface ArkRequest {
 /** What the service has said for certain: its answer, or why it gave none. */
 export type ArkAnswer = { http_status: number; provider_request_id: string } & (
   | { response: Record<string, unknown> }
-  /** The status, with the service's own code for the reason. */
-  | { refusal: string }
+  /** The status, with the service's own code for the reason, and all that it says. */
+  | { refusal: string; reply: ServiceReply }
 );
 
 const TIME_LIMIT_MS = 300_000;
+/** Of an answer that can't be read. It is only kept for whoever looks into the failure. */
+const LONGEST_TEXT = 2000;
 
 /** Why connections couldn't be made. Only here, `fetch` tells that from a connection that broke after the request was sent. */
 const unconnected = new WeakSet<object>();
@@ -39,7 +41,7 @@ export async function askArk(send: ImageTransport, { base_url, key, body }: ArkR
     http_status: response.status,
     provider_request_id: response.headers.get('x-request-id') ?? '',
   };
-  if (!response.ok) return { ...answer, refusal: await refusalOf(response, key) };
+  if (!response.ok) return { ...answer, ...(await refusalOf(response, key)) };
   const received = parse(await readBody(response, LARGEST.answer));
   if (!received) throw refuse('图片服务返回的内容无法读取');
   return { ...answer, response: received };
@@ -62,14 +64,26 @@ export function reasonOf(error: unknown): string {
 }
 
 /** Some services repeat the key that they refuse. */
-async function refusalOf(response: Response, key: string): Promise<string> {
-  const body = await readBody(response, LARGEST.refusal).then(parse, () => undefined);
-  const { code } = isRecord(body?.error) ? body.error : {};
+async function refusalOf(response: Response, key: string): Promise<{ refusal: string; reply: ServiceReply }> {
+  const text = await readBody(response, LARGEST.refusal).then(
+    bytes => bytes.toString().replaceAll(key, ''),
+    () => '',
+  );
+  const body = parse(Buffer.from(text));
+  const { error, ...top } = body ?? {};
+  const { code = top.code, message = top.message } = isRecord(error) ? error : {};
   const shown = String(code ?? '')
-    .replaceAll(key, '')
     .replaceAll(/[^\w.-]/g, '')
     .slice(0, 100);
-  return `Seedream HTTP ${response.status} ${shown}`.trim();
+  return {
+    refusal: `Seedream HTTP ${response.status} ${shown}`.trim(),
+    reply: {
+      ...(code !== undefined && { provider_code: String(code) }),
+      ...(message !== undefined && { provider_message: String(message) }),
+      content_type: response.headers.get('content-type') ?? '',
+      ...(!body && text !== '' && { response_text: text.slice(0, LONGEST_TEXT) }),
+    },
+  };
 }
 
 function parse(bytes: Buffer): Record<string, unknown> | undefined {

@@ -1,3 +1,4 @@
+import { asList } from '../../../contract/payload.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { type ProviderCode, ProviderError, unusable } from '../provider-error.ts';
 import { requireSame } from './bound-channel.ts';
@@ -40,6 +41,7 @@ export async function generate(order: ImageRequest, engine: Engine): Promise<Gen
     ...provider,
     selected_reference_ids: ids,
     reference_manifest_digest: manifest_digest,
+    answered_pictures: asList(record.response?.data).length,
     ...picture,
   };
 }

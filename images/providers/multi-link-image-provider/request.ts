@@ -51,6 +51,8 @@ export interface GenerationResult {
   sha256: string;
   width: number;
   height: number;
+  /** How many pictures the service has answered. The first of them is the image. */
+  answered_pictures: number;
 }
 
 /** Names a task by the request that it belongs to, or by itself and its channel. */

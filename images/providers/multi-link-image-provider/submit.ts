@@ -1,5 +1,5 @@
 import { asText } from '../../../contract/payload.ts';
-import { ProviderError } from '../provider-error.ts';
+import { ProviderError, type ServiceReply } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
 import { type ArkAnswer, askArk, neverSent, reasonOf } from './ask-service.ts';
@@ -52,12 +52,13 @@ export async function submit(
 
 /** Records a refusal, and returns what the seller learns about it. */
 async function refused(
-  { http_status, provider_request_id, refusal }: Extract<ArkAnswer, { refusal: string }>,
+  { http_status, provider_request_id, refusal, reply: said }: Extract<ArkAnswer, { refusal: string }>,
   record: RequestRecord,
   ended: Ended,
   { records, tell }: SubmitOptions,
 ): Promise<ProviderError> {
   const error = refusalText(refusal, http_status);
+  const reply = { ...said, provider_request_id };
   const failed = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {
     const at = new Date().toISOString();
@@ -69,28 +70,35 @@ async function refused(
     const details = { http_status, rate_limit_count: rate_limit_attempts.length } as const;
     // The caller learns the same from the error.
     await tell({ type: 'rate_limited', request_id, body_hash, accepted: false, ...details }).catch(() => {});
-    return new ProviderError(error, 'PROVIDER_RATE_LIMITED', details);
+    return new ProviderError(error, 'PROVIDER_RATE_LIMITED', { ...details, reply });
   }
   if (COSTS_NOTHING.includes(http_status)) {
     await records.keep({ ...failed, state: 'rejected' });
     ended('failure', 'PROVIDER_REJECTED');
-    return new ProviderError(error, 'PROVIDER_REJECTED', { http_status });
+    return new ProviderError(error, 'PROVIDER_REJECTED', { http_status, reply });
   }
   ended('unknown', `HTTP_${http_status}`);
-  return unknownOutcome(refusal, record, { http_status });
+  return unknownOutcome(refusal, record, { http_status, reply });
 }
 
 function unknownOutcome(
   reason: string,
   { request_id, body_hash }: RequestRecord,
-  more: { http_status?: number; cause?: unknown },
+  more: { http_status?: number; reply?: ServiceReply; cause?: unknown },
 ): ProviderError {
   const message = `图片请求中断：${reason}，结果未知，请核对原请求，不自动重提`;
   const details = { request_id, body_hash };
   return new ProviderError(message, 'PROVIDER_RESULT_UNKNOWN', { details, ...more });
 }
 
-function usageOf({ link_id }: ImageRequest, { request_id, profile_model }: RequestRecord) {
+function usageOf(
+  { plan_id, link_id, slot_id }: ImageRequest,
+  { request_id, profile_model: model }: RequestRecord,
+): Omit<UsageEvent, 'event' | 'status'> {
+  if (plan_id && !link_id) {
+    const image = { plan_id, slot_id, attempt_id: request_id };
+    return { request_id, feature: 'connector.image', link_id: null, ...image, model };
+  }
   const feature = link_id === 'single' ? 'builder.single_image' : 'multi_link.image';
-  return { request_id, feature, link_id: asText(link_id), model: profile_model } as const;
+  return { request_id, feature, link_id: asText(link_id), model };
 }

@@ -1,0 +1,51 @@
+import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
+import { expectedCosts } from './expected-costs.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from './plan-record.ts';
+
+/** The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again. */
+export function approvalQuestion(plan: ConnectorPlan, rejected: readonly string[]): Question {
+  const { slots, cost_notice } = plan;
+  const { images, paid, checks } = expectedCosts(plan, rejected);
+  const wanted = slots.filter(slot => rejected.includes(slot.id) || !slot.asset);
+  const passthrough = wanted.filter(isPassthrough).length;
+  const paidText = paid[1] > 0 ? `付费 ${range(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
+  return {
+    title: '制作商品图片',
+    message: '图片生成与质量复核确认',
+    detail: [
+      wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),
+      wanted.length > 0 && `其中模型生成 ${images} 张，原图直用 ${passthrough} 张`,
+      paidText,
+      `费用说明：${plain(cost_notice)}`,
+      `检查图片另外按模型用量计费，共 ${range(checks)} 次`,
+      '',
+      '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
+    ]
+      .filter(line => line !== false)
+      .join('\n'),
+    buttons: ['暂不制作', '同意付费并开始'],
+  };
+}
+
+function leftToCheck(slots: ConnectorSlot[]): string {
+  const count = slots.filter(slot => !hasPassed(slot)).length;
+  return count > 0 ? `图片都做好了，还有 ${count} 张要检查` : '图片都做好了，还要检查整套图片';
+}
+
+function kindsOf(slots: ConnectorSlot[]): string {
+  const names = { ...KIND_NAMES, detail: '详情', sku: 'SKU' };
+  return IMAGE_KINDS.map(kind => [names[kind], slots.filter(slot => slot.kind === kind).length] as const)
+    .filter(([, count]) => count > 0)
+    .map(([name, count]) => `${name} ${count}`)
+    .join(' + ');
+}
+
+export function range([least, most]: readonly [number, number]): string {
+  return least === most ? String(least) : `${least}至${most}`;
+}
+
+/** The seller has typed it, perhaps with line breaks. */
+function plain(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}

@@ -1,0 +1,212 @@
+import { randomUUID } from 'node:crypto';
+import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import type { AdoptedImageProfile } from '../../contract/product-plan.ts';
+import { currentDigest, writtenDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { endpoint, requireOfficialHost } from '../channels/address.ts';
+import { validateBundle } from '../design/sop-image-director/index.ts';
+import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
+import { capability, DEFAULT_PROFILE, PROTOCOL } from '../providers/sop-seedream-flash.ts';
+import { modelOf, needsInput } from './plan-checks.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { promptsFor } from './prompts.ts';
+import { bindRights } from './rights-binding.ts';
+import { type Connector, type ImageOrder, readJob } from './surroundings.ts';
+
+export interface PlanWish {
+  id: string;
+  request_id: string;
+  profile_id: string;
+}
+
+const JOB_ID = /^[\da-f]{64}$/;
+const REQUEST_ID = /^[\w-]{1,100}$/;
+const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
+
+/** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
+export async function createImagePlan(
+  { id, request_id, profile_id }: PlanWish,
+  connector: Connector,
+): Promise<ConnectorPlan> {
+  if (!JOB_ID.test(String(id)) || !REQUEST_ID.test(String(request_id)))
+    throw refuse('请选择本款明确的图片请求');
+  const job = await readJob(connector, id);
+  const request = job.preparation?.requests?.[request_id];
+  const isOpen = request?.state === 'pending' || request?.state === 'claimed';
+  if (request?.module !== 'images' || !isOpen) throw refuse('图片请求不存在、已过期或已有成果');
+  const profile = (await connector.channels.list()).find(channel => channel.id === profile_id);
+  requireAdoptedChannel(job.preparation?.operation_plan?.adopted_version?.image_profile, profile_id, profile);
+  if (!profile) throw refuse('图片渠道不存在');
+  requireOfficialHost(profile);
+  const { image_system_version, image_content_version } = request.input;
+  if (image_system_version !== 2 || image_content_version !== 3)
+    throw refuse(`用模板制作这个商品的图片，${NOT_OPEN_YET}`, 503);
+  return createV2ImagePlan({ job, request }, profile, connector);
+}
+
+/** Images are made by the channel that the plan was adopted with. */
+function requireAdoptedChannel(
+  adopted: AdoptedImageProfile | undefined,
+  profile_id: string,
+  profile: ImageProfile | undefined,
+): void {
+  if (!adopted) return;
+  const isSame =
+    adopted.id === profile_id && adopted.protocol === profile?.protocol && adopted.model === profile.model;
+  if (!isSame)
+    throw refuse(`采用方案时选的是图片渠道“${adopted.name}”，它已更换或有改动。请重新采用方案，再开始做图`);
+}
+
+async function createV2ImagePlan(
+  { job, request }: ImageOrder,
+  profile: ImageProfile,
+  connector: Connector,
+): Promise<ConnectorPlan> {
+  const { plans, registry, version } = connector;
+  if (
+    profile.protocol !== PROTOCOL ||
+    modelOf(profile) !== DEFAULT_PROFILE.model ||
+    endpoint(profile.base_url) !== DEFAULT_PROFILE.base_url
+  )
+    throw refuse('V2图片计划当前只支持国内Ark Seedream 5.0 Flash');
+  const producer = `image-connector-${profile.id}`;
+  if (request.producer && request.producer !== producer)
+    throw refuse('原请求已由其他执行方接单，请继续原执行方，不重复生成');
+
+  const { input } = request;
+  const { image_plan: images = [], facts = [], form, count_contract } = input;
+  if (!Array.isArray(images) || images.length === 0) throw refuse('V2图片计划缺少已冻结的动态图片规划');
+  const sources = sourceImages(input);
+  const suite = { image_system_version: 2, image_content_version: 3, images, count_contract };
+  validateBundle(suite, { facts, skus: form?.skus, sources });
+  const used = usedPhotos(sources, images);
+  for (const { path, sha256 } of used)
+    if ((await currentDigest(path, connector.known)) !== sha256) throw refuse('V2原始商品素材已变化');
+
+  const { id, protocol, base_url } = profile;
+  const model = DEFAULT_PROFILE.model;
+  const selection_digest = writtenDigest({
+    profile: { id, protocol, base_url, model },
+    r: request.input_digest,
+    draft: images,
+  });
+  const same = plans
+    .ofJob(job.id)
+    .find(plan => plan.request_id === request.id && plan.selection_digest === selection_digest);
+  if (same) return same;
+
+  const references = used.map(referenceTo);
+  const license_registry_binding = await bindRights(
+    registry,
+    {
+      ...{ profile_id: id, provider: 'Seedream', service: protocol },
+      ...{ model, model_version: capability.model_version },
+    },
+    references,
+  );
+  const slots = plannedSlots(input, images, profile);
+  const isWaiting = slots.some(({ failure_reasons }) => failure_reasons.length > 0);
+  const plan: Omit<ConnectorPlan, 'approval_digest'> = {
+    id: randomUUID(),
+    job_id: job.id,
+    builder_id: request.builder_id,
+    request_id: request.id,
+    input_revision: request.input_revision,
+    input_digest: request.input_digest,
+    profile: { ...profile, model },
+    model_info: {
+      model_name: 'Seedream 5.0 Flash',
+      model_version: capability.model_version,
+      connector_version: `package-${version}`,
+      capability_version: capability.version,
+    },
+    image_system_version: 2,
+    image_content_version: 3,
+    v2: true,
+    count_contract: count_contract ?? null,
+    design_qa_version: input.design_qa_version ?? null,
+    prompt_orchestrator_version: VERSION,
+    visual_dna: input.visual_dna,
+    style_references: input.style_references,
+    references,
+    qualifications: qualificationsOf(request),
+    reference_rights_required: false,
+    license_registry_binding,
+    producer,
+    created_at: new Date().toISOString(),
+    state: isWaiting ? 'needs_review' : 'planned',
+    slots,
+    detail_count: slots.filter(({ kind }) => kind === 'detail').length,
+    cost_notice: profile.price_note || USUAL_COST_NOTICE,
+    selection_digest,
+    director: input.director,
+    image_support: input.image_support,
+    lineage_requirement: input.lineage_requirement,
+  };
+  return plans.add({ ...plan, approval_digest: writtenDigest(plan) });
+}
+
+/** The photos that the images are made from, and the main ones of the product. */
+function usedPhotos(sources: PlanningSource[], images: ImageSlot[]): PlanningSource[] {
+  const named = new Set(
+    images.flatMap(({ reference_ids, style_ref_ids = [] }) => [...reference_ids, ...style_ref_ids]),
+  );
+  return sources.filter(
+    ({ asset_id, role, planning_primary }) =>
+      planning_primary || role === 'product_primary' || named.has(asset_id),
+  );
+}
+
+function referenceTo(photo: PlanningSource): PlanReference {
+  const { asset_id, name, sha256, path, role, planning_primary, sku_ids = [] } = photo;
+  return {
+    id: asset_id,
+    ...{ name, sha256, path },
+    role: planning_primary ? 'product_primary' : role,
+    ...(planning_primary !== undefined && { planning_primary, source_role: role }),
+    sku_ids,
+  };
+}
+
+/** The store demands them together with the images. */
+function qualificationsOf({ input }: ProductionRequest): PlanQualification[] {
+  const { qualification, attachments = [] } = input;
+  if (qualification?.status !== 'required') return [];
+  return attachments
+    .filter(({ role }) => role === 'qualification')
+    .map(({ id, asset_id, name, sha256, path = '' }) => ({ id: asset_id || id, name, sha256, path }));
+}
+
+function plannedSlots(input: ProductionInput, images: ImageSlot[], profile: ImageProfile): ConnectorSlot[] {
+  const promptOf = promptsFor(input, profile);
+  return images.map((image, index): ConnectorSlot => {
+    const { prompt_bundle: _compact, state: _state, production, ...slot } = image;
+    const issue = image.needs_input && needsInput(image);
+    const { references, prompt_bundle } = promptOf(image as ImageInProduction);
+    return {
+      ...slot,
+      plan_image_id: image.id,
+      order: image.order || index + 1,
+      state: issue ? 'needs_review' : 'queued',
+      failure_reasons: issue ? [{ code: issue.code, reason: issue.reason }] : [],
+      production: { method: production?.method ?? 'provider_full_generation' },
+      prompt_bundle,
+      content_digest: contentDigest(image, profile, references),
+    };
+  });
+}
+
+/** Of all that is drawn: equal digests are the same picture. Revisions don't count. */
+function contentDigest(image: ImageSlot, profile: ImageProfile, references: PlanningSource[]): string {
+  const { kind, copy, manual_theme = '', width, height, recipe } = image;
+  return writtenDigest({
+    ...{ kind, copy, manual_theme, width, height, design: recipe?.design_digest },
+    references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
+    profile: { id: profile.id, protocol: profile.protocol, model: modelOf(profile) },
+  });
+}

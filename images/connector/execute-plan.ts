@@ -1,0 +1,276 @@
+import { join } from 'node:path';
+import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
+import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
+import { currentDigest } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
+import { LARGEST } from '../providers/bounded-body.ts';
+import { fileName, generateSlotImage } from './generate-image.ts';
+import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import { ReviewFailure } from './reviews/journal.ts';
+import { isSetReviewed, reviewImageSet } from './reviews/set-review.ts';
+import { reviewSlotQuality } from './reviews/slot-review.ts';
+import { actOn, type Connector, checkExecutionPreconditions } from './surroundings.ts';
+
+type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
+
+/** How a run of a plan has ended. */
+type End = Pick<ConnectorPlan, 'state' | 'error'>;
+
+const PAUSED: End = { state: 'paused', error: undefined };
+const WRONG_PRODUCT = '商品主体与产品锚点不一致';
+/** In the output directory: the images that were made again, each with its check. */
+const ARCHIVE = 'retries';
+
+/**
+ * Makes all images of a plan, lets a model check them, and makes those again that have failed, until the whole set has passed.
+ * It begins nothing more as soon as the seller wants a pause. It never fails: the plan says how it has ended.
+ */
+export async function executePlan(id: string, connector: Connector): Promise<void> {
+  const { plans } = connector;
+  const end = await run(id, connector).catch((error): End => {
+    const isOpen = plans.read(id).slots.some(isUnanswered);
+    return { state: isOpen ? 'uncertain' : 'paused', error: messageOf(error) };
+  });
+  await plans.change(id, { ...end, pause_requested: undefined });
+  await postJobStatus(connector, plans.read(id), ...progressAt(end)).catch(() => {});
+}
+
+async function run(id: string, connector: Connector): Promise<End> {
+  const { plans } = connector;
+  await openRun(id, connector);
+  /** Those that the service didn't give in this run, by their ids. The others are finished all the same. */
+  const refused = new Map<string, string>();
+  for (;;) {
+    const stopped = (await makeImages(id, connector, refused)) ?? (await checkImages(id, connector));
+    if (stopped) return stopped;
+    const { slots } = plans.read(id);
+    const failed = slots.filter((slot): slot is FinishedSlot => slot.asset !== undefined && !hasPassed(slot));
+    const again = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
+    if (again.length > 0) await prepareRetries(id, again, connector);
+    else if (refused.size > 0) return { state: 'paused', error: [...refused.values()].join('；') };
+    else if (failed.length > 0) return { state: 'manual_review', error: failedText(failed, slots) };
+    else {
+      const end = await checkSet(id, connector);
+      if (end) return end;
+    }
+  }
+}
+
+/** Only one producer makes the images of an order. */
+async function openRun(id: string, connector: Connector): Promise<void> {
+  const plan = connector.plans.read(id);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  checkProfileDrift(plan, await connector.channels.list());
+  validateFrozenPlan(plan, request.input);
+  const [issue] = planInputIssues(plan);
+  if (issue) throw refuse(issue.reason);
+  const { request_id, producer } = plan;
+  await actOn(connector, plan.job_id, 'claim', { request_id, producer });
+}
+
+/** Makes the images that aren't there yet, one after the other. */
+async function makeImages(
+  id: string,
+  connector: Connector,
+  refused: Map<string, string>,
+): Promise<End | undefined> {
+  const { plans } = connector;
+  for (const { id: slot_id } of plans.read(id).slots) {
+    if (isStopping(id, connector)) return PAUSED;
+    const plan = plans.read(id);
+    const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
+    if (slot.asset || refused.has(slot_id)) continue;
+    const { request } = await checkExecutionPreconditions(connector, plan);
+    checkProfileDrift(plan, await connector.channels.list());
+    await requireSameFiles(connector, plan, request);
+    const done = plan.slots.filter(({ asset }) => asset).length;
+    const evidence = `正在制作第 ${done + 1}/${plan.slots.length} 张图片`;
+    await postJobStatus(connector, plan, 'working', evidence);
+    // The seller may have paused while this was checked.
+    if (isStopping(id, connector)) return PAUSED;
+    const made = await generateSlotImage(plan, slot, request, connector);
+    if (made.state === 'stopped') {
+      const isOpen = plans.read(id).slots.some(isUnanswered);
+      return { state: isOpen ? 'uncertain' : 'paused', error: made.error };
+    }
+    if (made.state === 'failed') refused.set(slot_id, `第 ${numberOf(slot, plan)} 张：${made.error}`);
+  }
+  return undefined;
+}
+
+/** The seller's photos and certificates must still be those that the images were ordered with. */
+export async function requireSameFiles(
+  { known }: Pick<Connector, 'known'>,
+  { qualifications }: Pick<ConnectorPlan, 'qualifications'>,
+  { input }: ProductionRequest,
+): Promise<void> {
+  const certificates = input.attachments?.filter(({ id, asset_id }) =>
+    qualifications.some(file => file.id === (asset_id || id)),
+  );
+  const needed = [...(input.source_images ?? []), ...(certificates ?? [])];
+  for (const { path = '', sha256, name } of needed)
+    if ((await currentDigest(path, known)) !== sha256)
+      throw refuse(`“${name}”已被改动或删除，已停止做图。请到“基础资料”重新添加这个文件`);
+}
+
+/** Has each new image checked. One whose check has an unknown end doesn't keep the others from theirs. */
+async function checkImages(id: string, connector: Connector): Promise<End | undefined> {
+  const { plans } = connector;
+  const open: string[] = [];
+  for (const { id: slot_id } of plans.read(id).slots) {
+    const plan = plans.read(id);
+    const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
+    if (!isUnchecked(slot)) continue;
+    if (isStopping(id, connector)) return PAUSED;
+    const { request } = await checkExecutionPreconditions(connector, plan);
+    const path = join(request.output_directory, slot.asset.path);
+    if ((await currentDigest(path, connector.known)) !== slot.asset.sha256)
+      throw refuse(`第 ${numberOf(slot, plan)} 张图片的文件已被改动或删除，已停止检查`);
+    await postJobStatus(connector, plan, 'working', `正在检查第 ${numberOf(slot, plan)} 张图片`);
+    try {
+      const review = await reviewSlotQuality(plan, slot, request, connector);
+      await plans.changeSlot(id, slot_id, {
+        review,
+        state: hasPassed({ ...slot, review }) ? 'completed' : 'downloaded',
+        error: undefined,
+      });
+    } catch (error) {
+      if (!(error instanceof ReviewFailure)) throw error;
+      const state = error.isOpen ? 'qa_unknown' : 'downloaded';
+      await plans.changeSlot(id, slot_id, { state, error: error.message });
+      // The others would meet the same.
+      if (!error.isOpen) return { state: 'paused', error: error.message };
+      open.push(`第 ${numberOf(slot, plan)} 张：${error.message}`);
+    }
+  }
+  await noteContents(id, connector);
+  return open.length > 0 ? { state: 'uncertain', error: open.join('；') } : undefined;
+}
+
+function isUnchecked(slot: ConnectorSlot): slot is FinishedSlot {
+  const { asset, review } = slot;
+  // What the seller has sent back isn't looked at again.
+  return asset !== undefined && review?.asset_sha256 !== asset.sha256;
+}
+
+/** Has the whole set checked. Images that don't fit the others are made again like those that have failed alone. */
+async function checkSet(id: string, connector: Connector): Promise<End | undefined> {
+  const { plans } = connector;
+  const plan = plans.read(id);
+  if (isSetReviewed(plan)) return { state: 'ready', error: undefined };
+  if (isStopping(id, connector)) return PAUSED;
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  await postJobStatus(connector, plan, 'working', '自动复核整套图片的版式、视觉DNA和文字一致性');
+  try {
+    const { status, failed_slot_ids, issues } = await reviewImageSet(plan, request, connector);
+    if (status === 'passed') return { state: 'ready', error: undefined };
+    if (failed_slot_ids.length === 0)
+      return { state: 'manual_review', error: '套图复核未能定位具体失败图片槽，请人工核对整套图片' };
+    const issue = `和整套图片不一致：${issues.join('；') || '版式或风格不同'}`;
+    await plans.change(id, ({ slots }) => ({
+      slots: slots.map(slot =>
+        failed_slot_ids.includes(slot.id)
+          ? { ...slot, state: 'downloaded', review: withIssue(slot.review, issue) }
+          : slot,
+      ),
+    }));
+    await noteContents(id, connector);
+    return undefined;
+  } catch (error) {
+    if (!(error instanceof ReviewFailure)) throw error;
+    return { state: error.isOpen ? 'uncertain' : 'paused', error: error.message };
+  }
+}
+
+function withIssue(review: SlotReview | undefined, issue: string): SlotReview | undefined {
+  return (
+    review && {
+      ...review,
+      passed: false,
+      checks: { ...review.checks, issues: [...review.checks.issues, issue] },
+    }
+  );
+}
+
+/** Notes for the whole plan which images have failed. */
+async function noteContents(id: string, { plans }: Connector): Promise<void> {
+  await plans.change(id, ({ slots }) => {
+    const failed = slots.filter(slot => !hasPassed(slot));
+    const issues = failed.map(({ id: slot_id, review }) => {
+      const found = review?.checks.issues ?? [];
+      return { slot_id, issues: found.length > 0 ? [...found] : ['复核未通过'] };
+    });
+    return { content_review: { passed: failed.length === 0, issues, at: new Date().toISOString() } };
+  });
+}
+
+/** Puts failed images aside, with what was wrong with them, and has them made again. */
+async function prepareRetries(id: string, failed: FinishedSlot[], connector: Connector): Promise<void> {
+  const { plans } = connector;
+  const plan = plans.read(id);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  for (const slot of failed) await archive(slot, request.output_directory);
+  await plans.change(id, ({ slots }) => ({
+    slots: slots.map(slot => (failed.some(({ id }) => id === slot.id) ? withoutImage(slot) : slot)),
+  }));
+}
+
+function withoutImage(slot: ConnectorSlot): ConnectorSlot {
+  const issues = slot.review?.checks.issues ?? [];
+  return {
+    ...slot,
+    state: 'queued',
+    production: { method: 'provider_full_edit' },
+    retry_issues: issues.length > 0 ? [...issues] : [WRONG_PRODUCT],
+    quality_retries: (slot.quality_retries ?? 0) + 1,
+    ...{ asset: undefined, review: undefined, attempt: undefined, error: undefined },
+  };
+}
+
+/** All of them were paid. The seller may still want to see one. */
+async function archive(slot: FinishedSlot, output_directory: string): Promise<void> {
+  const { asset, review, attempt, quality_retries = 0 } = slot;
+  const name = fileName(slot.id);
+  const folder = (file: string) =>
+    insideFolder(output_directory, ARCHIVE, `${name}-${quality_retries}`, file);
+  const copies = { 'image.png': asset.path, 'original.png': `connector-originals/${name}.png` };
+  for (const [file, path] of Object.entries(copies))
+    await replaceFile(folder(file), await readLimited(insideFolder(output_directory, path), LARGEST.picture));
+  await replaceFile(folder('review.json'), JSON.stringify({ asset, review, attempt }, null, 2));
+}
+
+function isStopping(id: string, { plans, isClosing }: Connector): boolean {
+  return isClosing() || plans.read(id).pause_requested === true;
+}
+
+/** Its place among all images, as the seller sees it. */
+function numberOf({ id }: ConnectorSlot, { slots }: Pick<ConnectorPlan, 'slots'>): number {
+  return slots.findIndex(slot => slot.id === id) + 1;
+}
+
+function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  const numbers = failed.map(slot => numberOf(slot, { slots: [...slots] })).join('、');
+  return `第 ${numbers} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
+}
+
+function progressAt({ state, error = '' }: End): [ProgressStatus, string] {
+  if (state === 'ready') return ['manual_review', '图片已做好，等你验收'];
+  if (state === 'manual_review') return ['manual_review', error];
+  if (state === 'uncertain') return ['uncertain', error];
+  return ['failed', error || '已暂停'];
+}
+
+/** Tells the product how far its images are. It refuses when they aren't wanted any more. */
+export async function postJobStatus(
+  connector: Pick<Connector, 'service'>,
+  { job_id, request_id, producer }: ConnectorPlan,
+  status: ProgressStatus,
+  evidence: string,
+): Promise<void> {
+  await actOn(connector, job_id, 'progress', { request_id, producer, status, evidence }).catch(cause => {
+    throw Object.assign(new Refusal(`商品现在不能接收图片：${messageOf(cause)}`), { cause });
+  });
+}

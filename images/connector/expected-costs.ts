@@ -1,0 +1,54 @@
+import { MOST_RETRIES } from '../../contract/image-production.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from './plan-record.ts';
+import { reviewGroups } from './reviews/compared-photos.ts';
+
+/** What a run can cost: at least the first number, and at most the second. */
+type Range = [least: number, most: number];
+
+export interface ExpectedCosts {
+  /** Images that are made. */
+  images: number;
+  /** Paid requests to the image service. */
+  paid: Range;
+  /** Paid checks by a model. */
+  checks: Range;
+}
+
+/**
+ * What the next run of a plan can cost. An image that fails its check is made again, and so is one that doesn't fit the
+ * others: each at most twice. `rejected` are those that the seller wants made again.
+ */
+export function expectedCosts(
+  { slots, references, set_qa }: ConnectorPlan,
+  rejected: readonly string[] = [],
+): ExpectedCosts {
+  const made = slots.filter(slot => !isPassthrough(slot));
+  const isNew = (slot: ConnectorSlot) => !slot.asset && slot.state !== 'received';
+  const isRejected = ({ id }: ConnectorSlot) => rejected.includes(id);
+  const wanted = made.filter(slot => isNew(slot) || isRejected(slot));
+  const isFinished = wanted.length === 0 && slots.every(hasPassed) && set_qa?.status === 'passed';
+  if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
+
+  const retriesOf = ({ quality_retries = 0 }: ConnectorSlot) => Math.max(0, MOST_RETRIES - quality_retries);
+  const paidOf = (slot: ConnectorSlot) => (isNew(slot) ? 1 : 0) + retriesOf(slot);
+  const sum = (list: ConnectorSlot[], count: (slot: ConnectorSlot) => number) =>
+    list.reduce((total, slot) => total + count(slot), 0);
+  const groupsOf = (slot: ConnectorSlot) => reviewGroups(slot, references);
+  const unchecked = slots.filter(slot => isRejected(slot) || !hasPassed(slot));
+  const retries = sum(made, retriesOf);
+  return {
+    images: wanted.length,
+    paid: [wanted.length, sum(made, paidOf)],
+    checks: [
+      sum(unchecked, groupsOf) + 1,
+      sum(unchecked, groupsOf) + sum(made, slot => retriesOf(slot) * groupsOf(slot)) + 1 + retries,
+    ],
+  };
+}
+
+/** How many images were paid so far. One that was made again counts again. */
+export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
+  return slots.reduce((sum, { asset, state, quality_retries = 0 }) => {
+    return sum + quality_retries + (asset || state === 'received' ? 1 : 0);
+  }, 0);
+}

@@ -1,0 +1,218 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
+import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { bytesDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
+import { nativeImage } from '../../platform/images.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
+import { LARGEST } from '../providers/bounded-body.ts';
+import type { GenerationResult, ImageRequest } from '../providers/multi-link-image-provider/request.ts';
+import { ProviderError } from '../providers/provider-error.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { promptsFor } from './prompts.ts';
+import { recordProviderDiagnostic } from './provider-diagnostic.ts';
+import { providerCategory } from './provider-text.ts';
+import type { Connector } from './surroundings.ts';
+
+/** How far the proportions of a picture may be from those that were asked for. */
+const RATIO_TOLERANCE = 0.02;
+const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
+
+/** What became of an image, and whether the others can go on. */
+export type Made =
+  | { state: 'made' }
+  /** Only this image has a problem. */
+  | { state: 'failed'; error: string }
+  /** The others would meet the same, or nobody knows what has become of this one. */
+  | { state: 'stopped'; error: string };
+
+/**
+ * Orders one image and stores it. The request is on disk before anything is sent, and the image before it counts as there.
+ * An image that is paid already is only fetched.
+ */
+export async function generateSlotImage(
+  plan: ConnectorPlan,
+  slot: ConnectorSlot,
+  request: ProductionRequest,
+  connector: Connector,
+): Promise<Made> {
+  const { plans, provider } = connector;
+  if (slot.state === 'submitting') throw refuse('该次生成结果未知，需先在服务商核对；不会自动重试');
+  // What is paid already is asked for in the same words, whatever prompts are like today.
+  const isPaid = slot.state === 'received' && slot.attempt !== undefined;
+  const attempted = isPaid ? (slot as AttemptedSlot) : { ...slot, ...newAttempt(plan, slot, request) };
+  if (!isPaid) await plans.changeSlot(plan.id, slot.id, attempted);
+  try {
+    const result = await provider.generate(orderFor(plan, attempted, request.input));
+    return await keep(result, plan, slot, request, connector);
+  } catch (error) {
+    return noteFailure(error, plan, attempted, connector);
+  }
+}
+
+/** What the last request has left. */
+const NOTHING_KNOWN: Partial<ConnectorSlot> = {
+  error: undefined,
+  http_status: undefined,
+  provider_request_id: undefined,
+  provider_diagnostic: undefined,
+  failure_reasons: [],
+};
+
+/** An image that is made again keeps what its first prompt said. */
+function baseOf({ quality_retries = 0, base_prompt_bundle, prompt_bundle }: ConnectorSlot) {
+  return quality_retries > 0 ? (base_prompt_bundle ?? prompt_bundle) : undefined;
+}
+
+type AttemptedSlot = ConnectorSlot & { attempt: ConnectorAttempt };
+
+/** The seller may have moved the project folder since the plan was made. */
+function orderFor(plan: ConnectorPlan, slot: AttemptedSlot, input: ProductionInput): ImageRequest {
+  const { id, kind, width, height, content_digest, attempt, prompt_bundle } = slot;
+  const ids = attempt.input_images.map(({ asset_id }) => asset_id);
+  const places = sourceImages(input).map(({ asset_id, path }) => [asset_id, path]);
+  return {
+    request_id: attempt.id,
+    profile_id: plan.profile.id,
+    plan_id: plan.id,
+    slot_id: id,
+    source_digest: content_digest,
+    prompt: prompt_bundle.prompt,
+    ...{ kind, width, height },
+    references: ids.flatMap(id => {
+      const photo = plan.references.find(reference => reference.id === id);
+      return photo ? { asset_id: id, name: photo.name, path: photo.path, sha256: photo.sha256 } : [];
+    }),
+    reference_paths: Object.fromEntries(places),
+    selected_reference_ids: ids,
+  };
+}
+
+/** The image as it is while its request is on the way. */
+function newAttempt(
+  { profile }: ConnectorPlan,
+  slot: ConnectorSlot,
+  { input }: ProductionRequest,
+): Partial<ConnectorSlot> & { attempt: ConnectorAttempt } {
+  const base_prompt_bundle = baseOf(slot);
+  const { references, prompt_bundle } = promptsFor(input, profile)(slot as never, base_prompt_bundle);
+  const { prompt, prompt_digest } = prompt_bundle;
+  const input_images = references.map(({ asset_id, role }) => ({ asset_id, role }));
+  const { width, height } = slot;
+  const attempt: ConnectorAttempt = {
+    id: randomUUID(),
+    at: new Date().toISOString(),
+    body_hash: writtenDigest({ model: profile.model, prompt, input_images, width, height }),
+    prompt_digest,
+    orchestrator_version: VERSION,
+    provider: profile.protocol,
+    model: profile.model,
+    input_images,
+    input_image_count: references.length,
+  };
+  return { ...NOTHING_KNOWN, state: 'submitting', attempt, prompt_bundle, base_prompt_bundle };
+}
+
+/** Stores the picture as it was received, and the image as it is delivered. */
+async function keep(
+  { path, width, height, answered_pictures, provider_request_id }: GenerationResult,
+  plan: ConnectorPlan,
+  slot: ConnectorSlot,
+  { output_directory }: ProductionRequest,
+  { plans }: Connector,
+): Promise<Made> {
+  const unusable = async (error: string): Promise<Made> => {
+    await plans.changeSlot(plan.id, slot.id, { state: 'received', provider_request_id, error });
+    return { state: 'failed', error };
+  };
+  if (answered_pictures > 1) return unusable('模型未返回一张明确图片，请核对原响应，不自动重发');
+  const name = `${fileName(slot.id)}.png`;
+  const picture = await readLimited(path, LARGEST.picture);
+  await replaceFile(insideFolder(output_directory, 'connector-originals', name), picture);
+  if (Math.abs(width / height - slot.width / slot.height) > RATIO_TOLERANCE)
+    return unusable('生成图片比例与计划不符，原图已保留，需审核处理；不会重发生成');
+
+  const size = { width: slot.width, height: slot.height };
+  const image = await (await (await nativeImage.decode(picture)).resize(size)).png();
+  const relative = join('connector', name).replaceAll('\\', '/');
+  await replaceFile(insideFolder(output_directory, relative), image);
+  const asset: ImageAsset = {
+    kind: slot.kind,
+    order: slot.order,
+    path: relative,
+    sha256: bytesDigest(image),
+    ...size,
+    ...(slot.kind === 'sku' && { sku_ids: slot.sku_ids }),
+    original_sha256: bytesDigest(picture),
+    transform: TRANSFORM,
+  };
+  await plans.changeSlot(plan.id, slot.id, {
+    state: 'downloaded',
+    asset,
+    provider_request_id,
+    error: undefined,
+  });
+  return { state: 'made' };
+}
+
+/** The id of an image names its file. That of a SKU can come from anywhere. */
+export function fileName(slot_id: string): string {
+  return /^[\w-]{1,100}$/.test(slot_id) ? slot_id : textDigest(slot_id).slice(0, 40);
+}
+
+/** The engine's code says what has become of the request. After any other error, the same request can be made again. */
+async function noteFailure(
+  failure: unknown,
+  plan: ConnectorPlan,
+  slot: AttemptedSlot,
+  { plans, provider }: Connector,
+): Promise<Made> {
+  const error = messageOf(failure);
+  if (!(failure instanceof ProviderError)) {
+    const { state } = await provider.outcome(slot.attempt.id);
+    await plans.changeSlot(plan.id, slot.id, { state: STATES_BY_OUTCOME[state], error });
+    return { state: 'stopped', error };
+  }
+  const { code, http_status, reply, failed_before_submit } = failure;
+  const isPaid = code === 'PROVIDER_IMAGE_PENDING' || code === 'PROVIDER_IMAGE_MISSING';
+  const isRefused = failed_before_submit || code === 'PROVIDER_REJECTED' || code === 'PROVIDER_RATE_LIMITED';
+  const state = isPaid ? 'received' : isRefused ? 'rejected' : 'submitting';
+  const [category, category_label] = providerCategory(http_status);
+  const wasAsked = !failed_before_submit && !isPaid;
+  const provider_diagnostic = wasAsked
+    ? recordProviderDiagnostic(plan, slot, {
+        ...reply,
+        ...{ http_status, category, category_label },
+        provider_message: reply?.provider_message ?? error,
+        result_state: isRefused ? 'rejected' : 'unknown',
+        retry_semantics: isRefused ? 'rejected_no_automatic_retry' : 'unknown_no_automatic_retry',
+      })
+    : undefined;
+  const provider_request_id = reply?.provider_request_id;
+  await plans.changeSlot(plan.id, slot.id, {
+    state,
+    error,
+    http_status,
+    provider_request_id,
+    provider_diagnostic,
+  });
+  const isOnlyHere = isPaid || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status ?? 0));
+  return { state: isOnlyHere ? 'failed' : 'stopped', error };
+}
+
+/** With these answers, the service refuses the image's own texts, photos or size. Others concern the whole channel. */
+const ABOUT_IMAGE = [400, 422];
+
+/** Where an image stands whose request was cut off, by what the engine knows of the request. */
+export const STATES_BY_OUTCOME = {
+  none: 'rejected',
+  rejected: 'rejected',
+  rate_limited: 'rejected',
+  given_up: 'rejected',
+  answered: 'received',
+  unknown: 'submitting',
+} as const;

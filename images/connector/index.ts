@@ -1,0 +1,151 @@
+import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
+import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { imageRights } from '../plans/sop-image-license-registry/index.ts';
+import { createImagePlan, type PlanWish } from './create-plan.ts';
+import { executePlan } from './execute-plan.ts';
+import { diagnosticsView, planView } from './plan-view.ts';
+import { type ImagePlans, openPlans } from './plans.ts';
+import { recoverPlan } from './recover-plan.ts';
+import { confirmReferenceRights, type RightsConfirmation } from './rights-binding.ts';
+import { approveRun, type RunWish } from './run-plan.ts';
+import { sourceImageDiagnostics } from './source-photos.ts';
+import type { Connector, ConnectorOptions } from './surroundings.ts';
+
+type StatusQuestion = PayloadOf<'sop.image_status'>;
+type Status = ResultOf<'sop.image_status'>;
+
+/** Makes the planned images of listings. The seller agrees to each run, and each image is paid once. */
+export interface ImageConnector {
+  plan(wish: PlanWish): Promise<ConnectorPlanView>;
+  /** Waits until the seller has answered, and then works on in the background. */
+  run(wish: RunWish): Promise<ConnectorPlanView>;
+  status(question: StatusQuestion): Promise<Status>;
+  /** The image that is under way is still finished. */
+  pause(id: unknown): Promise<ConnectorPlanView>;
+  confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
+  rights: ReturnType<typeof imageRights>;
+  /** The plan, as soon as nobody works on it any more. */
+  settled(id: string): Promise<ConnectorPlanView>;
+  /** The number of plans that are worked on. */
+  underWay(): number;
+  /** Lets all plans stop after the image that is under way. `resume` lets the next ones begin again. */
+  pauseAll(): { resume(): void };
+  close(): Promise<void>;
+}
+
+export function create(options: ConnectorOptions): ImageConnector {
+  const registry = imageRights(options.root);
+  const known = new Map();
+  const running = new Map<string, Promise<void>>();
+  /** The orders whose seller is being asked. */
+  const asking = new Set<string>();
+  /** The plans that were looked at since the start. Nobody else works on them, so that is enough. */
+  const recovered = new Set<string>();
+  let closing = 0;
+  let opening: Promise<ImagePlans> | undefined;
+
+  /** A damaged file keeps only the images from being made, and the seller can put it right. */
+  async function open(): Promise<Connector> {
+    opening ??= openPlans(options.state);
+    const plans = await opening.catch(error => {
+      opening = undefined;
+      throw error;
+    });
+    return { ...options, plans, registry, known, isClosing: () => closing > 0 };
+  }
+
+  /** What has become of a plan that the last end of the program has cut off is found out by whoever sees it first. */
+  async function found(connector: Connector, id: unknown) {
+    const plan = connector.plans.read(id);
+    if (running.has(plan.id) || recovered.has(plan.id)) return plan;
+    const current = await recoverPlan(plan, connector);
+    recovered.add(plan.id);
+    return current;
+  }
+
+  async function view(connector: Connector, id: unknown, thumbnails = true): Promise<ConnectorPlanView> {
+    return planView(await found(connector, id), connector, { thumbnails });
+  }
+
+  async function run(wish: RunWish): Promise<ConnectorPlanView> {
+    const connector = await open();
+    const { request_id } = await found(connector, wish.plan_id);
+    if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
+    if (asking.has(request_id)) throw refuse('该图片请求正在等待确认或执行，请勿重复开始');
+    if (closing > 0) throw refuse('软件正在退出或更新，没有开始做图');
+    asking.add(request_id);
+    try {
+      const { plan, begins, cancelled, notice } = await approveRun(wish, connector);
+      if (begins) {
+        const work = executePlan(plan.id, connector)
+          // How it has ended couldn't be stored. Whoever looks at it next finds it out.
+          .catch(() => void recovered.delete(plan.id))
+          .finally(() => running.delete(plan.id));
+        running.set(plan.id, work);
+      }
+      return {
+        ...(await view(connector, plan.id)),
+        ...(cancelled && { cancelled }),
+        ...(notice && { notice }),
+      };
+    } finally {
+      asking.delete(request_id);
+    }
+  }
+
+  async function status(question: StatusQuestion): Promise<Status> {
+    const connector = await open();
+    const { plans } = connector;
+    const { plan_id, id, request_id, diagnostics_only }: Partial<Record<string, unknown>> = question;
+    if (diagnostics_only === true) {
+      if (plan_id !== undefined) return diagnosticsView(plans.read(plan_id));
+      return (id === undefined ? plans.readAll() : plans.ofJob(String(id))).map(diagnosticsView);
+    }
+    if (request_id !== undefined) return sourceImageDiagnostics(String(id), String(request_id), connector);
+    if (plan_id !== undefined) return view(connector, plan_id);
+    return Promise.all(plans.ofJob(String(id)).map(plan => view(connector, plan.id, false)));
+  }
+
+  return {
+    async plan(wish) {
+      const connector = await open();
+      return view(connector, (await createImagePlan(wish, connector)).id);
+    },
+    run,
+    status,
+    async pause(id) {
+      const connector = await open();
+      const { id: plan_id } = connector.plans.read(id);
+      if (running.has(plan_id)) await connector.plans.change(plan_id, { pause_requested: true });
+      return view(connector, plan_id);
+    },
+    async confirmRights(wish) {
+      const connector = await open();
+      const { plans } = connector;
+      const { id, request_id } = plans.read(wish.plan_id);
+      const isBusy = running.has(id) || asking.has(request_id);
+      await confirmReferenceRights(wish, { plans, registry, isBusy });
+      return view(connector, id);
+    },
+    rights: registry,
+    async settled(id) {
+      await running.get(id);
+      return view(await open(), id);
+    },
+    underWay: () => running.size,
+    pauseAll() {
+      closing += 1;
+      return {
+        resume: () => {
+          closing -= 1;
+        },
+      };
+    },
+    async close() {
+      closing += 1;
+      await Promise.all(running.values());
+      await (await opening?.catch(() => undefined))?.close();
+    },
+  };
+}

@@ -1,0 +1,131 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { FailureReason, PlanIssue } from '../../contract/image-production.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { ImageInProduction, ImageSlot } from '../../contract/image-suite.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { validateCounts, validateSlot } from '../design/sop-image-director/index.ts';
+import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
+import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+
+/** What an image is for, as it was designed. */
+export type SlotBinding = Record<
+  'role' | 'role_label' | 'image_type' | 'persuasion_stage' | 'main_decision_task' | 'visual_dna_id',
+  string | null
+>;
+
+const UNFILLED = /^\s*(|unknown|undefined|null)\s*$/i;
+const SKU_NEEDS_INPUT = 'sku_needs_input';
+const NEEDS_INPUT = '这张图片还缺少资料，请先补充';
+
+export function slotBinding(
+  slot: Omit<ImageInProduction, 'state' | 'prompt_bundle' | 'production'>,
+): SlotBinding {
+  const { recipe } = slot;
+  const design = recipe?.design;
+  const role = slot.role ?? design?.role ?? recipe?.role;
+  return {
+    role: role ?? null,
+    role_label: slot.role_label ?? (role && ROLE_LABELS[role]) ?? null,
+    image_type: slot.image_type ?? null,
+    persuasion_stage: slot.persuasion_stage ?? design?.persuasion_stage ?? null,
+    main_decision_task: slot.main_decision_task ?? design?.main_decision_task ?? null,
+    visual_dna_id: slot.visual_dna_id ?? design?.visual_dna?.id ?? null,
+  };
+}
+
+/** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
+export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): PlanIssue[] {
+  const { state, slots, count_contract, design_qa_version } = plan;
+  if (state === 'accepted') return [];
+  const unbound = slots.flatMap((slot): PlanIssue | [] => {
+    const binding = slotBinding(slot);
+    const missing_fields = (['role', 'image_type'] as const).filter(key => UNFILLED.test(binding[key] ?? ''));
+    if (missing_fields.length === 0) return [];
+    const reason = `图片用途资料不完整，缺少${missing_fields.join('、')}，请重新生成图片规划`;
+    return { slot_id: slot.id, code: 'v2_role_binding_missing', reason, missing_fields };
+  });
+  if (!count_contract) {
+    if (design_qa_version !== 2) return unbound;
+    return [
+      ...unbound,
+      { code: 'count_contract_missing', reason: '图片规划没有约定图片数量，请重新生成规划' },
+    ];
+  }
+  try {
+    validateCounts(count_contract, slots, '图片计划');
+    if (input) {
+      if (!isDeepStrictEqual(plainOf(input.count_contract), plainOf(count_contract)))
+        throw refuse('连接器数量合同与冻结请求不一致');
+      validateCounts(count_contract, input.image_plan ?? [], '冻结图片请求');
+    }
+  } catch (error) {
+    const reason = `${messageOf(error)}；请回到当前图片规划处理数量合同`;
+    return [...unbound, { code: 'v2_count_mismatch', reason }];
+  }
+  return unbound;
+}
+
+/** The images that the seller has to do something for first. */
+export function planInputIssues({ slots }: { slots: readonly Omit<ConnectorSlot, 'state'>[] }): PlanIssue[] {
+  return slots
+    .filter(({ needs_input }) => needs_input)
+    .map(slot => ({ ...needsInput(slot), slot_id: slot.id }));
+}
+
+export function needsInput({
+  kind,
+  sku_ids,
+  needs_processing,
+}: Pick<ImageSlot, 'kind' | 'sku_ids' | 'needs_processing'>): PlanIssue {
+  return {
+    sku_id: sku_ids[0] ?? '',
+    code: kind === 'sku' ? SKU_NEEDS_INPUT : 'v2_needs_input',
+    reason: needs_processing || NEEDS_INPUT,
+  };
+}
+
+/** Whether an issue holds up only the image of its SKU. */
+export function isSkuIssue({ code }: Pick<FailureReason, 'code'>): boolean {
+  return code.startsWith('sku_');
+}
+
+/** Fails when an image isn't the one any more that was ordered. */
+export function validateFrozenPlan(plan: ConnectorPlan, input: ProductionInput): void {
+  const issues = v2PlanIssues(plan, input);
+  if (issues.length > 0) throw refuse(issues.map(({ reason }) => reason).join('；'));
+  const context = { facts: input.facts, skus: input.form?.skus, sources: sourceImages(input) };
+  for (const slot of plan.slots) {
+    if (slot.recipe?.image_system_version !== 2 || slot.production.method.startsWith('local_'))
+      throw refuse('V2图片槽禁止本地最终制作');
+    validateSlot(slot as unknown as ImageInProduction, context);
+  }
+}
+
+/**
+ * Fails when the channel makes other images now than the seller has agreed to. Its key and the hosts of its pictures can
+ * change: often that is what saves a paid image.
+ */
+export function checkProfileDrift({ profile }: ConnectorPlan, channels: ImageProfile[]): void {
+  const current = channels.find(({ id }) => id === profile.id);
+  if (!current || current.enabled === false)
+    throw refuse(`图片渠道“${profile.name}”已删除或停用，请先恢复这个渠道`);
+  const isSame =
+    current.protocol === profile.protocol &&
+    current.base_url === profile.base_url &&
+    modelOf(current) === modelOf(profile);
+  if (!isSame) throw refuse(`图片渠道“${profile.name}”换了服务或模型，请改回原来的设置，再继续做图`);
+}
+
+/** The model that a channel uses. Sellers can type a short name for it. */
+export function modelOf({ model }: Pick<ImageProfile, 'model'>): string {
+  return model === DEFAULT_PROFILE.model_alias ? DEFAULT_PROFILE.model : model;
+}
+
+/** As it is after it was stored. */
+function plainOf(value: unknown): unknown {
+  return JSON.parse(JSON.stringify(value ?? null));
+}

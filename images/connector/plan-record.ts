@@ -1,0 +1,109 @@
+import type {
+  ConnectorAttempt,
+  ContentReview,
+  FailureReason,
+  ImageAsset,
+  ImagePlanState,
+  ImageSlotState,
+  ModelInfo,
+  PlanIssue,
+  PlanQualification,
+  PlanReference,
+  ReviewJournal,
+  SetReview,
+  SlotReview,
+} from '../../contract/image-production.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import type { PromptBundle } from '../../contract/image-prompts.ts';
+import type { RightsBinding } from '../../contract/image-rights.ts';
+import type { ImageInProduction } from '../../contract/image-suite.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
+import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
+
+/** How the images of an order are made, and how far each of them is. Nothing else knows it after a restart. */
+export interface ConnectorPlan
+  extends Pick<
+    ProductionInput,
+    'visual_dna' | 'style_references' | 'director' | 'image_support' | 'lineage_requirement'
+  > {
+  id: string;
+  /** The product, and its listing draft. */
+  job_id: string;
+  builder_id: string;
+  /** The order, and the product as it was ordered for. */
+  request_id: string;
+  input_revision: number;
+  input_digest: string;
+  /** The channel as it was when the plan was made. */
+  profile: ImageProfile;
+  model_info: ModelInfo;
+  image_system_version: 2;
+  image_content_version: 3;
+  v2: true;
+  count_contract: NonNullable<ProductionInput['count_contract']> | null;
+  design_qa_version: number | null;
+  prompt_orchestrator_version: string;
+  references: PlanReference[];
+  qualifications: PlanQualification[];
+  reference_rights_required: false;
+  license_registry_binding: RightsBinding;
+  producer: string;
+  created_at: string;
+  state: ImagePlanState;
+  slots: ConnectorSlot[];
+  detail_count: number;
+  cost_notice: string;
+  /** Of the order and the channel: the same choice leads to the same plan. */
+  selection_digest: string;
+  approval_digest: string;
+
+  /** Why it has stopped. */
+  error?: string;
+  failure_reasons?: PlanIssue[];
+  content_review?: ContentReview;
+  pause_requested?: boolean;
+  approved_at?: string;
+  /** The plan that goes on with the images, because the product has changed. */
+  replaced_by?: string;
+  set_qa?: SetReview;
+  set_qa_attempt?: ReviewJournal;
+  set_qa_attempt_history?: ReviewJournal[];
+}
+
+/** One image: as it was planned, and what has become of it. */
+export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt_bundle' | 'production'> {
+  plan_image_id: string;
+  state: ImageSlotState;
+  failure_reasons: Pick<FailureReason, 'code' | 'reason'>[];
+  production: { method: string };
+  prompt_bundle: PromptBundle;
+  /** Of the first attempt. Later prompts only add to it. */
+  base_prompt_bundle?: PromptBundle;
+  /** Equal digests are the same picture. */
+  content_digest: string;
+
+  error?: string;
+  attempt?: ConnectorAttempt;
+  http_status?: number;
+  provider_request_id?: string;
+  provider_diagnostic?: ProviderDiagnostic;
+  asset?: ImageAsset;
+  quality_retries?: number;
+  review?: SlotReview;
+  quality_review_attempt?: ReviewJournal;
+  quality_review_attempt_history?: ReviewJournal[];
+}
+
+/** Whether a request was sent whose result nobody knows. */
+export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
+  return state === 'submitting' || state === 'submitted';
+}
+
+/** Whether the image itself has passed. The seller may have found another fault since. */
+export function hasPassed({ asset, review }: ConnectorSlot): boolean {
+  return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);
+}
+
+export function isPassthrough({ production }: Pick<ConnectorSlot, 'production'>): boolean {
+  return production.method === 'source_passthrough';
+}

@@ -1,0 +1,154 @@
+import { relative, sep } from 'node:path';
+import type {
+  ConnectorPlanView,
+  ConnectorSlotView,
+  DiagnosticsEntry,
+  DiagnosticsView,
+  FailureReason,
+} from '../../contract/image-production.ts';
+import { insideFolder } from '../../platform/files.ts';
+import { cachedThumbnail } from '../../platform/thumbnails.ts';
+import { expectedCosts, paidImages } from './expected-costs.ts';
+import { classifyFailureReasons } from './failure-reasons.ts';
+import { slotBinding, v2PlanIssues } from './plan-checks.ts';
+import { type ConnectorPlan, type ConnectorSlot, isPassthrough, isUnanswered } from './plan-record.ts';
+import type { Connector } from './surroundings.ts';
+
+const NO_LABEL = '图片用途资料缺失';
+
+/** A plan as pages see it. Lists of plans are without pictures. */
+export async function planView(
+  plan: ConnectorPlan,
+  connector: Pick<Connector, 'root' | 'folderOf'>,
+  { thumbnails = true } = {},
+): Promise<ConnectorPlanView> {
+  const failure_reasons = classifyFailureReasons(plan);
+  const readiness_blockers = v2PlanIssues(plan);
+  const { id, job_id, request_id, profile, slots, qualifications, references, set_qa_attempt } = plan;
+  const { result: _answer, ...attempt } = set_qa_attempt ?? {};
+  const { images, paid, checks } = expectedCosts(plan);
+  return {
+    ...{ id, job_id, request_id, profile },
+    model_info: plan.model_info,
+    license_registry_binding: plan.license_registry_binding,
+    reference_rights_required: false,
+    approval_digest: plan.approval_digest,
+    state: plan.state,
+    error: plan.error ?? '',
+    ...{ failure_reasons, readiness_blockers },
+    generation_ready: readiness_blockers.length === 0,
+    cost_notice: plan.cost_notice,
+    created_at: plan.created_at,
+    approved_at: plan.approved_at ?? null,
+    pause_requested: plan.pause_requested === true,
+    total: slots.length,
+    remaining: slots.filter(({ asset }) => !asset).length,
+    provider_slots: slots.filter(slot => !isPassthrough(slot)).length,
+    source_passthrough_slots: slots.filter(isPassthrough).length,
+    paid_images: paidImages(plan),
+    next_run: { images, paid, checks },
+    references: references.map(({ id, name, role, sku_ids, sha256 }) => ({
+      id,
+      name,
+      role,
+      sku_ids,
+      sha256,
+    })),
+    qualifications: qualifications.map(({ id, name }) => ({ id, name })),
+    slots: await Promise.all(slots.map(slot => slotView(slot, plan, failure_reasons, connector, thumbnails))),
+    content_review: plan.content_review ?? null,
+    set_qa: plan.set_qa ?? null,
+    set_qa_attempt: set_qa_attempt ? (attempt as ConnectorPlanView['set_qa_attempt']) : null,
+    count_contract: plan.count_contract,
+    design_qa_version: plan.design_qa_version,
+    visual_dna: plan.visual_dna ?? null,
+    prompt_orchestrator_version: plan.prompt_orchestrator_version,
+    image_system_version: 2,
+    image_content_version: 3,
+    v2: true,
+    replaced_by: plan.replaced_by ?? null,
+  };
+}
+
+async function slotView(
+  slot: ConnectorSlot,
+  { job_id, request_id }: ConnectorPlan,
+  failures: FailureReason[],
+  { root, folderOf }: Pick<Connector, 'root' | 'folderOf'>,
+  thumbnails: boolean,
+): Promise<ConnectorSlotView> {
+  const { id, plan_image_id, kind, order, copy, width, height, sku_ids, asset, attempt } = slot;
+  const file = asset && insideFolder(folderOf(job_id, request_id), asset.path);
+  const { role_label, ...binding } = slotBinding(slot);
+  return {
+    ...{ id, plan_image_id, kind, order, copy, width, height, sku_ids },
+    ...(binding as Partial<ConnectorSlotView>),
+    ...(role_label && { role_label }),
+    label: role_label ?? slot.label ?? NO_LABEL,
+    ...(slot.needs_processing && { needs_processing: slot.needs_processing }),
+    recipe: slot.recipe ?? null,
+    production: slot.production,
+    state: slot.state,
+    error: slot.error ?? '',
+    failure_reasons: failures.filter(({ slot_id }) => slot_id === id),
+    attempt: attempt
+      ? {
+          id: attempt.id,
+          at: attempt.at,
+          body_hash: attempt.body_hash,
+          prompt_digest: attempt.prompt_digest,
+          provider: attempt.provider,
+          model: attempt.model,
+        }
+      : null,
+    http_status: slot.http_status ?? null,
+    provider_request_id: slot.provider_request_id ?? '',
+    provider_diagnostic: slot.provider_diagnostic ?? null,
+    asset: asset ?? null,
+    quality_retries: slot.quality_retries ?? 0,
+    review: slot.review ?? null,
+    thumbnail: (file && thumbnails && (await cachedThumbnail(file, asset.sha256))) || null,
+    src: file ? relative(root, file).replaceAll(sep, '/') : null,
+  };
+}
+
+/** The requests of a plan that gave no image. */
+export function diagnosticsView(plan: ConnectorPlan): DiagnosticsView {
+  const { id: plan_id, job_id, request_id, profile, slots, state } = plan;
+  const subject = { plan_id, job_id, request_id, plan_label: profile.name || plan_id };
+  const diagnostics = slots
+    .filter(slot => !slot.asset && (isUnanswered(slot) || slot.state === 'rejected'))
+    .map((slot): DiagnosticsEntry => ({ ...subject, ...diagnosticOf(slot) }));
+  return {
+    ...subject,
+    plan_state: state,
+    diagnostic_status: diagnostics.length > 0 ? 'recorded' : 'none',
+    diagnostic_note: diagnostics.length > 0 ? '' : '没有失败或结果未知的图片请求',
+    diagnostics,
+  };
+}
+
+function diagnosticOf(
+  slot: ConnectorSlot,
+): Omit<DiagnosticsEntry, 'plan_id' | 'job_id' | 'request_id' | 'plan_label'> {
+  const { id, label, kind, state, error = '', attempt, provider_diagnostic } = slot;
+  const subject = { slot_id: id, slot_label: label ?? id, slot_kind: kind, state, error };
+  if (provider_diagnostic)
+    return {
+      ...subject,
+      diagnostic_status: 'recorded',
+      provider_diagnostic,
+      exportable: attempt !== undefined,
+    };
+  return {
+    ...subject,
+    diagnostic_status: 'not_recorded',
+    diagnostic_note: '没有图片服务的答复记录',
+    provider_diagnostic: {
+      result_state: state === 'rejected' ? 'rejected' : 'unknown',
+      http_status: slot.http_status ?? null,
+      provider_request_id: slot.provider_request_id ?? '',
+    },
+    exportable: false,
+  };
+}

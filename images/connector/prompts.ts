@@ -1,0 +1,44 @@
+import type { PromptBundle } from '../../contract/image-prompts.ts';
+import type { ImageInProduction, PlanningSource } from '../../contract/image-suite.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import {
+  buildContext,
+  buildPrompt,
+  type PromptInput,
+  promptProduct,
+} from '../design/sop-image-prompt-orchestrator/index.ts';
+import { referencesForSlot } from '../design/sop-product-anchors.ts';
+import { capabilityFor } from '../providers/sop-image-capabilities.ts';
+
+/** What the image service gets for an image. */
+export interface PromptedImage {
+  references: PlanningSource[];
+  prompt_bundle: PromptBundle;
+}
+
+/**
+ * Tells what the image service gets for each image of an order. What all images share is prepared once. A prompt calls the
+ * photos by their numbers, so those that the service has no room for are left out first.
+ */
+export function promptsFor(
+  input: ProductionInput,
+  { protocol }: { protocol: string },
+): (slot: ImageInProduction, base?: PromptBundle) => PromptedImage {
+  const product = promptProduct(input as PromptInput);
+  const sources = sourceImages(input);
+  const capability = capabilityFor(protocol);
+  return (slot, base) => {
+    const references = fitting(referencesForSlot(sources, slot, input), capability.reference_input_limit);
+    const context = buildContext({ input: product, slot, references, capability });
+    return { references, prompt_bundle: buildPrompt({ ...context, base_prompt_bundle: base }) };
+  };
+}
+
+/** Only photos that show a style can be done without. */
+function fitting(photos: PlanningSource[], limit: number): PlanningSource[] {
+  const isStyle = ({ role }: PlanningSource) => role === 'style_reference';
+  const needed = photos.filter(photo => !isStyle(photo)).length;
+  let room = limit - needed;
+  return photos.filter(photo => !isStyle(photo) || room-- > 0);
+}

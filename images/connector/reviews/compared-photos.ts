@@ -1,0 +1,33 @@
+import type { PlanReference } from '../../../contract/image-production.ts';
+import type { ImageInProduction } from '../../../contract/image-suite.ts';
+import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+
+/** Beside the main photo, which is in each group. */
+const MOST_IN_GROUP = 3;
+
+/** The photo of the product that an image was designed from. */
+export function mainPhotoId({ recipe }: Pick<ImageInProduction, 'recipe'>): string | undefined {
+  return recipe?.planning_primary_asset_id;
+}
+
+/** The photos of the product that an image is compared with, in groups that a model can look at together. */
+export function comparedPhotos<P extends { id: string; role: string }>(photos: P[], main?: string): P[][] {
+  const primary =
+    photos.find(({ id }) => id === main) ?? photos.find(({ role }) => role === 'product_primary');
+  if (!primary) return [];
+  const others = photos.filter(photo => photo !== primary && anchorRoles.has(photo.role as never));
+  const count = Math.max(1, Math.ceil(others.length / MOST_IN_GROUP));
+  return Array.from({ length: count }, (_, group) => [
+    primary,
+    ...others.slice(group * MOST_IN_GROUP, (group + 1) * MOST_IN_GROUP),
+  ]);
+}
+
+/** How many checks an image needs. */
+export function reviewGroups(
+  slot: Pick<ImageInProduction, 'recipe' | 'reference_ids'>,
+  references: PlanReference[],
+): number {
+  const photos = references.filter(({ id }) => slot.reference_ids.includes(id));
+  return comparedPhotos(photos, mainPhotoId(slot)).length;
+}

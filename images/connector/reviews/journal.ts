@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../../contract/image-reviews.ts';
+import { DRAFT_GONE, MODEL_BUSY, REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { messageOf } from '../../../platform/failure.ts';
+import { Refusal } from '../../../platform/refusal.ts';
+import { waitAtMost } from '../../../platform/wait.ts';
+
+/** What is asked of a model, by digests. Equal questions are paid once. */
+export type ReviewQuestion = Pick<ReviewJournal, 'input_digest' | 'schema_version' | 'asset_sha256'>;
+
+/** Where the checks of an image, or of a whole set, are noted. */
+export interface ReviewRecord {
+  last: ReviewJournal | undefined;
+  earlier: readonly ReviewJournal[];
+  /** Settles when it is on disk. A new journal puts the last one among the earlier ones. */
+  write(journal: ReviewJournal): Promise<unknown>;
+}
+
+/** A check has ended without a verdict. */
+export class ReviewFailure extends Refusal {
+  /** A person has to decide. Otherwise the next run asks again. */
+  readonly isOpen: boolean;
+
+  constructor(message: string, isOpen: boolean) {
+    super(message);
+    this.isOpen = isOpen;
+  }
+}
+
+/** A model that hasn't answered by then may still do so, and charge for it. */
+export const REVIEW_LIMIT_MS = 300_000;
+const OPEN: readonly ReviewJournal['status'][] = ['started', 'unknown', 'protocol_invalid'];
+/** With these refusals, no model was asked. */
+const NOT_ASKED = [NO_VISION_MODEL, REVISION_CONFLICT, DRAFT_GONE, MODEL_BUSY];
+const UNKNOWN_COMMAND = 'unknown_command';
+
+/**
+ * The answer to a question. It is on disk that a model is asked before that happens, and the answer before anything follows
+ * from it. A question whose answer is known isn't asked again, and neither is one of which nobody knows what has become.
+ */
+export async function askOnce<Answer extends object>(
+  record: ReviewRecord,
+  question: ReviewQuestion,
+  { ask, hasVerdict }: { ask(): Promise<Answer>; hasVerdict(answer: Answer): boolean },
+): Promise<Answer> {
+  const known = [record.last, ...record.earlier].find(
+    journal => journal?.status === 'completed' && journal.input_digest === question.input_digest,
+  );
+  if (known?.result) return known.result as Answer;
+  guardQaAttempt(record.last, question);
+
+  const journal: ReviewJournal = {
+    id: randomUUID(),
+    ...question,
+    status: 'started',
+    started_at: new Date().toISOString(),
+    provider_calls_added: 1,
+  };
+  await record.write(journal);
+  const end = (changes: Partial<ReviewJournal>) => record.write({ ...journal, ...changes });
+  const fail = async (status: ReviewJournal['status'], error: string): Promise<never> => {
+    await end({ status, error, result: null, failed_at: new Date().toISOString() });
+    throw new ReviewFailure(error, OPEN.includes(status));
+  };
+
+  const answer = await waitAtMost(
+    REVIEW_LIMIT_MS,
+    ask().then(
+      result => ({ result }),
+      (error: unknown) => ({ error }),
+    ),
+  );
+  if (!answer) return fail('unknown', '检查图片的模型一直没有答复，结果未知，不会自动再检查');
+  if ('error' in answer) return fail(statusOf(answer.error), messageOf(answer.error));
+  const { result } = answer;
+  if (!hasVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续做图时会再检查一次');
+  await end({ status: 'completed', result, completed_at: new Date().toISOString() });
+  return result;
+}
+
+/** Refuses a check when an earlier one of the same image may have been answered and charged: only a person decides. */
+export function guardQaAttempt(last: ReviewJournal | undefined, question: ReviewQuestion): void {
+  if (!last || last.asset_sha256 !== question.asset_sha256 || !OPEN.includes(last.status)) return;
+  if (last.status !== 'protocol_invalid')
+    throw new ReviewFailure('上次检查的结果未知，可能已经计费，不会自动再检查', true);
+  const isOther =
+    last.input_digest !== question.input_digest && last.schema_version < question.schema_version;
+  if (!isOther) throw new ReviewFailure('复核响应格式待处理，保留原图和请求；修正复核协议后自动继续', true);
+}
+
+/** Whether a person has to say how a check has ended. Nobody runs it any more. */
+export function isOpenReview(journal: ReviewJournal | undefined, asset_sha256: string): boolean {
+  return journal !== undefined && journal.asset_sha256 === asset_sha256 && OPEN.includes(journal.status);
+}
+
+function statusOf(error: unknown): ReviewJournal['status'] {
+  const message = messageOf(error);
+  if (message === NO_COMPLETE_VERDICT) return 'protocol_invalid';
+  // The host refuses before it sends anything.
+  const wasNotAsked =
+    error instanceof Refusal ||
+    NOT_ASKED.some(refusal => message.includes(refusal)) ||
+    Object(error).code === UNKNOWN_COMMAND;
+  return wasNotAsked ? 'not_sent' : 'unknown';
+}

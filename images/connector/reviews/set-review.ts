@@ -1,0 +1,144 @@
+import type { ImageAsset, SetReview } from '../../../contract/image-production.ts';
+import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/image-reviews.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import type { Connector } from '../surroundings.ts';
+import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
+import { mainPhotoId } from './compared-photos.ts';
+import { renderContactSheet } from './contact-sheet.ts';
+import { askOnce, type ReviewQuestion } from './journal.ts';
+import { OBSERVED_QA_SCHEMA_VERSION, plannedDesign, withLast } from './slot-review.ts';
+
+type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
+
+const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
+
+/** Whether the set has passed as it is now. Then it isn't checked again. */
+export function isSetReviewed(plan: ConnectorPlan): boolean {
+  const { set_qa, set_qa_attempt } = plan;
+  return set_qa?.status === 'passed' && set_qa_attempt?.input_digest === questionOf(plan).input_digest;
+}
+
+/** Of exactly these images. */
+export function questionOf(plan: ConnectorPlan): ReviewQuestion {
+  const schema_version = plan.design_qa_version === 2 ? OBSERVED_QA_SCHEMA_VERSION : 0;
+  const input_digest = writtenDigest({
+    schema_version,
+    plan_id: plan.id,
+    slots: plan.slots.map(({ id, asset, attempt }) => [id, asset?.sha256 ?? null, attempt?.id ?? null]),
+    prompt: plan.slots.map(slot => plannedDesign(slot)?.fingerprint ?? null),
+  });
+  // The whole set takes the place of an image.
+  return { schema_version, input_digest, asset_sha256: input_digest };
+}
+
+/** Lets a model look at all images together: at their layout, their style and their texts. */
+export async function reviewImageSet(
+  plan: ConnectorPlan,
+  { input, output_directory }: ProductionRequest,
+  connector: Connector,
+): Promise<SetReview> {
+  const { plans } = connector;
+  const slots = plan.slots as FinishedSlot[];
+  const main = slots.map(mainPhotoId).find(id => id);
+  const anchor = sourceImages(input).find(({ asset_id }) => asset_id === main);
+  if (!anchor) throw refuse('套图复核缺少全局主锚点');
+  const { set_qa_attempt: last, set_qa_attempt_history: earlier = [] } = plan;
+  const record = {
+    ...{ last, earlier },
+    write: (journal: NonNullable<typeof last>) =>
+      plans.change(plan.id, {
+        set_qa_attempt: journal,
+        set_qa_attempt_history: withLast(earlier, last, journal),
+      }),
+  };
+  const sheet = await renderContactSheet(plan.id, slots, output_directory);
+  const answer = await askOnce<SetReviewResult>(record, questionOf(plan), {
+    async ask() {
+      const context: SetReviewContext = {
+        name: input.name ?? '',
+        facts: reviewedFacts(input),
+        image_plan: describe(plan, slots),
+        product_anchor_images: [
+          { asset_id: anchor.asset_id, role: anchor.role, sku_ids: anchor.sku_ids ?? [] },
+        ],
+        skus: input.form?.skus ?? [],
+        images: [
+          { role: 'generated', data_url: sheet.data_url },
+          {
+            id: anchor.asset_id,
+            role: anchor.role,
+            data_url: await pictureUrl(anchor.path, anchor.sha256, '图文复核参考文件变化'),
+          },
+        ],
+      };
+      return askReviewer(connector, plan, context, order =>
+        connector.invoke('builder.sop_image_review', order),
+      );
+    },
+    hasVerdict: ({ observed, checks }) => VERDICTS.includes((observed ?? checks?.observed)?.verdict),
+  });
+  const set_qa = readAnswer(answer, sheet);
+  await plans.change(plan.id, { set_qa });
+  return set_qa;
+}
+
+function readAnswer(
+  { passed, anchor_verified, failed_slot_ids = [], issues = [], checks = {}, ...answer }: SetReviewResult,
+  { path, slot_ids }: { path: string; slot_ids: string[] },
+): SetReview {
+  const observed = answer.observed ?? checks.observed ?? {};
+  const failed = slot_ids.filter(id => failed_slot_ids.includes(id));
+  const found = [...new Set([...(observed.hard_issues ?? []), ...issues, ...(checks.issues ?? [])])];
+  const isFine = observed.verdict === 'pass' && passed === true && anchor_verified === true;
+  return {
+    version: 2,
+    status: isFine && failed.length === 0 && found.length === 0 ? 'passed' : 'failed',
+    scope: 'contact_sheet',
+    observed,
+    set_slot_observations: observed.slot_observations ?? [],
+    failed_slot_ids: failed,
+    issues: found,
+    contact_sheet: { kind: 'qa_only', path, source_slots: slot_ids, included_in_delivery: false },
+    at: new Date().toISOString(),
+  };
+}
+
+function describe(
+  { id, design_qa_version, count_contract }: ConnectorPlan,
+  slots: FinishedSlot[],
+): SetReviewContext['image_plan'] {
+  const designs = slots.map(plannedDesign);
+  return {
+    id,
+    v2: true,
+    set_qa: true,
+    observed_schema_version: design_qa_version === 2 ? OBSERVED_QA_SCHEMA_VERSION : 0,
+    design_qa_version,
+    count_contract,
+    slot_ids: slots.map(slot => slot.id),
+    planned: designs,
+    allowed_text_exact: [...new Set(designs.flatMap(design => design?.allowed_text_exact ?? []))],
+    visual_dna: designs.map(design => design?.visual_dna ?? null),
+    single_image_qa: slots.map(({ id: slot_id, review }) => {
+      const [first] = (review?.observed ?? []) as {
+        observed_role_id?: string;
+        observed_image_type?: string;
+      }[];
+      const batches = (review?.batches ?? []) as { checks?: { observed_text?: string } }[];
+      return {
+        slot_id,
+        passed: review?.passed === true,
+        ...(design_qa_version === 2 && {
+          observed_role_id: first?.observed_role_id ?? null,
+          observed_image_type: first?.observed_image_type ?? null,
+        }),
+        observed_text: batches.map(({ checks }) => checks?.observed_text ?? '').join(''),
+        observed_fingerprint: review?.fingerprint_observed?.find(found => found) ?? null,
+      };
+    }),
+  };
+}

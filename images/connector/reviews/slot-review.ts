@@ -1,0 +1,188 @@
+import { join } from 'node:path';
+import type { ImageDesign } from '../../../contract/image-designs.ts';
+import type { ImageAsset, ReviewJournal, SlotReview } from '../../../contract/image-production.ts';
+import type { SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
+import type { PlanningSource } from '../../../contract/image-suite.ts';
+import { linesOf } from '../../../contract/image-texts.ts';
+import type { ProductionRequest } from '../../../contract/orders.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
+import { referencesForSlot } from '../../design/sop-product-anchors.ts';
+import { slotBinding } from '../plan-checks.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import type { Connector } from '../surroundings.ts';
+import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
+import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
+import { askOnce, type ReviewRecord } from './journal.ts';
+
+export const OBSERVED_QA_SCHEMA_VERSION = 2;
+const CLAIMS_QA_SCHEMA_VERSION = 3;
+
+type ImageWithFile = ConnectorSlot & { asset: ImageAsset };
+
+/**
+ * Lets a model compare an image with the product's photos, its texts and its SKU. Images with many photos are compared group
+ * by group. Fails with a `ReviewFailure` when there is no verdict.
+ */
+export async function reviewSlotQuality(
+  plan: ConnectorPlan,
+  slot: ImageWithFile,
+  request: ProductionRequest,
+  connector: Connector,
+): Promise<SlotReview> {
+  const { input, output_directory } = request;
+  const groups = comparedPhotos(
+    referencesForSlot(sourceImages(input), slot as never, input),
+    mainPhotoId(slot),
+  );
+  if (groups.length === 0) throw refuse('检查这张图片要对照主照片，但商品里没有，请先选一张主照片');
+  const { asset } = slot;
+  const image = join(output_directory, asset.path);
+  const answers: SlotReviewResult[] = [];
+  for (const photos of groups) {
+    const context = contextOf(plan, slot, request, photos);
+    const schema_version = schemaVersion(plan, slot);
+    if (schema_version > 0) context.image_plan.observed_schema_version = schema_version;
+    const question = {
+      // Digests stand for the pictures: those are many megabytes.
+      input_digest: writtenDigest({
+        ...{ plan_id: plan.id, slot_id: slot.id, asset_sha256: asset.sha256 },
+        ...{ attempt_id: slot.attempt?.id ?? null, context, photos: photos.map(({ sha256 }) => sha256) },
+      }),
+      ...{ schema_version, asset_sha256: asset.sha256 },
+    };
+    const answer = await askOnce(recordOf(plan, slot, connector), question, {
+      async ask() {
+        context.images = await picturesOf(image, asset, photos);
+        return askReviewer(connector, plan, context, order =>
+          connector.invoke('builder.sop_single_image_review', order),
+        );
+      },
+      hasVerdict: ({ passed, anchor_verified, observed, checks }) =>
+        typeof passed === 'boolean' &&
+        typeof anchor_verified === 'boolean' &&
+        (observed === undefined ? checks !== undefined : observed !== null),
+    });
+    answers.push(corrected(answer, plan, slot));
+  }
+  return {
+    passed: answers.every(({ passed, anchor_verified }) => passed && anchor_verified),
+    anchor_verified: answers.every(({ anchor_verified }) => anchor_verified),
+    checks: { issues: [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))] },
+    batches: answers,
+    planned: plannedDesign(slot),
+    observed: answers.map(({ observed, checks }) => observed ?? checks?.observed ?? null),
+    fingerprint_observed: answers.map(
+      ({ observed, checks }) =>
+        observed?.observed_fingerprint ?? checks?.observed?.observed_fingerprint ?? null,
+    ),
+    asset_sha256: asset.sha256,
+    at: new Date().toISOString(),
+  };
+}
+
+/** The design by which the image was last made. */
+export function plannedDesign({ prompt_bundle, recipe }: ConnectorSlot): ImageDesign | null {
+  return prompt_bundle.planned ?? recipe?.design ?? null;
+}
+
+function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans }: Connector): ReviewRecord {
+  const slot = plans.read(id).slots.find(slot => slot.id === slot_id);
+  const { quality_review_attempt: last, quality_review_attempt_history: earlier = [] } = slot ?? {};
+  return {
+    last,
+    earlier,
+    write: journal =>
+      plans.changeSlot(id, slot_id, {
+        quality_review_attempt: journal,
+        quality_review_attempt_history: withLast(earlier, last, journal),
+      }),
+  };
+}
+
+/** A journal that is only continued takes the place of itself. */
+export function withLast(
+  earlier: readonly ReviewJournal[],
+  last: ReviewJournal | undefined,
+  journal: ReviewJournal,
+): ReviewJournal[] {
+  return last && last.id !== journal.id ? [...earlier, last] : [...earlier];
+}
+
+/** What the answer has to look like. */
+function schemaVersion({ design_qa_version }: ConnectorPlan, slot: ConnectorSlot): number {
+  return design_qa_version === 2 ? observedQaVersion(plannedDesign(slot)) : 0;
+}
+
+export function observedQaVersion(planned: ImageDesign | null): number {
+  return planned?.evidence_contract_version === 1 ? CLAIMS_QA_SCHEMA_VERSION : OBSERVED_QA_SCHEMA_VERSION;
+}
+
+function contextOf(
+  { count_contract }: ConnectorPlan,
+  slot: ConnectorSlot,
+  { input }: ProductionRequest,
+  photos: PlanningSource[],
+): SlotReviewContext {
+  const { plan_image_id, kind, copy, scene, sku_ids, prompt_bundle, change_contract } = slot;
+  const planned = plannedDesign(slot);
+  const skus = (input.form?.skus ?? []).filter(({ id }) => sku_ids.length === 0 || sku_ids.includes(id));
+  return {
+    name: input.name ?? '',
+    facts: reviewedFacts(input),
+    image_plan: {
+      id: plan_image_id,
+      v2: true,
+      ...(slotBinding(slot) as Partial<SlotReviewContext['image_plan']>),
+      ...{ kind, copy, scene },
+      allowed_text_exact: planned?.allowed_text_exact ?? [],
+      design_qa_version: planned?.design_qa_version ?? null,
+      count_contract,
+      repair_contract: prompt_bundle.repair_contract ?? change_contract ?? null,
+      planned,
+      visual_dna: planned?.visual_dna ?? null,
+      fingerprint: planned?.fingerprint ?? null,
+    },
+    product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
+    skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({
+      ...{ id, value1, value2, price, source_quantity, source_unit, source_specification },
+    })),
+    images: [],
+  };
+}
+
+async function picturesOf(
+  image: string,
+  { sha256 }: ImageAsset,
+  photos: PlanningSource[],
+): Promise<SlotReviewContext['images']> {
+  const pictures = [
+    { role: 'generated', data_url: await pictureUrl(image, sha256, '要检查的图片已被改动或删除') },
+  ];
+  // One after the other, because a decoded photo needs much memory.
+  for (const { asset_id, role, path, sha256 } of photos) {
+    const data_url = await pictureUrl(path, sha256, '图文复核参考文件变化');
+    pictures.push(Object.assign({ id: asset_id }, { role, data_url }));
+  }
+  return pictures;
+}
+
+/** What a model overlooks: a text that isn't there, and an image that serves another purpose than the planned one. */
+function corrected(answer: SlotReviewResult, plan: ConnectorPlan, slot: ConnectorSlot): SlotReviewResult {
+  const { checks = {} } = answer;
+  const issues = [...(checks.issues ?? [])];
+  const isTextMissing = linesOf(slot.copy).length > 0 && checks.observed_text === '';
+  if (isTextMissing) issues.push(`计划要求文字，但实际图片未读到文字：${linesOf(slot.copy).join(' ')}`);
+  const { observed_role_id, observed_image_type } = answer.observed ?? checks.observed ?? {};
+  const { role, image_type } = slotBinding(slot);
+  const isOther =
+    plan.design_qa_version === 2 && (observed_role_id !== role || observed_image_type !== image_type);
+  if (isOther) issues.push('图片表达的用途与规划不同');
+  if (!isTextMissing && !isOther) return answer;
+  return {
+    ...answer,
+    passed: false,
+    checks: { ...checks, issues, ...(isTextMissing && { text_matches: false }) },
+  };
+}

@@ -1,0 +1,169 @@
+import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
+import { asList, isRecord } from '../../contract/payload.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { currentDigest } from '../../platform/digest.ts';
+import { insideFolder } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { approvalQuestion } from './approval-question.ts';
+import { createImagePlan } from './create-plan.ts';
+import { expectedCosts } from './expected-costs.ts';
+import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { hasOpenEnd, isOpenSetReview, recoverPlan } from './recover-plan.ts';
+import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
+
+export interface RunWish {
+  plan_id: string;
+  approval_digest: string;
+  rejected_slots?: RejectedSlot[];
+}
+
+/** Whether the plan may begin now, and what the seller should know. */
+export interface Approval {
+  plan: ConnectorPlan;
+  begins: boolean;
+  cancelled?: true;
+  notice?: string;
+}
+
+/** What can be sent with a run, but isn't possible yet. */
+const LATER: Record<string, string> = {
+  local_replacement: '用自己的图片替换',
+  extra_retry: '再做一次',
+  provider_ai_label: '服务商的AI标识',
+  provider_label_positions: '服务商的AI标识',
+};
+const CONTINUED = '已按当前商品资料接续图片计划；旧记录保留，请确认当前计划及费用后开始。';
+
+/** Checks that a plan can go on, and asks the seller. Nothing of it is stored before they agree. */
+export async function approveRun(wish: RunWish, connector: Connector): Promise<Approval> {
+  const { plans, ask } = connector;
+  for (const [key, feature] of Object.entries(LATER))
+    if (isGiven((wish as unknown as Record<string, unknown>)[key]))
+      throw refuse(`${feature}${NOT_OPEN_YET}`, 503);
+  const shown = plans.read(wish.plan_id);
+  if (wish.approval_digest !== shown.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
+  if (shown.state === 'accepted') return { plan: shown, begins: false };
+  const order = await findOrder(connector, shown);
+  if (!order) throw refuse('商品已经没有这次做图的记录，请重新开始做图');
+  if (order.request.state === 'stale') return continueOrder(shown, connector);
+
+  const plan = await recoverPlan(shown, connector);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  checkProfileDrift(plan, await connector.channels.list());
+  const [issue] = planInputIssues(plan);
+  if (issue) throw refuse(issue.reason);
+  validateFrozenPlan(plan, request.input);
+  requireSettled(plan, plans.ofJob(plan.job_id));
+  const rejected = await checkRejected(wish.rejected_slots, plan, connector);
+  const ids = rejected.map(({ id }) => id);
+  const { paid, checks } = expectedCosts(plan, ids);
+  if (paid[1] + checks[1] === 0) return { plan, begins: false };
+
+  if ((await ask(approvalQuestion(plan, ids))) !== 1) return { plan, begins: false, cancelled: true };
+  // The question may have been open for long.
+  await checkExecutionPreconditions(connector, plan);
+  checkProfileDrift(plan, await connector.channels.list());
+  if (plans.read(plan.id).approval_digest !== plan.approval_digest)
+    throw refuse('你确认时图片计划有改动，没有开始做图。请核对后再开始');
+  const at = new Date().toISOString();
+  const started = await plans.change(plan.id, ({ slots }) => ({
+    state: 'working',
+    approved_at: at,
+    error: undefined,
+    failure_reasons: undefined,
+    pause_requested: undefined,
+    slots: slots.map(slot => withRejection(slot, rejected, at)),
+  }));
+  return { plan: started, begins: true };
+}
+
+function isGiven(value: unknown): boolean {
+  return isRecord(value) ? Object.keys(value).length > 0 : value !== undefined && value !== false;
+}
+
+/** Nothing is sent as long as nobody knows what has become of the same image before, here or in another plan. */
+function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
+  if (plan.slots.some(hasOpenEnd) || isOpenSetReview(plan))
+    throw refuse('有图片的结果未知，可能已经扣费。核对之前不会重发，也不会继续制作其他图片');
+  if (plan.state === 'manual_review')
+    throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
+  const others = all.filter(({ id }) => id !== plan.id);
+  const isBegun = ({ attempt, state }: ConnectorSlot) => attempt !== undefined && state !== 'rejected';
+  if (others.some(({ request_id, slots }) => request_id === plan.request_id && slots.some(isBegun)))
+    throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
+  const open = others.flatMap(({ slots }) => slots.filter(({ state }) => state === 'submitting'));
+  const wanted = plan.slots.filter(({ asset }) => !asset);
+  const same = wanted.find(slot => open.some(({ content_digest }) => content_digest === slot.content_digest));
+  if (!same) return;
+  const number = plan.slots.indexOf(same) + 1;
+  throw refuse(
+    `第 ${number} 张以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
+  );
+}
+
+/** Only images that the seller has seen, and that have a try left. */
+async function checkRejected(
+  rejected: unknown,
+  { slots, job_id, request_id }: ConnectorPlan,
+  { known, folderOf }: Connector,
+): Promise<RejectedSlot[]> {
+  const wishes = asList(rejected).filter(isRecord) as unknown as RejectedSlot[];
+  if (new Set(wishes.map(({ id }) => id)).size < asList(rejected).length)
+    throw refuse('要重做的图片有重复或无效，请重新选择', 400);
+  for (const { id, asset_sha256, reason } of wishes) {
+    const { asset, quality_retries = 0 } = slots.find(slot => slot.id === id) ?? {};
+    if (typeof reason !== 'string' || reason.trim() === '' || reason.length > LONGEST_REASON)
+      throw refuse(`请填写重做原因，最多 ${LONGEST_REASON} 字`, 400);
+    const path = asset && insideFolder(folderOf(job_id, request_id), asset.path);
+    const isSeen =
+      asset?.sha256 === asset_sha256 && path && (await currentDigest(path, known)) === asset_sha256;
+    if (!isSeen) throw refuse('要重做的图片有变化，请核对现在的图片后再重做');
+    if (quality_retries >= MOST_RETRIES)
+      throw refuse(`这张图片已经重做 ${MOST_RETRIES} 次，再做一次${NOT_OPEN_YET}`, 503);
+  }
+  return wishes;
+}
+
+function withRejection(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): ConnectorSlot {
+  const wish = rejected.find(({ id }) => id === slot.id);
+  if (!wish) return slot;
+  return {
+    ...slot,
+    state: 'downloaded',
+    review: {
+      passed: false,
+      anchor_verified: false,
+      manual_rejected: true,
+      previous_review: slot.review ?? null,
+      asset_sha256: wish.asset_sha256,
+      checks: { issues: [wish.reason.trim()] },
+      at,
+    },
+  };
+}
+
+/** The product has changed since its images were planned. As long as nothing was made, they are ordered and planned anew. */
+async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise<Approval> {
+  const { plans } = connector;
+  const next = plans.readAll().find(({ id }) => id === plan.replaced_by);
+  if (next) return { plan: next, begins: false, notice: CONTINUED };
+  const isBegun = ({ attempt, asset }: ConnectorSlot) => attempt !== undefined || asset !== undefined;
+  if (plan.slots.some(isBegun))
+    throw refuse(
+      '商品资料有改动，这些图片已经停止制作，做好的图片都保留着。请按新资料重新开始做图，费用另计',
+    );
+  const { job_id, profile } = plan;
+  const { revision, preparation } = (await findOrder(connector, plan))?.job ?? {};
+  const shown = { revision, preparation_revision: preparation?.revision };
+  const answer = await actOn(connector, job_id, 'image_prepare', shown);
+  const request_id = isRecord(answer) ? String(answer.image_request_id) : '';
+  const created = await createImagePlan({ id: job_id, request_id, profile_id: profile.id }, connector);
+  await plans.change(plan.id, { replaced_by: created.id });
+  return { plan: created, begins: false, notice: CONTINUED };
+}
+
+/** Whether everything is there and has passed. */
+export function isFinished({ slots, set_qa }: ConnectorPlan): boolean {
+  return slots.every(hasPassed) && set_qa?.status === 'passed';
+}

@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import type { SourcePhotos } from '../../contract/image-production.ts';
+import { readUnchanged } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { replaceFile } from '../../platform/files.ts';
+import { nativeImage } from '../../platform/images.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { thumbnailOf } from '../../platform/thumbnails.ts';
+import { imageDiagnostics, sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { type Connector, readJob } from './surroundings.ts';
+
+/** The photos of an order as they are now, and why some of them can't be used. */
+export async function sourceImageDiagnostics(
+  id: string,
+  request_id: string,
+  connector: Connector,
+): Promise<SourcePhotos> {
+  const job = await readJob(connector, id);
+  const request = job.preparation?.requests?.[request_id];
+  const isOpen = request?.state === 'pending' || request?.state === 'claimed';
+  if (request?.module !== 'images' || !isOpen) throw refuse('图片请求不存在、已过期或已有成果');
+  const source_images: SourcePhotos['source_images'] = [];
+  for (const photo of sourceImages(request.input)) {
+    try {
+      const bytes = await readUnchanged(photo.path, photo.sha256);
+      if (!bytes) throw refuse('照片已被改动或删除');
+      source_images.push({ ...photo, thumbnail: await thumbnailOf(await nativeImage.decode(bytes)) });
+    } catch (error) {
+      source_images.push({ ...photo, thumbnail: null, error: messageOf(error) });
+    }
+  }
+  const diagnostics = imageDiagnostics(job as never, request, source_images as never);
+  await replaceFile(
+    join(connector.state, 'image-connector/source-diagnostics.json'),
+    JSON.stringify(diagnostics, null, 2),
+  );
+  return { source_images, diagnostics };
+}

@@ -1,0 +1,91 @@
+import type { Invoke } from '../../contract/commands/index.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
+import type { KnownDigests } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { ImageChannels, ImagePlace } from '../channels/index.ts';
+import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
+import type { ConnectorPlan } from './plan-record.ts';
+import type { ImagePlans } from './plans.ts';
+import { type RightsRegistry, requireSameRights } from './rights-binding.ts';
+
+/** What the connector needs of the program. */
+export interface ConnectorOptions extends ImagePlace {
+  version: string;
+  channels: Pick<ImageChannels, 'list'>;
+  /** Orders single images. It pays each request once, whatever breaks on the way. */
+  provider: ImageProduction;
+  service: ListingJobs;
+  /** Where the files of a product's order lie. */
+  folderOf(job_id: string, request_id: string): string;
+  invoke: Invoke;
+  /** Asks the seller in a window that no page can reach. Answers the number of the button. */
+  ask(question: Question): Promise<number>;
+}
+
+/** The products, as their local API offers them. */
+export interface ListingJobs {
+  route(method: string, path: string, body?: object): Promise<unknown>;
+}
+
+/** The same with what all parts of the connector share. */
+export interface Connector extends ConnectorOptions {
+  plans: ImagePlans;
+  registry: RightsRegistry;
+  /** The digests of photos and images that were read since the start. */
+  known: KnownDigests;
+  /** Whether plans have to stop, because the program ends or is updated. */
+  isClosing(): boolean;
+}
+
+/** A product's order for images, as it is now. */
+export interface ImageOrder {
+  job: JobView;
+  request: ProductionRequest;
+}
+
+const JOBS = '/api/v1/preparation-jobs';
+
+export async function readJob({ service }: Pick<Connector, 'service'>, id: string): Promise<JobView> {
+  return (await service.route('GET', `${JOBS}/${id}`)) as JobView;
+}
+
+/** Does something with a product, as its producer. */
+export async function actOn(
+  { service }: Pick<Connector, 'service'>,
+  job_id: string,
+  action: string,
+  body: object,
+): Promise<unknown> {
+  return service.route('POST', `${JOBS}/${job_id}/${action}`, body);
+}
+
+/** The order of a plan. Undefined when the product has no such order. */
+export async function findOrder(
+  connector: Pick<Connector, 'service'>,
+  { job_id, builder_id, request_id, input_digest, input_revision }: ConnectorPlan,
+): Promise<ImageOrder | undefined> {
+  const job = await readJob(connector, job_id);
+  const request = job.preparation?.requests?.[request_id];
+  const isSame =
+    job.builder_id === builder_id &&
+    request?.module === 'images' &&
+    request.input_digest === input_digest &&
+    request.input_revision === input_revision;
+  return isSame ? { job, request } : undefined;
+}
+
+/** Everything that costs money asks here first: the product must still be the one that the images were ordered for. */
+export async function checkExecutionPreconditions(
+  connector: Connector,
+  plan: ConnectorPlan,
+): Promise<ImageOrder> {
+  await requireSameRights(connector.registry, plan);
+  const order = await findOrder(connector, plan);
+  if (!order) throw refuse('商品已经没有这次做图的记录，请重新开始做图');
+  const { state } = order.request;
+  if (state === 'stale') throw refuse('商品资料有改动，这些图片已经停止制作。请重新开始做图');
+  if (state === 'completed') throw refuse('商品的图片已经交付，不用再制作');
+  return order;
+}
