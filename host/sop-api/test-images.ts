@@ -1,0 +1,65 @@
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
+import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import { ARK } from '../../contract/service-addresses.ts';
+import { openChannels } from '../../images/channels/index.ts';
+import { create } from '../../images/connector/index.ts';
+import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
+import { nativeImage } from '../../platform/images.ts';
+import { openImageService } from '../../tests/setup/image-service.ts';
+import { requestFolder } from '../../workbench/preparation/files/index.ts';
+import { openProposal } from './test-plan.ts';
+import type { Between } from './test-service.ts';
+
+export const CHANNEL = 'own';
+
+/** A product whose images are ordered, with the services that make and check them. */
+export async function openOrderedImages(t: TestContext, between?: Between) {
+  const service = await openImageService();
+  t.after(() => service.close());
+  const product = await openProposal(t, {}, between);
+  const { root, id, act, adoptImages, finishImages } = product;
+  const place = { root, state: join(root, 'runtime') };
+  const channels = openChannels(place);
+  await channels.change(async () => [
+    {
+      ...{ id: CHANNEL, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', price_note: '约 0.25 元/张' },
+      ...{ base_url: ARK.address, model: ARK.imagesModel },
+    },
+  ]);
+  await channels.storeKey(CHANNEL, 'key');
+
+  const questions: Question[] = [];
+  const seller = { answer: async (): Promise<number> => 1 };
+  /** The connector, as each start of the program opens it. */
+  const open = () =>
+    create({
+      ...place,
+      version: '1.0.0',
+      channels,
+      provider: createProduction({ ...place, channels, imageDecoder: nativeImage }),
+      service: { route: (method, path, body) => product.service.route(method, path, body as never) },
+      invoke: (between ?? (invoke => invoke as never))(product.invoke) as never,
+      folderOf: (job, request) => requestFolder(root, job, request),
+      ask(question) {
+        questions.push(question);
+        return seller.answer();
+      },
+    });
+
+  await finishImages();
+  const execution_policy = { ai_image_generation: true, image_profile_id: CHANNEL, image_types: ORDERED_IMAGE_TYPES };
+  await adoptImages({ execution_policy });
+  const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_prepare');
+  const wish = { id, request_id, profile_id: CHANNEL };
+
+  /** Runs a plan until it stops. */
+  async function finish(suites: ReturnType<typeof open>, plan: ConnectorPlanView, rejected_slots = []) {
+    const { id: plan_id, approval_digest } = plan;
+    await suites.run({ plan_id, approval_digest, rejected_slots });
+    return suites.settled(plan_id);
+  }
+  return { ...product, images: service, channels, questions, seller, open, wish, finish };
+}
