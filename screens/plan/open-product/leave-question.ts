@@ -7,6 +7,7 @@ export const INPUT_NAMES: Record<keyof UnsavedInput, string> = {
   ...TEXT_NAMES,
   attributes: '商品属性',
   new_fact: '没填完的商品事实',
+  image_draft: '图片规划',
   instruction: '生成要求',
   final_title: '最终标题',
   execution_policy: '上架方式',

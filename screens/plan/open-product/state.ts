@@ -6,6 +6,7 @@ import type { PreparationRecord, ProductFact } from '../../../contract/preparati
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
+import type { DraftEdits } from '../images/edited-draft.ts';
 import type { DetailWish } from '../plan-editor/images/detail-images.ts';
 import type { T1Form } from '../plan-editor/images/marketing-form.ts';
 import { type Content, contentOf } from './content.ts';
@@ -45,6 +46,8 @@ export interface UnsavedInput extends Partial<CopyValues> {
   attributes?: UnsavedAttributes;
   /** It becomes a fact as soon as it has a name and a content. */
   new_fact?: Pick<ProductFact, 'field' | 'value'>;
+  /** Planned images. */
+  image_draft?: DraftEdits;
   /** The next ones belong to the plan editor. */
   instruction?: string;
   final_title?: string;
