@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
-import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { create } from '../../images/connector/index.ts';
@@ -50,7 +50,11 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
     });
 
   await finishImages();
-  const execution_policy = { ai_image_generation: true, image_profile_id: CHANNEL, image_types: ORDERED_IMAGE_TYPES };
+  const execution_policy = {
+    ai_image_generation: true,
+    image_profile_id: CHANNEL,
+    image_types: ORDERED_IMAGE_TYPES,
+  };
   await adoptImages({ execution_policy });
   const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_prepare');
   const wish = { id, request_id, profile_id: CHANNEL };
