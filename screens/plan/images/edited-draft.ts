@@ -1,38 +1,95 @@
-import type { ImageDraft } from '../../../contract/image-plans.ts';
+import type { ImageDraft, PhotoTarget } from '../../../contract/image-plans.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { changedParts, type Parts, same, withParts } from '../../kit/merge-changes.ts';
+import { NO_LIMIT } from '../../kit/time-limit.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 
 /** Where the page shows how a change of the planned images has ended. */
 export const SUITE_PLACE = 'images.suite';
 
-/** What the seller can change in planned images. A save sends all of it. */
-export type DraftEdits = Partial<
-  Pick<
-    ImageDraft,
-    | 'images'
-    | 'deleted_images'
-    | 'material_selection'
-    | 'style_references'
-    | 'style_primary_edits'
-    | 'reference_mode'
-  >
->;
+/** What the seller can change in planned images. */
+const SETTINGS = [
+  'material_selection',
+  'style_references',
+  'style_primary_edits',
+  'reference_mode',
+] as const satisfies (keyof ImageDraft)[];
+type DraftChanges = Partial<Pick<ImageDraft, 'images' | 'deleted_images' | (typeof SETTINGS)[number]>>;
+
+/** Only what the seller has changed. Everything else follows the product, whoever changes it meanwhile. */
+export interface DraftEdits {
+  /** Of the settings, and of the images by their ids. */
+  parts: Parts;
+  /** The ids of the images, when the seller has moved some. */
+  order?: string[];
+  /** Those of the removed images, when they aren't the stored ones. */
+  removed?: string[];
+}
+
+type Suite = Pick<ProductState, 'job' | 'unsaved'>;
+
+function storedDraft({ job }: Pick<Suite, 'job'>): ImageDraft | undefined {
+  return job?.preparation.operation_plan?.image_draft;
+}
 
 /** The images that the seller works on, with what isn't saved yet. Those that were handed over can't be changed. */
-export function editedDraft({ job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>): ImageDraft | undefined {
-  const draft = job?.preparation.operation_plan?.image_draft;
-  return draft && { ...draft, ...unsaved.image_draft };
+export function editedDraft({ job, unsaved }: Suite): ImageDraft | undefined {
+  const draft = storedDraft({ job });
+  const edits = unsaved.image_draft;
+  return draft && edits && job && !isHandedOver(job) ? withEdits(draft, edits) : draft;
+}
+
+function withEdits(draft: ImageDraft, { parts, order, removed }: DraftEdits): ImageDraft {
+  const { images, ...settings } = withParts(contentOf(draft), parts);
+  const gone = removed ?? idsOf(draft.deleted_images);
+  const places = new Map(order?.map((id, place) => [id, place]));
+  const placeOf = ({ id }: ImageSlot) => places.get(id) ?? places.size;
+  return {
+    ...draft,
+    ...settings,
+    images: images.filter(({ id }) => !gone.includes(id)).toSorted((a, b) => placeOf(a) - placeOf(b)),
+    deleted_images: images.filter(({ id }) => gone.includes(id)),
+  };
 }
 
 /** Changes planned images on the page. They are saved with the next step, or when the seller wants it. */
-export function editDraft(product: OpenProduct, edits: DraftEdits): void {
-  product.keepInput({ image_draft: { ...product.state().unsaved.image_draft, ...edits } });
+export function editDraft(product: OpenProduct, changes: DraftChanges): void {
+  const state = product.state();
+  const [stored, edited] = [storedDraft(state), editedDraft(state)];
+  if (!stored || !edited) return;
+  product.keepInput({ image_draft: editsOf({ ...edited, ...changes }, stored) });
+}
+
+/** Undefined when nothing differs from what is stored. */
+function editsOf(edited: ImageDraft, stored: ImageDraft): DraftEdits | undefined {
+  const parts = changedParts(contentOf(edited), contentOf(stored));
+  const removed = idsOf(edited.deleted_images);
+  const isRemovedAnew = !same(removed.toSorted(), idsOf(stored.deleted_images).toSorted());
+  const unmoved = withEdits(stored, { parts: {}, removed });
+  const order = idsOf(edited.images);
+  const isMoved = !same(order, idsOf(unmoved.images));
+  if (Object.keys(parts).length === 0 && !isRemovedAnew && !isMoved) return undefined;
+  return { parts, ...(isMoved && { order }), ...(isRemovedAnew && { removed }) };
+}
+
+function contentOf(draft: ImageDraft): Pick<ImageDraft, 'images' | (typeof SETTINGS)[number]> {
+  const { images, deleted_images, material_selection, style_references, style_primary_edits } = draft;
+  const { reference_mode } = draft;
+  return {
+    images: [...images, ...deleted_images],
+    material_selection,
+    style_references,
+    style_primary_edits,
+    reference_mode,
+  };
+}
+
+function idsOf(images: ImageSlot[]): string[] {
+  return images.map(({ id }) => id);
 }
 
 /** What a step on the planned images sends along, so that it is made with what the seller sees. */
-export function draftContent(state: Pick<ProductState, 'job' | 'unsaved'>): {
-  patch?: ImageDraft;
-  draft_revision?: number;
-} {
+export function draftContent(state: Suite): { patch?: ImageDraft; draft_revision?: number } {
   const draft = editedDraft(state);
   return draft ? { patch: draft, draft_revision: draft.revision } : {};
 }
@@ -40,12 +97,44 @@ export function draftContent(state: Pick<ProductState, 'job' | 'unsaved'>): {
 /** Saves what the seller has changed in the planned images. Returns whether that has worked. */
 export async function saveDraft(product: OpenProduct): Promise<boolean> {
   const state = product.state();
-  if (!state.unsaved.image_draft) return true;
+  const { job, unsaved } = state;
+  if (!job || !unsaved.image_draft) return true;
+  if (isHandedOver(job)) {
+    product.keepInput({ image_draft: undefined });
+    const text = '这份图片规划已经采用，刚才的修改没有保存。要修改，请创建新的图片规划版本';
+    product.tell(SUITE_PLACE, { kind: 'warning', text });
+    return false;
+  }
   const content = { operation: 'save', ...draftContent(state) } as const;
-  const options = { place: SUITE_PLACE, saves: ['image_draft' as const] };
-  return (await product.act('sop.preparation_image_workbench', content, options)) !== undefined;
+  const answer = await product.act('sop.preparation_image_workbench', content, {
+    place: SUITE_PLACE,
+    saves: ['image_draft'],
+    isStored: ({ preparation }) => {
+      const draft = preparation.operation_plan?.image_draft;
+      return (
+        draft !== undefined &&
+        editsOf(withEdits(draft, unsaved.image_draft as DraftEdits), draft) === undefined
+      );
+    },
+  });
+  if (answer) return true;
+  // The images had followed the product before the save came. The seller's changes are made to them again.
+  const newer = product.state();
+  return storedDraft(newer)?.revision !== content.draft_revision && saveDraft(product);
 }
 
-export function isHandedOver({ preparation }: PlannedJob): boolean {
+/**
+ * Adds a photo that the seller chooses in a dialog, for one place in the planned images. What isn't saved yet is saved
+ * before that: the photo is stored together with all of them.
+ */
+export async function addPhotoFor(product: OpenProduct, target: PhotoTarget): Promise<void> {
+  if (!(await saveDraft(product))) return;
+  const { patch: draft, draft_revision } = draftContent(product.state());
+  // The dialog stays open for as long as the seller wants.
+  const options = { place: SUITE_PLACE, limit: NO_LIMIT };
+  await product.act('sop.preparation_attach', { target, draft, draft_revision }, options);
+}
+
+export function isHandedOver({ preparation }: Pick<PlannedJob, 'preparation'>): boolean {
   return preparation.operation_plan?.image_draft?.state === 'promoted';
 }

@@ -1,6 +1,6 @@
 import { LeftOutlined, RightOutlined } from '@ant-design/icons';
 import { Drawer } from 'antd';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { WallFrame } from './wall.tsx';
@@ -19,10 +19,29 @@ interface Props {
 
 const WIDTH = 440;
 
+const STEPS: Partial<Record<string, number>> = { ArrowLeft: -1, ArrowRight: 1 };
+/** Where the arrow keys have a use of their own. */
+const USES_ARROWS = 'input, textarea, [role=menu], [role=radiogroup], .ant-modal-wrap, .ant-image-preview';
+
 /** One image in full, with everything that can be done with it. The wall behind it stays usable. */
 export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: Props) {
   const place = frames.findIndex(({ id }) => id === chosen);
   const frame = frames[place];
+  const [before, after] = [frames[place - 1], frames[place + 1]];
+
+  useEffect(() => {
+    if (!frame) return;
+    const turn = (event: KeyboardEvent) => {
+      const { key, target, altKey, ctrlKey, metaKey, shiftKey } = event;
+      const next = { '-1': before, '1': after }[String(STEPS[key])];
+      if (!next || altKey || ctrlKey || metaKey || shiftKey) return;
+      if (target instanceof Element && target.closest(USES_ARROWS)) return;
+      event.preventDefault();
+      choose(next.id);
+    };
+    document.addEventListener('keydown', turn);
+    return () => document.removeEventListener('keydown', turn);
+  });
   const step = (label: string, icon: ReactNode, to: number) => (
     <ActionButton
       type="text"
@@ -42,7 +61,8 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
       title={
         frame && (
           <>
-            {place + 1}. {frame.name} {typeof tag === 'string' ? <StatusTag status={tag} /> : tag}
+            {place + 1}. {frame.name}
+            {typeof tag === 'string' ? <StatusTag status={tag} /> : tag}
           </>
         )
       }
@@ -53,7 +73,11 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
         </>
       }
       footer={footer}
-      onClose={() => choose()}
+      onClose={() => {
+        // The seller goes on there.
+        document.querySelector<HTMLElement>('.image-frame[aria-pressed=true]')?.focus();
+        choose();
+      }}
       destroyOnHidden
     >
       {children}

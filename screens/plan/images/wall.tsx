@@ -12,8 +12,9 @@ export interface WallFrame {
   name: string;
   /** The planned texts, shown until there is an image. */
   words: string[];
-  /** The finished image, or the photo that it consists of. */
+  /** The finished image, or the photo that shows what it will be like. */
   picture?: string;
+  isPhoto?: boolean;
   /** Something that the seller should know of this image. */
   tag?: { text: string; kind: Tone };
   isBusy?: boolean;
@@ -60,11 +61,11 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
 }
 
 function Frame({ frame, isChosen, open }: { frame: WallFrame; isChosen: boolean; open(): void }) {
-  const { name, words, picture, tag, isBusy } = frame;
+  const { name, words, picture, isPhoto, tag, isBusy } = frame;
   return (
     <button type="button" className="image-frame" aria-label={name} aria-pressed={isChosen} onClick={open}>
       {picture ? (
-        <img src={picture} alt={name} draggable={false} />
+        <img src={picture} alt={name} draggable={false} data-photo={isPhoto} />
       ) : (
         !isBusy && <span>{words.join('\n')}</span>
       )}

@@ -66,28 +66,43 @@ export function picturesOfSkus(product: Product, pictures: PlanMaterial[]): Map<
 
 /** Has the images of these SKUs made from a photo. Returns whether that has worked. */
 export async function choosePhoto(product: OpenProduct, id: string, skus: string[]): Promise<boolean> {
-  return state(product, job => {
-    const photos = photosOf(job);
-    return photos.flatMap(photo => {
-      const { sku_ids = [] } = photo;
-      if (photoId(photo) === id) {
-        // Without a main photo, no image of the product can be planned.
-        const usual = showsProduct(photo) ? photo.role : 'product_front';
-        const role = photos.some(isMainPhoto) ? usual : 'product_primary';
-        return { ...photo, role, sku_ids: [...sku_ids, ...skus] };
-      }
-      const isReplaced = showsProduct(photo) && sku_ids.some(sku => skus.includes(sku));
-      return isReplaced ? { ...photo, sku_ids: sku_ids.filter(sku => !skus.includes(sku)) } : [];
-    });
+  return state(product, job => withPhotoOfSkus(job, id, skus));
+}
+
+/** The photos that change when one of them becomes that of these SKUs. Without an id, the SKUs have none any more. */
+function withPhotoOfSkus(job: PlannedJob, id: string | undefined, skus: string[]): Attachment[] {
+  const photos = photosOf(job);
+  return photos.flatMap(photo => {
+    const { sku_ids = [] } = photo;
+    if (photoId(photo) === id) {
+      // Without a main photo, no image of the product can be planned.
+      const usual = showsProduct(photo) ? photo.role : 'product_front';
+      const role = photos.some(isMainPhoto) ? usual : 'product_primary';
+      return { ...photo, role, sku_ids: [...sku_ids, ...skus] };
+    }
+    const isReplaced = showsProduct(photo) && sku_ids.some(sku => skus.includes(sku));
+    return isReplaced ? { ...photo, sku_ids: sku_ids.filter(sku => !skus.includes(sku)) } : [];
   });
+}
+
+/** Takes its photo from a SKU. Its image can't be made until it has another one. */
+export async function removePhotoOfSku(product: OpenProduct, sku: string): Promise<void> {
+  await state(product, job => withPhotoOfSkus(job, undefined, [sku]));
 }
 
 /** Says what a photo shows. There is one main photo: the earlier one still shows the product's front. */
 export function setRole(product: OpenProduct, id: string, role: PhotoRole): Promise<boolean> {
+  return setRoles(product, new Map([[id, role]]));
+}
+
+/** The same for several photos, by their ids. */
+export function setRoles(product: OpenProduct, roles: ReadonlyMap<string, PhotoRole>): Promise<boolean> {
+  const hasNewMain = [...roles.values()].includes('product_primary');
   return state(product, job =>
     photosOf(job).flatMap(photo => {
-      if (photoId(photo) === id) return { ...photo, role };
-      return role === 'product_primary' && isMainPhoto(photo) ? { ...photo, role: 'product_front' } : [];
+      const role = roles.get(photoId(photo));
+      if (role) return { ...photo, role };
+      return hasNewMain && isMainPhoto(photo) ? { ...photo, role: 'product_front' } : [];
     }),
   );
 }
@@ -140,6 +155,42 @@ function skusByName(job: PlannedJob, photos: Attachment[]): (photo: Attachment) 
     return { id: sku.id, photo: named.length === 1 ? named[0] : suggested };
   });
   return photo => found.filter(sku => sku.photo === photo).map(({ id }) => id);
+}
+
+/** Puts a photo that the seller chooses in a dialog in the place of another one. The old one isn't used any more. */
+export function replacePhoto(product: OpenProduct, id: string): Promise<void> {
+  return addPhotoAs(product, (job, added) =>
+    photosOf(job).flatMap(photo => {
+      if (photoId(photo) !== id) return [];
+      const { role, sku_ids } = photo;
+      return [
+        { ...added, role, sku_ids },
+        { ...photo, role: 'unused', sku_ids: [] },
+      ];
+    }),
+  );
+}
+
+/** Adds a photo that the seller chooses in a dialog, and has the image of a SKU made from it. */
+export function addPhotoOfSku(product: OpenProduct, sku: string): Promise<void> {
+  return addPhotoAs(product, (job, added) => withPhotoOfSkus(job, photoId(added), [sku]));
+}
+
+async function addPhotoAs(
+  product: OpenProduct,
+  describe: (job: PlannedJob, added: Attachment) => Attachment[],
+): Promise<void> {
+  const before = product.state().job?.preparation.attachments ?? [];
+  const answer = await product.act('sop.preparation_attach', {}, { place: PHOTOS_PLACE, limit: NO_LIMIT });
+  if (!answer) return;
+  const added = answer.preparation?.attachments?.find(
+    ({ id, dimensions }) => dimensions && !before.some(file => file.id === id),
+  );
+  if (added) await state(product, job => describe(job, added));
+  else {
+    const text = faultSentences(answer.not_added).join('；') || '所选照片已经在商品里，请直接选用';
+    product.tell(PHOTOS_PLACE, { kind: 'warning', text });
+  }
 }
 
 function countText(added: number, others: number): string {

@@ -1,11 +1,32 @@
-import type { ImageSlot } from '../../../../contract/image-suite.ts';
+import { useState } from 'react';
+import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
+import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
+import { usePageState } from '../../../kit/page-state.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
 import type { PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { ChoosePhoto } from '../../photos/choose-photo.tsx';
+import { distinctNames } from '../../photos/sku-names.ts';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { SectionProps } from '../../sections/section.ts';
-import { editedDraft } from '../edited-draft.ts';
+import { editDraft, editedDraft, isHandedOver, SUITE_PLACE } from '../edited-draft.ts';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Wall, type WallFrame } from '../wall.tsx';
+import { ContentSources } from './content-sources.tsx';
+import { useCurrentImages } from './current-images.ts';
+import { lackOf, openPoints, type WayOut } from './open-points.ts';
+import { PlannedImage, PlannedImageSteps } from './planned-image.tsx';
+import { type Fold, PointsLine } from './points-line.tsx';
+import { StyleReferences, styleNote } from './style-references.tsx';
+import { SuitePhotos } from './suite-photos.tsx';
+import './planning.css';
+
+export { openPoints } from './open-points.ts';
+export { SuiteMenu } from './suite-menu.tsx';
+export { SuiteVersions } from './suite-versions.tsx';
 
 interface Props extends SectionProps {
   job: PlannedJob;
@@ -15,20 +36,93 @@ interface Props extends SectionProps {
 }
 
 /** The images of a listing while the seller plans them: what each says and shows, and what it still needs. */
-export function PlannedSuite({ product, chosen, choose }: Props) {
-  const draft = editedDraft(useProduct(product));
+export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) {
+  const state = useProduct(product);
+  const photos = useProductPhotos(product, job);
+  useCurrentImages(product, job);
+  const [open, setOpen] = usePageState<string[]>(`images.folds:${job.id}`, []);
+  /** The ids of the SKUs for which the seller chooses a photo. */
+  const [choosing, choosePhotoFor] = useState<string[] | null>(null);
+  const draft = editedDraft(state);
   if (!draft) return null;
-  const frames = draft.images.map(frameOf);
+
+  const editable = state.editable && !isHandedOver(job);
+  const frames = framesOf(draft, photos);
+  const image = draft.images.find(({ id }) => id === chosen);
+  const lack = image && lackOf(image, draft);
+  const goTo = (way: WayOut) => {
+    if ('skus' in way) choosePhotoFor(way.skus);
+    else if ('fold' in way) setOpen(folds => [...new Set([...folds, way.fold])]);
+    else if ('page' in way) void navigate(way.page);
+    else choose(way.image);
+  };
+  const shared = { product, job, draft, photos, editable };
+  const folds: Fold[] = [
+    { key: 'sources', title: '内容来源', content: <ContentSources draft={draft} /> },
+    {
+      key: 'photos',
+      title: '商品照片',
+      note: photos && `${photos.length}张素材`,
+      content: <SuitePhotos {...shared} />,
+    },
+    { key: 'styles', title: '风格参考', note: styleNote(draft), content: <StyleReferences {...shared} /> },
+  ];
+  const { [SUITE_PLACE]: outcome } = state.outcomes;
   return (
     <>
+      <OutcomeLine outcome={outcome} />
+      <PointsLine
+        points={openPoints(state)}
+        isReadOnly={isHandedOver(job)}
+        {...{ folds, open, setOpen, goTo, choose, frames }}
+      />
       <Wall frames={frames} countOf={own => `${own.length} 张`} chosen={chosen} choose={choose} />
-      <ImageDrawer frames={frames} chosen={chosen} choose={choose} tag="未制作">
-        {frames.find(({ id }) => id === chosen)?.words.join('\n')}
+      {draft.deleted_images.length > 0 && editable && (
+        <ActionButton size="small" onClick={() => restore(draft)}>
+          恢复已删除的 {draft.deleted_images.length} 张图片
+        </ActionButton>
+      )}
+      <ImageDrawer
+        frames={frames}
+        chosen={chosen}
+        choose={choose}
+        tag={<StatusTag kind={lack ? 'warning' : 'neutral'}>{lack ?? '未制作'}</StatusTag>}
+        footer={image && editable && <PlannedImageSteps {...{ product, draft, image, choose }} />}
+      >
+        {image && <PlannedImage key={image.id} {...shared} image={image} goTo={goTo} />}
       </ImageDrawer>
+      {choosing && (
+        <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choosePhotoFor(null)} />
+      )}
     </>
   );
+
+  /** At the end of their kind. */
+  function restore({ images, deleted_images }: ImageDraft): void {
+    const placeOf = ({ kind }: ImageSlot) => IMAGE_KINDS.indexOf(kind);
+    const all = [...images, ...deleted_images].toSorted((a, b) => placeOf(a) - placeOf(b));
+    editDraft(product, { images: all, deleted_images: [] });
+  }
 }
 
-function frameOf({ id, kind, role_label = '', copy }: ImageSlot): WallFrame {
-  return { id, kind, name: role_label, words: linesOf(copy) };
+function framesOf(draft: ImageDraft, photos: PlanMaterial[] = []): WallFrame[] {
+  const names = distinctNames(draft.sku_display.rows);
+  const frameOf = (image: ImageSlot): WallFrame => {
+    const { id, kind, role_label = '', copy, sku_ids, reference_ids } = image;
+    const words = linesOf(copy).flatMap(line => line.split(kind === 'sku' ? ' ' : '、'));
+    const lack = lackOf(image, draft);
+    return {
+      id,
+      kind,
+      name: names.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
+      words,
+      // An image without words shows the product as its photo does.
+      ...(words.length === 0 && {
+        isPhoto: true,
+        picture: photos.find(({ asset_id }) => asset_id === reference_ids[0])?.data_url,
+      }),
+      ...(lack && { tag: { text: lack, kind: 'warning' } }),
+    };
+  };
+  return draft.images.map(frameOf);
 }

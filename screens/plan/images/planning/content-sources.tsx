@@ -1,0 +1,43 @@
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+
+/** From what the images are planned, and which question of a buyer each of them answers. */
+export function ContentSources({ draft }: { draft: ImageDraft }) {
+  const { content_sources: sources, images } = draft;
+  const rows: [name: string, text: string][] = [
+    ['卖点', sources.selling_points],
+    ['场景和人群', sources.scenes],
+    ['商品事实', sources.facts],
+    ['SKU', sources.sku],
+    ['商品描述', sources.description || '当前未返回已采用商品描述摘要'],
+  ];
+  return (
+    <>
+      <dl className="suite-sources">
+        {rows.map(([name, text]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{text || '还没有'}</dd>
+          </div>
+        ))}
+      </dl>
+      <h3>每图购买任务</h3>
+      <ol className="suite-tasks">
+        {images.map(image => (
+          <li key={image.id}>{taskWithRole(image)}</li>
+        ))}
+      </ol>
+    </>
+  );
+}
+
+/** Some tasks begin with the role already. */
+function taskWithRole(image: ImageSlot): string {
+  const role = image.role_label ?? KIND_NAMES[image.kind];
+  const task = taskOf(image) || '还没有规划';
+  return task.startsWith(role) ? task : `${role}：${task}`;
+}
+
+export function taskOf({ main_decision_task, recipe }: ImageSlot): string {
+  return main_decision_task ?? recipe?.design?.main_decision_task ?? '';
+}

@@ -1,0 +1,100 @@
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import type { ProductState } from '../../open-product/index.ts';
+import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+
+/** Something that planned images lack, and where the seller settles it. */
+export interface OpenPoint {
+  /** An image that only waits doesn't keep the others from being made. */
+  kind: 'error' | 'open' | 'waiting';
+  text: string;
+  /** Those that it is about. Each says what it waits for. */
+  images: ImageSlot[];
+  way?: WayOut;
+}
+
+export type WayOut =
+  | { label: '选择照片'; skus: string[] }
+  | { label: '选主照片'; fold: 'photos' }
+  | { label: '补充资料'; page: 'plan-basic' }
+  | { label: '修改SKU'; page: 'plan-copy' }
+  | { label: '修改文字'; image: string };
+
+/** Why an image can't be made yet, in the words of its frame. */
+export type Lack = '缺照片' | '缺资料' | '文字待改' | '待更新';
+
+export function lackOf(
+  { id, needs_input, needs_processing, needs_refresh }: ImageSlot,
+  { image_support }: Pick<ImageDraft, 'image_support'>,
+): Lack | undefined {
+  if (needs_input) {
+    const reason = image_support?.missing_reasons.find(({ slot_id }) => slot_id === id);
+    return reason?.code === 'sku_source_missing' ? '缺照片' : '缺资料';
+  }
+  if (needs_processing) return '文字待改';
+  return needs_refresh ? '待更新' : undefined;
+}
+
+/** What is missing in the planned images, the most important first. */
+export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcomes'>): OpenPoint[] {
+  const draft = editedDraft(state);
+  if (!draft) return [];
+  const { kind, text = '' } = state.outcomes[SUITE_PLACE] ?? {};
+  const failed: OpenPoint[] = kind === 'error' ? [{ kind, text, images: [] }] : [];
+  // Images that were handed over are made as they are.
+  if (draft.state === 'promoted') return failed;
+  return [...failed, ...withoutMainPhoto(draft), ...outdated(draft), ...waiting(draft)];
+}
+
+function withoutMainPhoto({ material_selection }: ImageDraft): OpenPoint[] {
+  if (material_selection.primary_asset_id) return [];
+  const text = '还没有主照片，图片都照着它做';
+  return [{ kind: 'open', text, images: [], way: { label: '选主照片', fold: 'photos' } }];
+}
+
+function outdated(draft: ImageDraft): OpenPoint[] {
+  const { images, refresh_failures: failures = [] } = draft;
+  // The others follow within a moment.
+  const old = images.filter(({ id }) => failures.some(({ slot_id }) => slot_id === id));
+  if (old.length === 0) return [];
+  const reason = failures[0]?.reason;
+  const text = `${subject(old)}没能跟上商品资料的变化${reason ? `：${reason}` : ''}`;
+  return [{ kind: 'open', text, images: old }];
+}
+
+/** The point that this image belongs to. */
+export function openPointOf({ id }: ImageSlot, draft: ImageDraft): OpenPoint | undefined {
+  return [...outdated(draft), ...waiting(draft)].find(({ images }) => images.some(image => image.id === id));
+}
+
+/** Images that can't be made yet, together when the same settles them. The others are made without them. */
+function waiting(draft: ImageDraft): OpenPoint[] {
+  const lacking = (lack: Lack) => draft.images.filter(image => lackOf(image, draft) === lack);
+  const [skus, others] = partition(lacking('缺资料'), ({ kind }) => kind === 'sku');
+  const photos = lacking('缺照片');
+  const skusWithoutPhoto = photos.flatMap(({ sku_ids }) => sku_ids);
+  return [
+    ...point(photos, '缺照片', { label: '选择照片', skus: skusWithoutPhoto }),
+    ...point(others, '缺资料', { label: '补充资料', page: 'plan-basic' }),
+    ...point(skus, '缺规格资料', { label: '修改SKU', page: 'plan-copy' }),
+    ...lacking('文字待改').flatMap(image =>
+      point([image], '的文字要改', { label: '修改文字', image: image.id }),
+    ),
+  ];
+}
+
+function point(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
+  if (images.length === 0) return [];
+  const text = `${subject(images)}${lack}，${images.length > 1 ? '先不做' : '这张先不做'}`;
+  return [{ kind: 'waiting', text, images, way }];
+}
+
+function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {
+  return [all.filter(belongs), all.filter(one => !belongs(one))];
+}
+
+function subject(images: ImageSlot[]): string {
+  const [first, ...others] = images;
+  if (!first || others.length > 0) return `${images.length} 张图片`;
+  return `“${first.kind === 'sku' && first.copy ? first.copy : (first.role_label ?? KIND_NAMES[first.kind])}”`;
+}

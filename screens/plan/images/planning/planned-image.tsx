@@ -1,0 +1,224 @@
+import { UploadOutlined } from '@ant-design/icons';
+import { Input, Select } from 'antd';
+import { useId } from 'react';
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import type { ImageSlot, ReferenceKind } from '../../../../contract/image-suite.ts';
+import { designedCopy } from '../../../../contract/image-texts.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import { addPhotoOfSku, choosePhoto } from '../../photos/product-photos.ts';
+import { ProductPhoto } from '../../photos/small-pictures.tsx';
+import { addPhotoFor, editDraft } from '../edited-draft.ts';
+import { taskOf } from './content-sources.tsx';
+import { openPointOf, type WayOut } from './open-points.ts';
+import { photoOption, type SuiteProps } from './suite-photos.tsx';
+
+interface Props extends SuiteProps {
+  image: ImageSlot;
+  goTo(way: WayOut): void;
+}
+
+/** All that the seller can say about one planned image. */
+export function PlannedImage({ product, draft, photos = [], editable, image, goTo }: Props) {
+  const { id, kind, image_type, copy, manual_theme = '', reference_ids, sku_ids, needs_processing } = image;
+  const fieldId = useId();
+  const [sku = ''] = sku_ids;
+  const isSku = kind === 'sku';
+  const { primary_asset_id: main, sku_bindings } = draft.material_selection;
+  const change = (edit: Partial<ImageSlot>) =>
+    editDraft(product, {
+      images: draft.images.map(other => (other.id === id ? { ...other, ...edit } : other)),
+    });
+  const used = isSku ? [sku_bindings[sku] ?? []].flat() : reference_ids;
+  const way = openPointOf(image, draft)?.way;
+  const hasFixedText = isSku || image_type === 'standard_hero';
+  return (
+    <div className="planned-image">
+      {needs_processing && (
+        <p className="planned-lack">
+          {needs_processing}
+          {way && way.label !== '修改文字' && editable && (
+            <ActionButton size="small" uiRole="functional" icon={null} onClick={() => goTo(way)}>
+              {way.label}
+            </ActionButton>
+          )}
+        </p>
+      )}
+      <div>
+        <label htmlFor={`${fieldId}theme`}>本张主题 / 构图备注</label>
+        <Input.TextArea
+          id={`${fieldId}theme`}
+          autoSize={{ minRows: 2, maxRows: 6 }}
+          placeholder="本张图片主题 / 构图备注（不新增商品事实）"
+          disabled={!editable}
+          value={manual_theme}
+          onChange={({ target }) => change({ manual_theme: target.value })}
+        />
+      </div>
+      <div>
+        <label htmlFor={`${fieldId}copy`}>图上文字</label>
+        <Input.TextArea
+          id={`${fieldId}copy`}
+          autoSize={{ minRows: 2, maxRows: 8 }}
+          placeholder={image_type === 'standard_hero' ? '标准主图不写文字' : '每行一段文字'}
+          disabled={!editable || hasFixedText}
+          value={typedText(copy)}
+          onChange={({ target }) =>
+            change({ copy: image.recipe?.design ? designedText(target.value) : target.value })
+          }
+        />
+        <p className="hint">
+          {isSku
+            ? 'SKU图上的文字就是它的规格，请在商品文案中修改。'
+            : '只使用已确认事实或已采用营销文案；标准主图文案受安全规则保护。'}
+        </p>
+      </div>
+      <div>
+        <label htmlFor={`${fieldId}photos`}>照着这些照片做</label>
+        <div className="planned-photos">
+          <ProductPhoto
+            photo={photos.find(({ asset_id }) => asset_id === used[0])}
+            size={48}
+            missing={used.length === 0 ? '缺照片' : undefined}
+          />
+          {isSku ? (
+            <Select
+              id={`${fieldId}photos`}
+              placeholder="选择该SKU使用的真实主体图"
+              disabled={!editable}
+              value={used[0]}
+              options={photos.filter(({ role }) => role?.startsWith('product_')).map(photoOption)}
+              onChange={photo => void choosePhoto(product, photo, [sku])}
+            />
+          ) : (
+            <Select
+              id={`${fieldId}photos`}
+              mode="multiple"
+              placeholder="选择照片"
+              disabled={!editable}
+              value={used}
+              // Every image follows the main photo.
+              options={photos
+                .filter(({ role }) => role !== 'unused')
+                .map(photo => ({ ...photoOption(photo), disabled: photo.asset_id === main }))}
+              onChange={chosen => change({ reference_ids: chosen })}
+            />
+          )}
+        </div>
+        <RunButton
+          size="small"
+          icon={<UploadOutlined />}
+          disabled={!editable}
+          run={() => (isSku ? addPhotoOfSku(product, sku) : addPhotoOfImage(product, image, main))}
+        >
+          重新上传并绑定本项素材
+        </RunButton>
+      </div>
+      <p className="hint">
+        内容来源：{sourcesOf(image) || '还没有'}
+        <br />
+        为什么有这张：{taskOf(image).replace('：', '，') || '暂无结构化生成理由'}
+      </p>
+    </div>
+  );
+}
+
+/** The new photo takes the place of the one that was chosen for this image alone. */
+function addPhotoOfImage(product: OpenProduct, { id, reference_ids }: ImageSlot, main: string | null) {
+  const replaced = reference_ids.find(photo => photo !== main);
+  return addPhotoFor(product, {
+    kind: 'slot_reference',
+    slot_id: id,
+    ...(replaced && { replace_asset_id: replaced }),
+  });
+}
+
+/** As the seller types them, also with an empty line at the end. */
+function typedText(copy: string): string {
+  return copy.replaceAll('\\n', '\n');
+}
+
+function designedText(typed: string): string {
+  return designedCopy(typed.split('\n'));
+}
+
+const SOURCE_NAMES: Record<ReferenceKind, string> = {
+  selling_point: '卖点',
+  audience: '人群',
+  fact: '商品事实',
+  sku: 'SKU',
+  description: '商品描述',
+  asset: '素材',
+};
+
+/** Beside the photos, which have their own field. */
+function sourcesOf({ source_refs = [] }: ImageSlot): string {
+  return source_refs
+    .filter(({ kind }) => kind !== 'asset')
+    .map(({ kind, field, excerpt }) => `${field ?? SOURCE_NAMES[kind]}：${excerpt ?? '已确认来源'}`)
+    .join('；');
+}
+
+interface StepsProps {
+  product: OpenProduct;
+  draft: ImageDraft;
+  image: ImageSlot;
+  choose(id?: string): void;
+}
+
+/** Moves an image among those of its kind, or removes it. */
+export function PlannedImageSteps({ product, draft, image, choose }: StepsProps) {
+  const { images, deleted_images } = draft;
+  const own = images.filter(({ kind }) => kind === image.kind);
+  const place = own.findIndex(({ id }) => id === image.id);
+  const swap = (other: ImageSlot | undefined) => {
+    if (!other) return;
+    const swapped = new Map([
+      [image.id, other],
+      [other.id, image],
+    ]);
+    editDraft(product, { images: images.map(slot => swapped.get(slot.id) ?? slot) });
+  };
+  const remove = () => {
+    choose((own[place + 1] ?? own[place - 1])?.id);
+    editDraft(product, {
+      images: images.filter(({ id }) => id !== image.id),
+      deleted_images: [...deleted_images, image],
+    });
+  };
+  const kept =
+    image.kind === 'sku' ? '每个SKU都要有一张图片' : own.length === 1 ? '请至少保留一张' : undefined;
+  return (
+    <div className="controls">
+      <ActionButton
+        size="small"
+        icon={null}
+        disabled={place === 0}
+        disabledReason="已经是第一张"
+        onClick={() => swap(own[place - 1])}
+      >
+        上移
+      </ActionButton>
+      <ActionButton
+        size="small"
+        icon={null}
+        disabled={place === own.length - 1}
+        disabledReason="已经是最后一张"
+        onClick={() => swap(own[place + 1])}
+      >
+        下移
+      </ActionButton>
+      <div className="controls-end">
+        <ActionButton
+          size="small"
+          uiRole="delete"
+          disabled={kept !== undefined}
+          disabledReason={kept}
+          onClick={remove}
+        >
+          删除
+        </ActionButton>
+      </div>
+    </div>
+  );
+}

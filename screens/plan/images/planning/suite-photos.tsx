@@ -1,0 +1,180 @@
+import { DownOutlined, PlusOutlined, UploadOutlined } from '@ant-design/icons';
+import { Select } from 'antd';
+import { useState } from 'react';
+import type { PhotoRole } from '../../../../contract/attachments.ts';
+import { skuLabel } from '../../../../contract/drafts.ts';
+import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
+import { showsProduct } from '../../../../contract/product-photos.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { LoadingState } from '../../../kit/page/index.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
+import { OutcomeLine } from '../../outcome-line.tsx';
+import { PhotoTiles } from '../../photos/photo-tiles.tsx';
+import {
+  addPhotoOfSku,
+  addPhotos,
+  choosePhoto,
+  PHOTOS_PLACE,
+  picturesOfSkus,
+  removePhotoOfSku,
+  setRoles,
+} from '../../photos/product-photos.ts';
+import { ROLES } from '../../photos/roles.ts';
+import { distinctNames } from '../../photos/sku-names.ts';
+import { ProductPhoto } from '../../photos/small-pictures.tsx';
+
+/** What the parts of the planned images get. */
+export interface SuiteProps {
+  product: OpenProduct;
+  job: PlannedJob;
+  draft: ImageDraft;
+  /** Undefined until they have been read. */
+  photos: PlanMaterial[] | undefined;
+  editable: boolean;
+}
+
+/** The photos that the images are made from: what each of them shows, and which one shows each SKU. */
+export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
+  const { outcomes } = useProduct(product);
+  const [byUse, showByUse] = useState(false);
+  if (!photos) return <LoadingState text="正在读取照片…" />;
+  const { skus = [] } = job.form;
+  const pictures = picturesOfSkus(job, photos);
+  const names = distinctNames(skus);
+  return (
+    <>
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+      <div className="suite-photos">
+        <div>
+          <h3>
+            照片 <small>点照片下的用途可以更改</small>
+          </h3>
+          <PhotoTiles {...{ product, job, photos, editable }}>
+            <li className="photo-tile">
+              <RunButton
+                type="dashed"
+                className="photo-thumb"
+                icon={<PlusOutlined />}
+                disabled={!editable}
+                run={() => addPhotos(product)}
+              >
+                添加照片
+              </RunButton>
+            </li>
+          </PhotoTiles>
+          <div className="suite-by-use">
+            按用途选择
+            <ActionButton
+              type="text"
+              size="small"
+              icon={null}
+              aria-expanded={byUse}
+              onClick={() => showByUse(!byUse)}
+            >
+              {byUse ? '收起' : '展开'}
+            </ActionButton>
+          </div>
+          {byUse && <PhotosByUse {...{ product, photos, editable }} />}
+        </div>
+        {skus.length > 0 && (
+          <div>
+            <h3>
+              SKU照片{' '}
+              <small>
+                {pictures.size}/{skus.length}
+              </small>
+            </h3>
+            <ul className="suite-sku-photos">
+              {skus.map(sku => {
+                const picture = pictures.get(sku.id);
+                const name = names.get(sku.id);
+                return (
+                  <li key={sku.id}>
+                    <ProductPhoto
+                      photo={picture}
+                      size={44}
+                      missing={picture === undefined ? '缺照片' : undefined}
+                    />
+                    <span title={skuLabel(sku)}>{name}</span>
+                    <Select
+                      aria-label={`SKU主体 ${name}`}
+                      placeholder="选择该SKU使用的真实主体图；可清除"
+                      allowClear
+                      suffixIcon={<DownOutlined />}
+                      disabled={!editable}
+                      value={picture?.asset_id}
+                      options={photos.filter(showsProduct).map(photoOption)}
+                      onChange={id =>
+                        void (id ? choosePhoto(product, id, [sku.id]) : removePhotoOfSku(product, sku.id))
+                      }
+                    />
+                    <RunButton
+                      type="text"
+                      size="small"
+                      icon={<UploadOutlined />}
+                      aria-label={`重新上传并绑定此SKU ${name}`}
+                      title="重新上传并绑定此SKU"
+                      disabled={!editable}
+                      run={() => addPhotoOfSku(product, sku.id)}
+                    />
+                  </li>
+                );
+              })}
+            </ul>
+          </div>
+        )}
+      </div>
+    </>
+  );
+}
+
+const USES: { name: string; placeholder: string; roles: PhotoRole[] }[] = [
+  {
+    name: '辅助素材集合',
+    placeholder: '选择正面、背面或侧面辅助素材',
+    roles: ['product_front', 'product_back', 'product_side'],
+  },
+  { name: '细节素材集合', placeholder: '选择拍细节的素材', roles: ['product_detail'] },
+];
+
+/** The same, for several photos at once. */
+function PhotosByUse({
+  product,
+  photos,
+  editable,
+}: Pick<SuiteProps, 'product' | 'editable'> & { photos: PlanMaterial[] }) {
+  return (
+    <div className="suite-uses">
+      {USES.map(({ name, placeholder, roles }) => {
+        const own = photos
+          .filter(({ role }) => roles.includes(role as PhotoRole))
+          .map(({ asset_id }) => asset_id);
+        const [usual = 'product_front'] = roles;
+        return (
+          <div key={name}>
+            <span>{name}</span>
+            <Select
+              mode="multiple"
+              aria-label={name}
+              placeholder={placeholder}
+              disabled={!editable}
+              value={own}
+              options={photos.filter(({ role }) => role !== 'product_primary').map(photoOption)}
+              onChange={chosen => {
+                const added = chosen.filter(id => !own.includes(id)).map(id => [id, usual] as const);
+                const left = own.filter(id => !chosen.includes(id)).map(id => [id, 'unused'] as const);
+                void setRoles(product, new Map([...added, ...left]));
+              }}
+            />
+          </div>
+        );
+      })}
+    </div>
+  );
+}
+
+export function photoOption({ asset_id, name, role }: PlanMaterial): { value: string; label: string } {
+  const use = ROLES[role as PhotoRole]?.short;
+  return { value: asset_id, label: [name.replace(/\.\w+$/, ''), use].filter(Boolean).join(' · ') };
+}
