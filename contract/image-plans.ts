@@ -73,6 +73,19 @@ export interface ImageDraft {
   current_revision?: number;
 }
 
+/** What a client wants to change in a draft. It may send the whole draft. Only what the seller can edit counts. */
+export interface DraftEdit
+  extends Partial<
+    Pick<ImageDraft, 'material_selection' | 'style_references' | 'style_primary_edits' | 'reference_mode'>
+  > {
+  images?: ImageEdit[];
+  deleted_images?: ImageEdit[];
+}
+
+/** A text that is there counts as typed by the seller, also when the product has changed since. */
+export type ImageEdit = Pick<ImageSlot, 'id'> &
+  Partial<Pick<ImageSlot, 'copy' | 'reference_ids' | 'manual_theme'>>;
+
 /** What a draft was last made or changed against. */
 export interface BaseRevisions {
   preparation_revision: number;

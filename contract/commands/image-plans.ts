@@ -1,4 +1,4 @@
-import type { ImageDraft, PlanMaterial } from '../image-plans.ts';
+import type { DraftEdit, ImageDraft, PlanMaterial } from '../image-plans.ts';
 import type { ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { StoreStyleProfile, StoreStyleVisual } from '../store-styles.ts';
@@ -11,8 +11,8 @@ export const imagePlansCommands = {
       operation: 'get' | 'create' | 'save' | 'generate' | 'start' | 'save_as' | 'switch';
       plan_revision?: number;
       draft_revision?: number;
-      /** The whole draft as the page has it. */
-      patch?: ImageDraft;
+      /** What the seller has changed in the draft. */
+      patch?: DraftEdit;
       image_system_version?: 2;
       profile_id?: string;
       /** The next three name a new version. A repeated `operation_id` makes no second one. */

@@ -1,22 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { ImageDraft, MaterialSelection } from '../../../contract/image-plans.ts';
-import type { ImageSlot, StyleReferences } from '../../../contract/image-suite.ts';
+import type { DraftEdit, ImageDraft, ImageEdit, MaterialSelection } from '../../../contract/image-plans.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { isSameCopy } from '../../../contract/image-texts.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { STYLE_DOMAINS } from '../../../contract/source-images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-
-/** What a client wants to change in a draft. It may send the whole draft. Only what the seller can edit counts. */
-export interface DraftEdit {
-  material_selection?: MaterialSelection;
-  style_references?: StyleReferences;
-  style_primary_edits?: ImageDraft['style_primary_edits'];
-  reference_mode?: ImageDraft['reference_mode'];
-  images?: ImageEdit[];
-  deleted_images?: ImageEdit[];
-}
-
-type ImageEdit = Pick<ImageSlot, 'id'> & Partial<Pick<ImageSlot, 'copy' | 'reference_ids' | 'manual_theme'>>;
 
 /** The draft with the seller's changes. Its images are planned with them later. */
 export function withEdits(draft: ImageDraft, edit: unknown): ImageDraft {

@@ -1,4 +1,4 @@
-import type { ImageDraft, PhotoTarget } from '../../../contract/image-plans.ts';
+import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { changedParts, type Parts, same, withParts } from '../../kit/merge-changes.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
@@ -25,6 +25,8 @@ export interface DraftEdits {
   /** Those of the removed images, when they aren't the stored ones. */
   removed?: string[];
 }
+
+const MOST_REPEATS = 3;
 
 type Suite = Pick<ProductState, 'job' | 'unsaved'>;
 
@@ -89,13 +91,26 @@ function idsOf(images: ImageSlot[]): string[] {
 }
 
 /** What a step on the planned images sends along, so that it is made with what the seller sees. */
-export function draftContent(state: Suite): { patch?: ImageDraft; draft_revision?: number } {
+export function draftContent(state: Suite): { patch?: DraftEdit; draft_revision?: number } {
   const draft = editedDraft(state);
-  return draft ? { patch: draft, draft_revision: draft.revision } : {};
+  const edits = state.unsaved.image_draft;
+  if (!draft) return {};
+  return { draft_revision: draft.revision, ...(edits && { patch: patchOf(draft, edits) }) };
+}
+
+/** Texts that the seller hasn't typed aren't sent. They may follow the product at any time. */
+function patchOf(draft: ImageDraft, { parts }: DraftEdits): DraftEdit {
+  const { images: changed = {}, ...settings } = parts;
+  const editOf = ({ id }: ImageSlot): ImageEdit => ({ id, ...(changed as Record<string, object>)[id] });
+  return {
+    ...Object.fromEntries(SETTINGS.filter(key => key in settings).map(key => [key, draft[key]])),
+    images: draft.images.map(editOf),
+    deleted_images: draft.deleted_images.map(editOf),
+  };
 }
 
 /** Saves what the seller has changed in the planned images. Returns whether that has worked. */
-export async function saveDraft(product: OpenProduct): Promise<boolean> {
+export async function saveDraft(product: OpenProduct, repeats = 0): Promise<boolean> {
   const state = product.state();
   const { job, unsaved } = state;
   if (!job || !unsaved.image_draft) return true;
@@ -118,9 +133,10 @@ export async function saveDraft(product: OpenProduct): Promise<boolean> {
     },
   });
   if (answer) return true;
-  // The images had followed the product before the save came. The seller's changes are made to them again.
-  const newer = product.state();
-  return storedDraft(newer)?.revision !== content.draft_revision && saveDraft(product);
+  // Somebody else has changed the product before the save came. The seller's changes are made to the newest images.
+  const newer = product.state().job;
+  const isNewer = newer?.revision !== job.revision || newer.preparation.revision !== job.preparation.revision;
+  return isNewer && repeats < MOST_REPEATS && saveDraft(product, repeats + 1);
 }
 
 /**
@@ -129,10 +145,10 @@ export async function saveDraft(product: OpenProduct): Promise<boolean> {
  */
 export async function addPhotoFor(product: OpenProduct, target: PhotoTarget): Promise<void> {
   if (!(await saveDraft(product))) return;
-  const { patch: draft, draft_revision } = draftContent(product.state());
+  const draft = editedDraft(product.state());
   // The dialog stays open for as long as the seller wants.
   const options = { place: SUITE_PLACE, limit: NO_LIMIT };
-  await product.act('sop.preparation_attach', { target, draft, draft_revision }, options);
+  await product.act('sop.preparation_attach', { target, draft, draft_revision: draft?.revision }, options);
 }
 
 export function isHandedOver({ preparation }: Pick<PlannedJob, 'preparation'>): boolean {

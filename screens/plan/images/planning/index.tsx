@@ -109,7 +109,7 @@ function framesOf(draft: ImageDraft, photos: PlanMaterial[] = []): WallFrame[] {
   const names = distinctNames(draft.sku_display.rows);
   const frameOf = (image: ImageSlot): WallFrame => {
     const { id, kind, role_label = '', copy, sku_ids, reference_ids } = image;
-    const words = linesOf(copy).flatMap(line => line.split(kind === 'sku' ? ' ' : '、'));
+    const words = linesOf(copy).flatMap(line => line.split(kind === 'sku' ? /(?: \/)? / : '、'));
     const lack = lackOf(image, draft);
     return {
       id,
@@ -117,10 +117,11 @@ function framesOf(draft: ImageDraft, photos: PlanMaterial[] = []): WallFrame[] {
       name: names.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
       words,
       // An image without words shows the product as its photo does.
-      ...(words.length === 0 && {
-        isPhoto: true,
-        picture: photos.find(({ asset_id }) => asset_id === reference_ids[0])?.data_url,
-      }),
+      ...(words.length === 0 &&
+        !lack && {
+          isPhoto: true,
+          picture: photos.find(({ asset_id }) => asset_id === reference_ids[0])?.data_url,
+        }),
       ...(lack && { tag: { text: lack, kind: 'warning' } }),
     };
   };

@@ -43,7 +43,13 @@ export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcom
   const failed: OpenPoint[] = kind === 'error' ? [{ kind, text, images: [] }] : [];
   // Images that were handed over are made as they are.
   if (draft.state === 'promoted') return failed;
-  return [...failed, ...withoutMainPhoto(draft), ...outdated(draft), ...waiting(draft)];
+  return [
+    ...failed,
+    ...withoutMainPhoto(draft),
+    ...withoutKind(draft),
+    ...outdated(draft),
+    ...waiting(draft),
+  ];
 }
 
 function withoutMainPhoto({ material_selection }: ImageDraft): OpenPoint[] {
@@ -87,6 +93,18 @@ function point(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
   if (images.length === 0) return [];
   const text = `${subject(images)}${lack}，${images.length > 1 ? '先不做' : '这张先不做'}`;
   return [{ kind: 'waiting', text, images, way }];
+}
+
+/** A listing needs a main image and a detail image. Without one of each that can be made, none is ordered. */
+function withoutKind(draft: ImageDraft): OpenPoint[] {
+  return (['main', 'detail'] as const).flatMap((needed): OpenPoint[] => {
+    const own = draft.images.filter(({ kind }) => kind === needed);
+    const isReady = own.some(({ needs_input, needs_processing }) => !needs_input && !needs_processing);
+    const text = `还没有可以制作的${KIND_NAMES[needed]}`;
+    return isReady
+      ? []
+      : [{ kind: 'open', text, images: [], way: { label: '补充资料', page: 'plan-basic' } }];
+  });
 }
 
 function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {
