@@ -9,10 +9,11 @@ import type { PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
+import { PHOTOS_PLACE } from '../../photos/product-photos.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { SectionProps } from '../../sections/section.ts';
-import { editDraft, editedDraft, isHandedOver, SUITE_PLACE } from '../edited-draft.ts';
+import { editDraft, editedDraft, isHandedOver } from '../edited-draft.ts';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ContentSources } from './content-sources.tsx';
@@ -67,10 +68,10 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
     },
     { key: 'styles', title: '风格参考', note: styleNote(draft), content: <StyleReferences {...shared} /> },
   ];
-  const { [SUITE_PLACE]: outcome } = state.outcomes;
   return (
     <>
-      <OutcomeLine outcome={outcome} />
+      {/* The dialog shows its own. */}
+      {!choosing && <OutcomeLine outcome={state.outcomes[PHOTOS_PLACE]} />}
       <PointsLine
         points={openPoints(state)}
         isReadOnly={isHandedOver(job)}

@@ -31,6 +31,7 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
     });
   const used = isSku ? [sku_bindings[sku] ?? []].flat() : reference_ids;
   const way = openPointOf(image, draft)?.way;
+  const shared = [main, ...(image.style_ref_ids ?? [])];
   const hasFixedText = isSku || image_type === 'standard_hero';
   return (
     <div className="planned-image">
@@ -97,10 +98,10 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
               placeholder="选择照片"
               disabled={!editable}
               value={used}
-              // Every image follows the main photo.
+              // Every image follows the main photo, and the style that was chosen for all of its kind.
               options={photos
                 .filter(({ role }) => role !== 'unused')
-                .map(photo => ({ ...photoOption(photo), disabled: photo.asset_id === main }))}
+                .map(photo => ({ ...photoOption(photo), disabled: shared.includes(photo.asset_id) }))}
               onChange={chosen => change({ reference_ids: chosen })}
             />
           )}
@@ -109,7 +110,7 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
           size="small"
           icon={<UploadOutlined />}
           disabled={!editable}
-          run={() => (isSku ? addPhotoOfSku(product, sku) : addPhotoOfImage(product, image, main))}
+          run={() => (isSku ? addPhotoOfSku(product, sku) : addPhotoOfImage(product, image, shared))}
         >
           重新上传并绑定本项素材
         </RunButton>
@@ -124,8 +125,8 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
 }
 
 /** The new photo takes the place of the one that was chosen for this image alone. */
-function addPhotoOfImage(product: OpenProduct, { id, reference_ids }: ImageSlot, main: string | null) {
-  const replaced = reference_ids.find(photo => photo !== main);
+function addPhotoOfImage(product: OpenProduct, { id, reference_ids }: ImageSlot, shared: (string | null)[]) {
+  const replaced = reference_ids.find(photo => !shared.includes(photo));
   return addPhotoFor(product, {
     kind: 'slot_reference',
     slot_id: id,

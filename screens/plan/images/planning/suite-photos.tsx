@@ -8,14 +8,11 @@ import { showsProduct } from '../../../../contract/product-photos.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { LoadingState } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
 import { PhotoTiles } from '../../photos/photo-tiles.tsx';
 import {
   addPhotoOfSku,
   addPhotos,
   choosePhoto,
-  PHOTOS_PLACE,
   picturesOfSkus,
   removePhotoOfSku,
   setRoles,
@@ -36,96 +33,92 @@ export interface SuiteProps {
 
 /** The photos that the images are made from: what each of them shows, and which one shows each SKU. */
 export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
-  const { outcomes } = useProduct(product);
   const [byUse, showByUse] = useState(false);
   if (!photos) return <LoadingState text="正在读取照片…" />;
   const { skus = [] } = job.form;
   const pictures = picturesOfSkus(job, photos);
   const names = distinctNames(skus);
   return (
-    <>
-      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
-      <div className="suite-photos">
+    <div className="suite-photos">
+      <div>
+        <h3>
+          照片 <small>点照片下的用途可以更改</small>
+        </h3>
+        <PhotoTiles {...{ product, job, photos, editable }}>
+          <li className="photo-tile">
+            <RunButton
+              type="dashed"
+              className="photo-thumb"
+              icon={<PlusOutlined />}
+              disabled={!editable}
+              run={() => addPhotos(product)}
+            >
+              添加照片
+            </RunButton>
+          </li>
+        </PhotoTiles>
+        <div className="suite-by-use">
+          按用途选择
+          <ActionButton
+            type="text"
+            size="small"
+            icon={null}
+            aria-expanded={byUse}
+            onClick={() => showByUse(!byUse)}
+          >
+            {byUse ? '收起' : '展开'}
+          </ActionButton>
+        </div>
+        {byUse && <PhotosByUse {...{ product, photos, editable }} />}
+      </div>
+      {skus.length > 0 && (
         <div>
           <h3>
-            照片 <small>点照片下的用途可以更改</small>
+            SKU照片{' '}
+            <small>
+              {pictures.size}/{skus.length}
+            </small>
           </h3>
-          <PhotoTiles {...{ product, job, photos, editable }}>
-            <li className="photo-tile">
-              <RunButton
-                type="dashed"
-                className="photo-thumb"
-                icon={<PlusOutlined />}
-                disabled={!editable}
-                run={() => addPhotos(product)}
-              >
-                添加照片
-              </RunButton>
-            </li>
-          </PhotoTiles>
-          <div className="suite-by-use">
-            按用途选择
-            <ActionButton
-              type="text"
-              size="small"
-              icon={null}
-              aria-expanded={byUse}
-              onClick={() => showByUse(!byUse)}
-            >
-              {byUse ? '收起' : '展开'}
-            </ActionButton>
-          </div>
-          {byUse && <PhotosByUse {...{ product, photos, editable }} />}
+          <ul className="suite-sku-photos">
+            {skus.map(sku => {
+              const picture = pictures.get(sku.id);
+              const name = names.get(sku.id);
+              return (
+                <li key={sku.id}>
+                  <ProductPhoto
+                    photo={picture}
+                    size={44}
+                    missing={picture === undefined ? '缺照片' : undefined}
+                  />
+                  <span title={skuLabel(sku)}>{name}</span>
+                  <Select
+                    aria-label={`SKU主体 ${name}`}
+                    placeholder="选择该SKU使用的真实主体图；可清除"
+                    allowClear
+                    suffixIcon={<DownOutlined />}
+                    disabled={!editable}
+                    value={picture?.asset_id}
+                    options={photos.filter(showsProduct).map(photoOption)}
+                    onChange={id =>
+                      void (id ? choosePhoto(product, id, [sku.id]) : removePhotoOfSku(product, sku.id))
+                    }
+                  />
+                  <RunButton
+                    type="text"
+                    size="small"
+                    icon={<UploadOutlined />}
+                    aria-label={`重新上传并绑定此SKU ${name}`}
+                    title="重新上传并绑定此SKU"
+                    disabled={!editable}
+                    run={() => addPhotoOfSku(product, sku.id)}
+                  />
+                </li>
+              );
+            })}
+          </ul>
         </div>
-        {skus.length > 0 && (
-          <div>
-            <h3>
-              SKU照片{' '}
-              <small>
-                {pictures.size}/{skus.length}
-              </small>
-            </h3>
-            <ul className="suite-sku-photos">
-              {skus.map(sku => {
-                const picture = pictures.get(sku.id);
-                const name = names.get(sku.id);
-                return (
-                  <li key={sku.id}>
-                    <ProductPhoto
-                      photo={picture}
-                      size={44}
-                      missing={picture === undefined ? '缺照片' : undefined}
-                    />
-                    <span title={skuLabel(sku)}>{name}</span>
-                    <Select
-                      aria-label={`SKU主体 ${name}`}
-                      placeholder="选择该SKU使用的真实主体图；可清除"
-                      allowClear
-                      suffixIcon={<DownOutlined />}
-                      disabled={!editable}
-                      value={picture?.asset_id}
-                      options={photos.filter(showsProduct).map(photoOption)}
-                      onChange={id =>
-                        void (id ? choosePhoto(product, id, [sku.id]) : removePhotoOfSku(product, sku.id))
-                      }
-                    />
-                    <RunButton
-                      type="text"
-                      size="small"
-                      icon={<UploadOutlined />}
-                      aria-label={`重新上传并绑定此SKU ${name}`}
-                      title="重新上传并绑定此SKU"
-                      disabled={!editable}
-                      run={() => addPhotoOfSku(product, sku.id)}
-                    />
-                  </li>
-                );
-              })}
-            </ul>
-          </div>
-        )}
-      </div>
-    </>
+      )}
+    </div>
   );
 }
 
