@@ -1,4 +1,5 @@
 import { same } from '../../kit/merge-changes.ts';
+import { saveDraft } from '../images/edited-draft.ts';
 import type { OpenProduct, PlannedJob, UnsavedInput } from '../open-product/index.ts';
 import { INPUT_NAMES } from '../open-product/leave-question.ts';
 import { unsavedTexts } from '../plan-sections.ts';
@@ -43,9 +44,14 @@ export function keepRow<Key extends ByRow, Row extends NonNullable<UnsavedInput[
 }
 
 /** The plan would be adopted without what the seller has typed or chosen. */
-export function unsavedStep({ job, state, open, navigate }: Editor): Steps | undefined {
+export function unsavedStep({ product, job, state, open, navigate }: Editor): Steps | undefined {
   const texts = unsavedTexts(state.unsaved);
   if (texts) return { hint: texts, main: { label: '去保存文案', take: () => navigate('plan-copy') } };
+  if (state.unsaved.image_draft) {
+    // The page of the images says why it hasn't worked.
+    const save = async () => (await saveDraft(product)) || navigate('plan-images');
+    return { hint: '图片规划改过，还没有保存', main: { label: '保存图片规划', take: save } };
+  }
   const found = unsavedPlace({ job, unsaved: state.unsaved });
   if (!found) return undefined;
   const { part, input } = found;

@@ -22,6 +22,7 @@ import { lackOf, openPoints, type WayOut } from './open-points.ts';
 import { PlannedImage, PlannedImageSteps } from './planned-image.tsx';
 import { type Fold, PointsLine } from './points-line.tsx';
 import { StyleReferences, styleNote } from './style-references.tsx';
+import { AdoptedSteps } from './suite-menu.tsx';
 import { SuitePhotos } from './suite-photos.tsx';
 import './planning.css';
 
@@ -47,7 +48,8 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
   const draft = editedDraft(state);
   if (!draft) return null;
 
-  const editable = state.editable && !isHandedOver(job);
+  const isAdopted = isHandedOver(job);
+  const editable = state.editable && !isAdopted;
   const frames = framesOf(draft, photos);
   const image = draft.images.find(({ id }) => id === chosen);
   const lack = image && lackOf(image, draft);
@@ -74,7 +76,7 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
       {!choosing && <OutcomeLine outcome={state.outcomes[PHOTOS_PLACE]} />}
       <PointsLine
         points={openPoints(state)}
-        isReadOnly={isHandedOver(job)}
+        adopted={isAdopted && <AdoptedSteps product={product} />}
         {...{ folds, open, setOpen, goTo, choose, frames }}
       />
       <Wall frames={frames} countOf={own => `${own.length} 张`} chosen={chosen} choose={choose} />
@@ -87,7 +89,11 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
         frames={frames}
         chosen={chosen}
         choose={choose}
-        tag={<StatusTag kind={lack ? 'warning' : 'neutral'}>{lack ?? '未制作'}</StatusTag>}
+        tag={
+          <StatusTag kind={lack ? 'warning' : 'neutral'}>
+            {lack ?? (isAdopted ? '已采用' : '未制作')}
+          </StatusTag>
+        }
         footer={image && editable && <PlannedImageSteps {...{ product, draft, image, choose }} />}
       >
         {image && <PlannedImage key={image.id} {...shared} image={image} goTo={goTo} />}

@@ -15,8 +15,8 @@ export interface Fold {
 
 interface Props {
   points: OpenPoint[];
-  /** The images were handed over: nothing can be settled here any more. */
-  isReadOnly: boolean;
+  /** In place of what is missing, when nothing can be settled here any more. */
+  adopted?: ReactNode;
   frames: WallFrame[];
   folds: Fold[];
   /** The keys of the open folds. */
@@ -36,7 +36,7 @@ const COUNTS: readonly [kind: OpenPoint['kind'], label: string, tone: Tone][] = 
 const MOST_SHOWN = 2;
 
 /** What is missing in the planned images, with the button that settles it, and the heads of the folds. */
-export function PointsLine({ points, isReadOnly, frames, folds, open, setOpen, goTo, choose }: Props) {
+export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo, choose }: Props) {
   const [showsAll, showAll] = useState(false);
   // The page shows errors above the line.
   const texts = points.filter(({ kind }) => kind !== 'error');
@@ -59,8 +59,8 @@ export function PointsLine({ points, isReadOnly, frames, folds, open, setOpen, g
   return (
     <>
       <div className="suite-line">
-        {isReadOnly ? (
-          <StatusTag kind="neutral">已采用版本</StatusTag>
+        {adopted ? (
+          <div className="suite-points">{adopted}</div>
         ) : (
           <div className="suite-points" role="status">
             {COUNTS.map(([kind, label, tone]) => {
@@ -104,7 +104,7 @@ export function PointsLine({ points, isReadOnly, frames, folds, open, setOpen, g
           ))}
         </div>
       </div>
-      {hasMore && showsAll && !isReadOnly && (
+      {hasMore && showsAll && !adopted && (
         <section className="suite-part" aria-label="图片规划需要处理">
           <p className="hint">缺资料的图片先不做，其他图片照常制作。补齐后，它们会自动更新。</p>
           <ul className="suite-reasons">

@@ -1,24 +1,22 @@
 import { EllipsisOutlined } from '@ant-design/icons';
-import { Input } from 'antd';
 import { useState } from 'react';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
-import { ActionModal, ask, MenuButton, useFocusAfter } from '../../../kit/actions/index.ts';
+import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
 import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { OutcomeLine } from '../../outcome-line.tsx';
-import { draftContent, editedDraft, isHandedOver, SUITE_PLACE } from '../edited-draft.ts';
-
-const DESIGNED = { image_system_version: 2 } as const;
+import { draftContent, editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { DESIGNED, SaveAsDialog } from './save-as-dialog.tsx';
 
 /** What is rarely done with planned images. */
 export function SuiteMenu({ product }: { product: OpenProduct }) {
   const state = useProduct(product);
   const [dialog, open] = useState<'save_as' | 'channels' | null>(null);
-  const { job, editable } = state;
+  const { editable } = state;
   const draft = editedDraft(state);
-  if (!job || !draft) return null;
-  const isAdopted = isHandedOver(job);
+  if (!draft) return null;
+  const isAdopted = draft.state === 'promoted';
   const actions: Record<string, () => unknown> = {
     plan: () => (isAdopted ? createVersion(product) : planAnew(product)),
     save_as: () => open('save_as'),
@@ -38,13 +36,7 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
           onClick: ({ key }) => void actions[key]?.(),
         }}
       />
-      {dialog === 'save_as' && (
-        <SaveAsDialog
-          product={product}
-          current={draft.plan_name ?? '当前图片规划'}
-          close={() => open(null)}
-        />
-      )}
+      {dialog === 'save_as' && <SaveAsDialog product={product} draft={draft} close={() => open(null)} />}
       <ImageChannelDialog
         open={dialog === 'channels'}
         onClose={() => open(null)}
@@ -54,8 +46,28 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
   );
 }
 
+/** What the seller can do with images that were handed over: they can't be changed any more. */
+export function AdoptedSteps({ product }: { product: OpenProduct }) {
+  const state = useProduct(product);
+  const [inDialog, openDialog] = useState(false);
+  const draft = editedDraft(state);
+  const button = { size: 'small', disabled: !state.editable } as const;
+  return (
+    <>
+      <StatusTag kind="neutral">已采用版本</StatusTag>
+      <RunButton {...button} run={() => createVersion(product)}>
+        创建新的图片规划版本
+      </RunButton>
+      <ActionButton {...button} onClick={() => openDialog(true)}>
+        另存为
+      </ActionButton>
+      {inDialog && draft && <SaveAsDialog product={product} draft={draft} close={() => openDialog(false)} />}
+    </>
+  );
+}
+
 /** A version that the seller can change, made from the images that were handed over. */
-export function createVersion(product: OpenProduct) {
+function createVersion(product: OpenProduct) {
   const request = { operation: 'create', ...DESIGNED } as const;
   return product.act('sop.preparation_image_workbench', request, { place: SUITE_PLACE });
 }
@@ -75,64 +87,4 @@ async function planAnew(product: OpenProduct): Promise<void> {
     saves: ['image_draft'],
     done: '已重新规划全部图片',
   });
-}
-
-interface DialogProps {
-  product: OpenProduct;
-  /** The name of the version that is open. */
-  current: string;
-  close(): void;
-}
-
-const SAVE_AS_PLACE = 'images.save_as';
-
-function SaveAsDialog({ product, current, close }: DialogProps) {
-  useFocusAfter();
-  const { outcomes } = useProduct(product);
-  const [name, setName] = useState(`${current}副本`);
-  const [description, describe] = useState('');
-  // The same request again makes no second version.
-  const [operation_id] = useState(() => crypto.randomUUID());
-  const plan_name = name.trim();
-  const leave = () => {
-    product.tell(SAVE_AS_PLACE, null);
-    close();
-  };
-  const save = async () => {
-    const state = product.state();
-    const image_plan_id = editedDraft(state)?.image_plan_id;
-    const version = { plan_name, description: description.trim(), operation_id, image_plan_id };
-    const request = { operation: 'save_as', ...draftContent(state), ...version, ...DESIGNED } as const;
-    const options = { place: SAVE_AS_PLACE, saves: ['image_draft' as const] };
-    if (await product.act('sop.preparation_image_workbench', request, options)) leave();
-  };
-  return (
-    <ActionModal
-      open
-      title="另存图片规划"
-      okText="另存"
-      okButtonProps={{ disabled: plan_name === '' }}
-      onOk={save}
-      onCancel={leave}
-    >
-      <div className="suite-save-as">
-        <p className="hint">原规划：{current}</p>
-        <Input
-          autoFocus
-          aria-label="新图片规划名称"
-          placeholder="新图片规划名称"
-          value={name}
-          onChange={({ target }) => setName(target.value)}
-        />
-        <Input.TextArea
-          rows={3}
-          aria-label="新图片规划说明"
-          placeholder="说明，可以不填"
-          value={description}
-          onChange={({ target }) => describe(target.value)}
-        />
-        <OutcomeLine outcome={outcomes[SAVE_AS_PLACE]} />
-      </div>
-    </ActionModal>
-  );
 }
