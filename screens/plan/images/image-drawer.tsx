@@ -42,6 +42,10 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
     document.addEventListener('keydown', turn);
     return () => document.removeEventListener('keydown', turn);
   });
+  useEffect(() => {
+    if (chosen) chosenFrame()?.scrollIntoView({ block: 'nearest' });
+  }, [chosen]);
+
   const step = (label: string, icon: ReactNode, to: number) => (
     <ActionButton
       type="text"
@@ -75,7 +79,7 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
       footer={footer}
       onClose={() => {
         // The seller goes on there.
-        document.querySelector<HTMLElement>('.image-frame[aria-pressed=true]')?.focus();
+        chosenFrame()?.focus();
         choose();
       }}
       destroyOnHidden
@@ -83,4 +87,9 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
       {children}
     </Drawer>
   );
+}
+
+/** On the wall. */
+function chosenFrame(): HTMLElement | null {
+  return document.querySelector('.image-frame[aria-pressed=true]');
 }
