@@ -7,19 +7,20 @@ import type { OpenProduct, PlannedJob, ProductState } from '../open-product/inde
 /** Where the page shows how a change of the planned images has ended. */
 export const SUITE_PLACE = 'images.suite';
 
-/** What the seller can change in planned images. */
+/** What the seller can change for all planned images together. */
 const SETTINGS = [
   'material_selection',
   'style_references',
   'style_primary_edits',
   'reference_mode',
 ] as const satisfies (keyof ImageDraft)[];
-type DraftChanges = Partial<Pick<ImageDraft, 'images' | 'deleted_images' | (typeof SETTINGS)[number]>>;
+type Settings = Pick<ImageDraft, (typeof SETTINGS)[number]>;
 
 /** Only what the seller has changed. Everything else follows the product, whoever changes it meanwhile. */
 export interface DraftEdits {
-  /** Of the settings, and of the images by their ids. */
-  parts: Parts;
+  /** By the ids of the images. */
+  images: Record<string, Omit<ImageEdit, 'id'>>;
+  settings: Parts;
   /** The ids of the images, when the seller has moved some. */
   order?: string[];
   /** Those of the removed images, when they aren't the stored ones. */
@@ -41,21 +42,32 @@ export function editedDraft({ job, unsaved }: Suite): ImageDraft | undefined {
   return draft && edits && job && !isHandedOver(job) ? withEdits(draft, edits) : draft;
 }
 
-function withEdits(draft: ImageDraft, { parts, order, removed }: DraftEdits): ImageDraft {
-  const { images, ...settings } = withParts(contentOf(draft), parts);
+function withEdits(draft: ImageDraft, { images, settings, order, removed }: DraftEdits): ImageDraft {
+  const all = allImages(draft).map(image => withImageEdit(image, images[image.id]));
   const gone = removed ?? idsOf(draft.deleted_images);
   const places = new Map(order?.map((id, place) => [id, place]));
   const placeOf = ({ id }: ImageSlot) => places.get(id) ?? places.size;
   return {
     ...draft,
-    ...settings,
-    images: images.filter(({ id }) => !gone.includes(id)).toSorted((a, b) => placeOf(a) - placeOf(b)),
-    deleted_images: images.filter(({ id }) => gone.includes(id)),
+    ...withParts(settingsOf(draft), settings),
+    images: all.filter(({ id }) => !gone.includes(id)).toSorted((a, b) => placeOf(a) - placeOf(b)),
+    deleted_images: all.filter(({ id }) => gone.includes(id)),
   };
 }
 
+function withImageEdit(image: ImageSlot, edit: Omit<ImageEdit, 'id'> | undefined): ImageSlot {
+  if (!edit) return image;
+  const { needs_processing, ...rest } = image;
+  // Only the save tells whether the image can have its new text.
+  const waits = edit.copy === undefined || image.needs_input;
+  return { ...rest, ...(waits && needs_processing && { needs_processing }), ...edit };
+}
+
 /** Changes planned images on the page. They are saved with the next step, or when the seller wants it. */
-export function editDraft(product: OpenProduct, changes: DraftChanges): void {
+export function editDraft(
+  product: OpenProduct,
+  changes: Partial<Settings & Pick<ImageDraft, 'images' | 'deleted_images'>>,
+): void {
   const state = product.state();
   const [stored, edited] = [storedDraft(state), editedDraft(state)];
   if (!stored || !edited) return;
@@ -64,26 +76,34 @@ export function editDraft(product: OpenProduct, changes: DraftChanges): void {
 
 /** Undefined when nothing differs from what is stored. */
 function editsOf(edited: ImageDraft, stored: ImageDraft): DraftEdits | undefined {
-  const parts = changedParts(contentOf(edited), contentOf(stored));
+  const before = new Map(allImages(stored).map(image => [image.id, editableOf(image)]));
+  const images = Object.fromEntries(
+    allImages(edited)
+      .map(image => [image.id, changedParts(editableOf(image), before.get(image.id) ?? {})] as const)
+      .filter(([, changes]) => Object.keys(changes).length > 0),
+  );
+  const settings = changedParts(settingsOf(edited), settingsOf(stored));
   const removed = idsOf(edited.deleted_images);
   const isRemovedAnew = !same(removed.toSorted(), idsOf(stored.deleted_images).toSorted());
-  const unmoved = withEdits(stored, { parts: {}, removed });
   const order = idsOf(edited.images);
-  const isMoved = !same(order, idsOf(unmoved.images));
-  if (Object.keys(parts).length === 0 && !isRemovedAnew && !isMoved) return undefined;
-  return { parts, ...(isMoved && { order }), ...(isRemovedAnew && { removed }) };
+  const unmoved = idsOf(allImages(stored)).filter(id => !removed.includes(id));
+  const isMoved = !same(order, unmoved);
+  const isChanged = Object.keys({ ...images, ...settings }).length > 0 || isRemovedAnew || isMoved;
+  if (!isChanged) return undefined;
+  return { images, settings, ...(isMoved && { order }), ...(isRemovedAnew && { removed }) };
 }
 
-function contentOf(draft: ImageDraft): Pick<ImageDraft, 'images' | (typeof SETTINGS)[number]> {
-  const { images, deleted_images, material_selection, style_references, style_primary_edits } = draft;
-  const { reference_mode } = draft;
-  return {
-    images: [...images, ...deleted_images],
-    material_selection,
-    style_references,
-    style_primary_edits,
-    reference_mode,
-  };
+function settingsOf(draft: ImageDraft): Settings {
+  const { material_selection, style_references, style_primary_edits, reference_mode } = draft;
+  return { material_selection, style_references, style_primary_edits, reference_mode };
+}
+
+function editableOf({ copy, reference_ids, manual_theme }: ImageSlot): Omit<ImageEdit, 'id'> {
+  return { copy, reference_ids, manual_theme };
+}
+
+function allImages({ images, deleted_images }: ImageDraft): ImageSlot[] {
+  return [...images, ...deleted_images];
 }
 
 function idsOf(images: ImageSlot[]): string[] {
@@ -99,9 +119,8 @@ export function draftContent(state: Suite): { patch?: DraftEdit; draft_revision?
 }
 
 /** Texts that the seller hasn't typed aren't sent. They may follow the product at any time. */
-function patchOf(draft: ImageDraft, { parts }: DraftEdits): DraftEdit {
-  const { images: changed = {}, ...settings } = parts;
-  const editOf = ({ id }: ImageSlot): ImageEdit => ({ id, ...(changed as Record<string, object>)[id] });
+function patchOf(draft: ImageDraft, { images, settings }: DraftEdits): DraftEdit {
+  const editOf = ({ id }: ImageSlot): ImageEdit => ({ id, ...images[id] });
   return {
     ...Object.fromEntries(SETTINGS.filter(key => key in settings).map(key => [key, draft[key]])),
     images: draft.images.map(editOf),

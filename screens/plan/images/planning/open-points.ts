@@ -62,7 +62,8 @@ function outdated(draft: ImageDraft): OpenPoint[] {
   const { images, refresh_failures: failures = [] } = draft;
   // The others follow within a moment.
   const old = images.filter(({ id }) => failures.some(({ slot_id }) => slot_id === id));
-  if (old.length === 0) return [];
+  // None of them can be planned without a main photo, and that is said already.
+  if (old.length === 0 || !draft.material_selection.primary_asset_id) return [];
   const reason = failures[0]?.reason;
   const text = `${subject(old)}没能跟上商品资料的变化${reason ? `：${reason}` : ''}`;
   return [{ kind: 'open', text, images: old }];

@@ -29,7 +29,8 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
     editDraft(product, {
       images: draft.images.map(other => (other.id === id ? { ...other, ...edit } : other)),
     });
-  const used = isSku ? [sku_bindings[sku] ?? []].flat() : reference_ids;
+  const ofSku = sku_bindings[sku];
+  const used = isSku ? (ofSku ? [ofSku] : []) : reference_ids;
   const way = openPointOf(image, draft)?.way;
   const shared = [main, ...(image.style_ref_ids ?? [])];
   const hasFixedText = isSku || image_type === 'standard_hero';
@@ -100,7 +101,7 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
               value={used}
               // Every image follows the main photo, and the style that was chosen for all of its kind.
               options={photos
-                .filter(({ role }) => role !== 'unused')
+                .filter(({ role, asset_id }) => role !== 'unused' || used.includes(asset_id))
                 .map(photo => ({ ...photoOption(photo), disabled: shared.includes(photo.asset_id) }))}
               onChange={chosen => change({ reference_ids: chosen })}
             />
