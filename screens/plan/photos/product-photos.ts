@@ -171,6 +171,11 @@ export function replacePhoto(product: OpenProduct, id: string): Promise<void> {
   );
 }
 
+/** Adds a photo that the seller chooses in a dialog, and says what it shows. */
+export function addPhotoWithRole(product: OpenProduct, role: PhotoRole): Promise<void> {
+  return addPhotoAs(product, (_, added) => [{ ...added, role }]);
+}
+
 /** Adds a photo that the seller chooses in a dialog, and has the image of a SKU made from it. */
 export function addPhotoOfSku(product: OpenProduct, sku: string): Promise<void> {
   return addPhotoAs(product, (job, added) => withPhotoOfSkus(job, photoId(added), [sku]));

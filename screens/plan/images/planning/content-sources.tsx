@@ -1,5 +1,6 @@
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { lackOf } from './open-points.ts';
 
 /** From what the images are planned, and which question of a buyer each of them answers. */
 export function ContentSources({ draft }: { draft: ImageDraft }) {
@@ -10,6 +11,11 @@ export function ContentSources({ draft }: { draft: ImageDraft }) {
     ['商品事实', sources.facts],
     ['SKU', sources.sku],
     ['商品描述', sources.description || '当前未返回已采用商品描述摘要'],
+    ['使用照片', `${photosInUse(draft)} 张`],
+    [
+      '生产状态',
+      `${draft.state === 'promoted' ? '已采用' : '未制作'}；交付图片预估：${images.filter(image => !lackOf(image, draft)).length} 张`,
+    ],
   ];
   return (
     <>
@@ -29,6 +35,19 @@ export function ContentSources({ draft }: { draft: ImageDraft }) {
       </ol>
     </>
   );
+}
+
+/** Those that at least one of the images is made from. */
+function photosInUse({ images, material_selection, reference_mode, style_references }: ImageDraft): number {
+  const { primary_asset_id, sku_bindings } = material_selection;
+  const styles = reference_mode === 'reference' ? Object.values(style_references) : [];
+  const used = [
+    primary_asset_id,
+    ...Object.values(sku_bindings),
+    ...images.flatMap(({ reference_ids }) => reference_ids),
+    ...styles.flatMap(({ asset_ids }) => asset_ids),
+  ];
+  return new Set(used.filter(id => id !== null)).size;
 }
 
 /** Some tasks begin with the role already. */

@@ -12,6 +12,7 @@ import { PhotoTiles } from '../../photos/photo-tiles.tsx';
 import {
   addPhotoOfSku,
   addPhotos,
+  addPhotoWithRole,
   choosePhoto,
   picturesOfSkus,
   removePhotoOfSku,
@@ -122,7 +123,7 @@ export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
   );
 }
 
-const USES: { name: string; placeholder: string; roles: PhotoRole[] }[] = [
+const USES: { name: string; placeholder: string; roles: [usual: PhotoRole, ...PhotoRole[]] }[] = [
   {
     name: '辅助素材集合',
     placeholder: '选择正面、背面或侧面辅助素材',
@@ -143,7 +144,7 @@ function PhotosByUse({
         const own = photos
           .filter(({ role }) => roles.includes(role as PhotoRole))
           .map(({ asset_id }) => asset_id);
-        const [usual = 'product_front'] = roles;
+        const [usual] = roles;
         return (
           <div key={name}>
             <span>{name}</span>
@@ -160,6 +161,15 @@ function PhotosByUse({
                 void setRoles(product, new Map([...added, ...left]));
               }}
             />
+            <RunButton
+              size="small"
+              icon={<UploadOutlined />}
+              disabled={!editable}
+              aria-label={`上传照片到${name}`}
+              run={() => addPhotoWithRole(product, usual)}
+            >
+              上传照片
+            </RunButton>
           </div>
         );
       })}
