@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
 import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
@@ -6,8 +5,8 @@ import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { LARGEST } from '../providers/bounded-body.ts';
-import { fileName, generateSlotImage } from './generate-image.ts';
-import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
+import { fileName, generateSlotImage, restoreImage } from './generate-image.ts';
+import { checkProfileDrift } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { ReviewFailure } from './reviews/journal.ts';
 import { isSetReviewed, reviewImageSet } from './reviews/set-review.ts';
@@ -16,11 +15,16 @@ import { actOn, type Connector, checkExecutionPreconditions } from './surroundin
 
 type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
 
+/** Those that the service didn't give in this run, by their ids. The others are finished all the same. */
+type Refused = Map<string, { error: string; wasted: boolean }>;
+
 /** How a run of a plan has ended. */
 type End = Pick<ConnectorPlan, 'state' | 'error'>;
 
 const PAUSED: End = { state: 'paused', error: undefined };
 const WRONG_PRODUCT = '商品主体与产品锚点不一致';
+/** After so many images that were paid and can't be used, the others would probably cost as much for nothing. */
+const MOST_WASTED = 2;
 /** In the output directory: the images that were made again, each with its check. */
 const ARCHIVE = 'retries';
 
@@ -40,9 +44,10 @@ export async function executePlan(id: string, connector: Connector): Promise<voi
 
 async function run(id: string, connector: Connector): Promise<End> {
   const { plans } = connector;
-  await openRun(id, connector);
-  /** Those that the service didn't give in this run, by their ids. The others are finished all the same. */
-  const refused = new Map<string, string>();
+  const { job_id, request_id, producer } = plans.read(id);
+  // Only one producer makes the images of an order.
+  await actOn(connector, job_id, 'claim', { request_id, producer });
+  const refused: Refused = new Map();
   for (;;) {
     const stopped = (await makeImages(id, connector, refused)) ?? (await checkImages(id, connector));
     if (stopped) return stopped;
@@ -50,7 +55,7 @@ async function run(id: string, connector: Connector): Promise<End> {
     const failed = slots.filter((slot): slot is FinishedSlot => slot.asset !== undefined && !hasPassed(slot));
     const again = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
     if (again.length > 0) await prepareRetries(id, again, connector);
-    else if (refused.size > 0) return { state: 'paused', error: [...refused.values()].join('；') };
+    else if (refused.size > 0) return pausedBy(refused);
     else if (failed.length > 0) return { state: 'manual_review', error: failedText(failed, slots) };
     else {
       const end = await checkSet(id, connector);
@@ -59,31 +64,23 @@ async function run(id: string, connector: Connector): Promise<End> {
   }
 }
 
-/** Only one producer makes the images of an order. */
-async function openRun(id: string, connector: Connector): Promise<void> {
-  const plan = connector.plans.read(id);
-  const { request } = await checkExecutionPreconditions(connector, plan);
-  checkProfileDrift(plan, await connector.channels.list());
-  validateFrozenPlan(plan, request.input);
-  const [issue] = planInputIssues(plan);
-  if (issue) throw refuse(issue.reason);
-  const { request_id, producer } = plan;
-  await actOn(connector, plan.job_id, 'claim', { request_id, producer });
+function pausedBy(refused: Refused): End {
+  return { state: 'paused', error: [...refused.values()].map(({ error }) => error).join('；') };
 }
 
 /** Makes the images that aren't there yet, one after the other. */
-async function makeImages(
-  id: string,
-  connector: Connector,
-  refused: Map<string, string>,
-): Promise<End | undefined> {
+async function makeImages(id: string, connector: Connector, refused: Refused): Promise<End | undefined> {
   const { plans } = connector;
   for (const { id: slot_id } of plans.read(id).slots) {
     if (isStopping(id, connector)) return PAUSED;
     const plan = plans.read(id);
     const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
-    if (slot.asset || refused.has(slot_id)) continue;
+    if (refused.has(slot_id)) continue;
     const { request } = await checkExecutionPreconditions(connector, plan);
+    if (slot.asset) {
+      await requireImage(plan, slot as FinishedSlot, request, connector);
+      continue;
+    }
     checkProfileDrift(plan, await connector.channels.list());
     await requireSameFiles(connector, plan, request);
     const done = plan.slots.filter(({ asset }) => asset).length;
@@ -96,9 +93,28 @@ async function makeImages(
       const isOpen = plans.read(id).slots.some(isUnanswered);
       return { state: isOpen ? 'uncertain' : 'paused', error: made.error };
     }
-    if (made.state === 'failed') refused.set(slot_id, `第 ${numberOf(slot, plan)} 张：${made.error}`);
+    if (made.state === 'made') continue;
+    refused.set(slot_id, { error: `第 ${numberOf(slot, plan)} 张：${made.error}`, wasted: made.wasted });
+    const wasted = [...refused.values()].filter(({ wasted }) => wasted).length;
+    if (wasted === MOST_WASTED) return pausedBy(refused);
   }
   return undefined;
+}
+
+/** An image that is there can be deleted or changed by anybody. */
+async function requireImage(
+  plan: ConnectorPlan,
+  slot: FinishedSlot,
+  request: ProductionRequest,
+  connector: Connector,
+): Promise<void> {
+  const { path, sha256 } = slot.asset;
+  const file = insideFolder(request.output_directory, path);
+  if ((await currentDigest(file, connector.known)) === sha256) return;
+  await restoreImage(plan, slot, request, connector).catch(cause => {
+    const number = numberOf(slot, plan);
+    throw Object.assign(refuse(`第 ${number} 张图片的文件已被改动或删除，也无法恢复，已停止做图`), { cause });
+  });
 }
 
 /** The seller's photos and certificates must still be those that the images were ordered with. */
@@ -120,15 +136,13 @@ export async function requireSameFiles(
 async function checkImages(id: string, connector: Connector): Promise<End | undefined> {
   const { plans } = connector;
   const open: string[] = [];
+  const unjudged: string[] = [];
   for (const { id: slot_id } of plans.read(id).slots) {
     const plan = plans.read(id);
     const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
     if (!isUnchecked(slot)) continue;
     if (isStopping(id, connector)) return PAUSED;
     const { request } = await checkExecutionPreconditions(connector, plan);
-    const path = join(request.output_directory, slot.asset.path);
-    if ((await currentDigest(path, connector.known)) !== slot.asset.sha256)
-      throw refuse(`第 ${numberOf(slot, plan)} 张图片的文件已被改动或删除，已停止检查`);
     await postJobStatus(connector, plan, 'working', `正在检查第 ${numberOf(slot, plan)} 张图片`);
     try {
       const review = await reviewSlotQuality(plan, slot, request, connector);
@@ -142,12 +156,13 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
       const state = error.isOpen ? 'qa_unknown' : 'downloaded';
       await plans.changeSlot(id, slot_id, { state, error: error.message });
       // The others would meet the same.
-      if (!error.isOpen) return { state: 'paused', error: error.message };
-      open.push(`第 ${numberOf(slot, plan)} 张：${error.message}`);
+      if (error.end === 'not_sent') return { state: 'paused', error: error.message };
+      (error.isOpen ? open : unjudged).push(`第 ${numberOf(slot, plan)} 张：${error.message}`);
     }
   }
   await noteContents(id, connector);
-  return open.length > 0 ? { state: 'uncertain', error: open.join('；') } : undefined;
+  if (open.length > 0) return { state: 'uncertain', error: open.join('；') };
+  return unjudged.length > 0 ? { state: 'paused', error: unjudged.join('；') } : undefined;
 }
 
 function isUnchecked(slot: ConnectorSlot): slot is FinishedSlot {

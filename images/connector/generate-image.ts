@@ -12,7 +12,7 @@ import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
 import { LARGEST } from '../providers/bounded-body.ts';
 import type { GenerationResult, ImageRequest } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 import { recordProviderDiagnostic } from './provider-diagnostic.ts';
 import { providerCategory } from './provider-text.ts';
@@ -25,8 +25,8 @@ const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 /** What became of an image, and whether the others can go on. */
 export type Made =
   | { state: 'made' }
-  /** Only this image has a problem. */
-  | { state: 'failed'; error: string }
+  /** Only this image has a problem. `wasted`: it was paid just now all the same. */
+  | { state: 'failed'; error: string; wasted: boolean }
   /** The others would meet the same, or nobody knows what has become of this one. */
   | { state: 'stopped'; error: string };
 
@@ -47,11 +47,24 @@ export async function generateSlotImage(
   const attempted = isPaid ? (slot as AttemptedSlot) : { ...slot, ...newAttempt(plan, slot, request) };
   if (!isPaid) await plans.changeSlot(plan.id, slot.id, attempted);
   try {
-    const result = await provider.generate(orderFor(plan, attempted, request.input));
+    const order = orderFor(plan, attempted, request.input);
+    const result = await provider.generate({ ...order, query_only: isPaid });
     return await keep(result, plan, slot, request, connector);
   } catch (error) {
-    return noteFailure(error, plan, attempted, connector);
+    return noteFailure(error, plan, attempted, connector, isPaid);
   }
+}
+
+/** Brings back the file of an image that was changed or deleted since it was made. The engine still has the paid picture. */
+export async function restoreImage(
+  plan: ConnectorPlan,
+  slot: ConnectorSlot,
+  request: ProductionRequest,
+  connector: Connector,
+): Promise<void> {
+  const order = orderFor(plan, slot as AttemptedSlot, request.input);
+  const result = await connector.provider.generate({ ...order, query_only: true });
+  await keep(result, plan, slot, request, connector);
 }
 
 /** What the last request has left. */
@@ -127,7 +140,7 @@ async function keep(
 ): Promise<Made> {
   const unusable = async (error: string): Promise<Made> => {
     await plans.changeSlot(plan.id, slot.id, { state: 'received', provider_request_id, error });
-    return { state: 'failed', error };
+    return { state: 'failed', error, wasted: slot.state !== 'received' };
   };
   if (answered_pictures > 1) return unusable('模型未返回一张明确图片，请核对原响应，不自动重发');
   const name = `${fileName(slot.id)}.png`;
@@ -151,7 +164,7 @@ async function keep(
     transform: TRANSFORM,
   };
   await plans.changeSlot(plan.id, slot.id, {
-    state: 'downloaded',
+    state: hasPassed({ ...slot, asset }) ? 'completed' : 'downloaded',
     asset,
     provider_request_id,
     error: undefined,
@@ -170,6 +183,7 @@ async function noteFailure(
   plan: ConnectorPlan,
   slot: AttemptedSlot,
   { plans, provider }: Connector,
+  wasPaidBefore: boolean,
 ): Promise<Made> {
   const error = messageOf(failure);
   if (!(failure instanceof ProviderError)) {
@@ -200,8 +214,12 @@ async function noteFailure(
     provider_request_id,
     provider_diagnostic,
   });
-  const isOnlyHere = isPaid || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status ?? 0));
-  return { state: isOnlyHere ? 'failed' : 'stopped', error };
+  // What keeps a picture from being fetched, such as a host that isn't allowed, would cost the others as well.
+  const isMissing = code === 'PROVIDER_IMAGE_MISSING';
+  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status ?? 0));
+  return isOnlyHere
+    ? { state: 'failed', error, wasted: isMissing && !wasPaidBefore }
+    : { state: 'stopped', error };
 }
 
 /** With these answers, the service refuses the image's own texts, photos or size. Others concern the whole channel. */

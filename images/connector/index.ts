@@ -1,9 +1,11 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
 import { executePlan } from './execute-plan.ts';
+import type { ConnectorPlan } from './plan-record.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { recoverPlan } from './recover-plan.ts';
@@ -40,8 +42,7 @@ export function create(options: ConnectorOptions): ImageConnector {
   const running = new Map<string, Promise<void>>();
   /** The orders whose seller is being asked. */
   const asking = new Set<string>();
-  /** The plans that were looked at since the start. Nobody else works on them, so that is enough. */
-  const recovered = new Set<string>();
+  const inTurn = createTurns();
   let closing = 0;
   let opening: Promise<ImagePlans> | undefined;
 
@@ -55,13 +56,11 @@ export function create(options: ConnectorOptions): ImageConnector {
     return { ...options, plans, registry, known, isClosing: () => closing > 0 };
   }
 
-  /** What has become of a plan that the last end of the program has cut off is found out by whoever sees it first. */
+  /** What has become of a plan that was cut off, for example by the end of the program, finds out whoever sees it first. */
   async function found(connector: Connector, id: unknown) {
     const plan = connector.plans.read(id);
-    if (running.has(plan.id) || recovered.has(plan.id)) return plan;
-    const current = await recoverPlan(plan, connector);
-    recovered.add(plan.id);
-    return current;
+    if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
+    return inTurn(plan.id, () => recoverPlan(connector.plans.read(id), connector));
   }
 
   async function view(connector: Connector, id: unknown, thumbnails = true): Promise<ConnectorPlanView> {
@@ -73,14 +72,13 @@ export function create(options: ConnectorOptions): ImageConnector {
     const { request_id } = await found(connector, wish.plan_id);
     if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
     if (asking.has(request_id)) throw refuse('该图片请求正在等待确认或执行，请勿重复开始');
-    if (closing > 0) throw refuse('软件正在退出或更新，没有开始做图');
     asking.add(request_id);
     try {
       const { plan, begins, cancelled, notice } = await approveRun(wish, connector);
       if (begins) {
         const work = executePlan(plan.id, connector)
           // How it has ended couldn't be stored. Whoever looks at it next finds it out.
-          .catch(() => void recovered.delete(plan.id))
+          .catch(() => {})
           .finally(() => running.delete(plan.id));
         running.set(plan.id, work);
       }
@@ -110,14 +108,17 @@ export function create(options: ConnectorOptions): ImageConnector {
   return {
     async plan(wish) {
       const connector = await open();
-      return view(connector, (await createImagePlan(wish, connector)).id);
+      const { id } = await inTurn(String(wish.id), () => createImagePlan(wish, connector));
+      return view(connector, id);
     },
     run,
     status,
     async pause(id) {
       const connector = await open();
       const { id: plan_id } = connector.plans.read(id);
-      if (running.has(plan_id)) await connector.plans.change(plan_id, { pause_requested: true });
+      // A plan that has just stopped by itself doesn't wait for a pause any more.
+      const wish = ({ state }: ConnectorPlan) => (state === 'working' ? { pause_requested: true } : {});
+      if (running.has(plan_id)) await connector.plans.change(plan_id, wish);
       return view(connector, plan_id);
     },
     async confirmRights(wish) {

@@ -1,4 +1,3 @@
-import type { ImageSlotState } from '../../contract/image-production.ts';
 import { STATES_BY_OUTCOME } from './generate-image.ts';
 import { type ConnectorPlan, type ConnectorSlot, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
@@ -6,35 +5,43 @@ import { questionOf } from './reviews/set-review.ts';
 import type { Connector } from './surroundings.ts';
 
 const INTERRUPTED = '软件中途退出，图片停止制作。做好的图片都已保留';
-const FOUND = '上次请求的结果已经查到，可以继续做图';
-const UNKNOWN = '软件中途退出，有请求的结果未知，可能已经扣费，不会自动重发';
+const FOUND = '上次的结果已经查到，可以继续做图';
+const UNKNOWN = '有请求的结果未知，可能已经扣费，不会自动重发';
+const NOT_RECEIVED = '软件中途退出，没有收到图片，可能已经扣费';
 
 /**
  * Finds out what has become of a plan that nobody works on any more. Its last request may have been answered: the engine knows
- * that. Nothing is sent.
+ * that. The answer to a check may have come too late. Nothing is sent.
  */
 export async function recoverPlan(
   plan: ConnectorPlan,
   { plans, provider }: Pick<Connector, 'plans' | 'provider'>,
 ): Promise<ConnectorPlan> {
   const isCutOff = plan.state === 'working';
-  const found = new Map<string, ImageSlotState>();
-  for (const { id, state, attempt } of plan.slots) {
-    if (state !== 'submitting') continue;
-    const { state: outcome } = await provider.outcome(attempt?.id ?? '');
-    if (outcome !== 'unknown') found.set(id, STATES_BY_OUTCOME[outcome]);
-  }
-  if (!isCutOff && found.size === 0) return plan;
-  return plans.change(plan.id, current => {
-    const slots = current.slots.map((slot): ConnectorSlot => {
-      const { asset, quality_review_attempt: review } = slot;
-      const isReviewOpen = asset && isOpenReview(review, asset.sha256);
-      return { ...slot, state: found.get(slot.id) ?? (isReviewOpen ? 'qa_unknown' : slot.state) };
-    });
-    const isOpen = slots.some(hasOpenEnd) || isOpenSetReview(current);
-    const error = isOpen ? UNKNOWN : isCutOff ? INTERRUPTED : FOUND;
-    return { slots, state: isOpen ? 'uncertain' : 'paused', error, pause_requested: undefined };
+  if (!isCutOff && plan.state !== 'uncertain') return plan;
+  const slots: ConnectorSlot[] = [];
+  for (const slot of plan.slots) slots.push(await recoverSlot(slot, provider));
+  const isOpen = slots.some(hasOpenEnd) || isOpenSetReview(plan);
+  const isSame = slots.every((slot, place) => slot === plan.slots[place]);
+  if (!isCutOff && isOpen && isSame) return plan;
+  const error = isOpen ? UNKNOWN : isCutOff ? INTERRUPTED : FOUND;
+  return plans.change(plan.id, {
+    ...{ slots, error, pause_requested: undefined },
+    state: isOpen ? 'uncertain' : 'paused',
   });
+}
+
+async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider']): Promise<ConnectorSlot> {
+  const { state, attempt, asset, error, quality_review_attempt: review } = slot;
+  // With an error, the engine has told already that nobody knows more.
+  if (state === 'submitting' && !error) {
+    const { state: outcome } = await provider.outcome(attempt?.id ?? '');
+    const found = STATES_BY_OUTCOME[outcome];
+    return { ...slot, state: found, ...(found === state && { error: NOT_RECEIVED }) };
+  }
+  const isOpen = asset !== undefined && isOpenReview(review, asset.sha256);
+  if (isOpen === (state === 'qa_unknown')) return slot;
+  return isOpen ? { ...slot, state: 'qa_unknown' } : { ...slot, state: 'downloaded', error: undefined };
 }
 
 /** Whether a person has to say what has become of a request or of a check. */

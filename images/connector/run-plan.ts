@@ -6,10 +6,11 @@ import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { createImagePlan } from './create-plan.ts';
+import { requireSameFiles } from './execute-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
-import { hasOpenEnd, isOpenSetReview, recoverPlan } from './recover-plan.ts';
+import { hasOpenEnd, isOpenSetReview } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
 export interface RunWish {
@@ -41,31 +42,20 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   for (const [key, feature] of Object.entries(LATER))
     if (isGiven((wish as unknown as Record<string, unknown>)[key]))
       throw refuse(`${feature}${NOT_OPEN_YET}`, 503);
-  const shown = plans.read(wish.plan_id);
-  if (wish.approval_digest !== shown.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
-  if (shown.state === 'accepted') return { plan: shown, begins: false };
-  const order = await findOrder(connector, shown);
-  if (!order) throw refuse('商品已经没有这次做图的记录，请重新开始做图');
-  if (order.request.state === 'stale') return continueOrder(shown, connector);
+  const plan = plans.read(wish.plan_id);
+  requireShown(wish, plan);
+  if (plan.state === 'accepted') return { plan, begins: false };
+  const order = await findOrder(connector, plan);
+  if (order?.request.state === 'stale') return continueOrder(plan, connector);
 
-  const plan = await recoverPlan(shown, connector);
-  const { request } = await checkExecutionPreconditions(connector, plan);
-  checkProfileDrift(plan, await connector.channels.list());
-  const [issue] = planInputIssues(plan);
-  if (issue) throw refuse(issue.reason);
-  validateFrozenPlan(plan, request.input);
-  requireSettled(plan, plans.ofJob(plan.job_id));
-  const rejected = await checkRejected(wish.rejected_slots, plan, connector);
+  const rejected = await checkRun(wish, connector);
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(plan, ids);
   if (paid[1] + checks[1] === 0) return { plan, begins: false };
 
   if ((await ask(approvalQuestion(plan, ids))) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
-  await checkExecutionPreconditions(connector, plan);
-  checkProfileDrift(plan, await connector.channels.list());
-  if (plans.read(plan.id).approval_digest !== plan.approval_digest)
-    throw refuse('你确认时图片计划有改动，没有开始做图。请核对后再开始');
+  await checkRun(wish, connector);
   const at = new Date().toISOString();
   const started = await plans.change(plan.id, ({ slots }) => ({
     state: 'working',
@@ -76,6 +66,26 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     slots: slots.map(slot => withRejection(slot, rejected, at)),
   }));
   return { plan: started, begins: true };
+}
+
+function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
+  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
+}
+
+/** Fails when a plan can't go on as it is now. Returns the images that the seller wants made again. */
+async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSlot[]> {
+  const { plans, channels, isClosing } = connector;
+  if (isClosing()) throw refuse('软件正在退出或更新，没有开始做图');
+  const plan = plans.read(wish.plan_id);
+  requireShown(wish, plan);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  checkProfileDrift(plan, await channels.list());
+  const [issue] = planInputIssues(plan);
+  if (issue) throw refuse(issue.reason);
+  validateFrozenPlan(plan, request.input);
+  await requireSameFiles(connector, plan, request);
+  requireSettled(plan, plans.ofJob(plan.job_id));
+  return checkRejected(wish.rejected_slots, plan, connector);
 }
 
 function isGiven(value: unknown): boolean {
@@ -90,7 +100,8 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
     throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
   const others = all.filter(({ id }) => id !== plan.id);
   const isBegun = ({ attempt, state }: ConnectorSlot) => attempt !== undefined && state !== 'rejected';
-  if (others.some(({ request_id, slots }) => request_id === plan.request_id && slots.some(isBegun)))
+  const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
+  if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
   const open = others.flatMap(({ slots }) => slots.filter(({ state }) => state === 'submitting'));
   const wanted = plan.slots.filter(({ asset }) => !asset);

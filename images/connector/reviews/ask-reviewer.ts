@@ -1,6 +1,7 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { ReviewOrder } from '../../../contract/image-reviews.ts';
 import type { ProductionInput } from '../../../contract/orders.ts';
-import { REVISION_CONFLICT } from '../../../contract/phrases.ts';
+import { MODEL_BUSY, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import type { ProductFact } from '../../../contract/preparation.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { messageOf } from '../../../platform/failure.ts';
@@ -11,25 +12,33 @@ import { type Connector, readJob } from '../surroundings.ts';
 
 /** In pixels a side. Models see no more, and large photos would hold up everything else. */
 const LARGEST = 2048;
-const MOST_REPEATS = 3;
+/** Long enough for the texts of another product, which the same model may be writing. */
+const LONGEST_WAIT_MS = 120_000;
+const BETWEEN_TRIES_MS = 1000;
 
 /**
- * Asks a model through the sidecar. The seller may change the listing meanwhile. A question for an earlier revision is refused
- * before a model gets it, so it is asked again.
+ * Asks a model through the sidecar. The seller works on meanwhile: a question for an earlier revision of the listing, or for a
+ * model that is busy, is refused before a model gets it, so it is asked again.
  */
 export async function askReviewer<Context, Answer>(
   connector: Connector,
-  { job_id, builder_id }: ConnectorPlan,
+  { job_id, builder_id }: Pick<ConnectorPlan, 'job_id' | 'builder_id'>,
   context: Context,
   send: (order: ReviewOrder<Context>) => Promise<Answer>,
-  repeats = 0,
 ): Promise<Answer> {
-  const { revision = 0 } = await readJob(connector, job_id);
-  try {
-    return await send({ id: builder_id, revision, context });
-  } catch (error) {
-    if (repeats === MOST_REPEATS || !messageOf(error).includes(REVISION_CONFLICT)) throw error;
-    return askReviewer(connector, { job_id, builder_id } as ConnectorPlan, context, send, repeats + 1);
+  const until = Date.now() + LONGEST_WAIT_MS;
+  for (;;) {
+    const { revision = 0 } = await readJob(connector, job_id).catch(cause => {
+      // Only a refusal says that no model was asked.
+      throw Object.assign(refuse(messageOf(cause)), { cause });
+    });
+    try {
+      return await send({ id: builder_id, revision, context });
+    } catch (error) {
+      const isEarly = [REVISION_CONFLICT, MODEL_BUSY].some(refusal => messageOf(error).includes(refusal));
+      if (!isEarly || Date.now() > until) throw error;
+      await pause(BETWEEN_TRIES_MS);
+    }
   }
 }
 

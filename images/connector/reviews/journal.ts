@@ -17,14 +17,26 @@ export interface ReviewRecord {
   write(journal: ReviewJournal): Promise<unknown>;
 }
 
+/** How a model is asked. */
+export interface Review<Context, Answer> {
+  /** Puts together what the model gets. When it fails, nothing was asked. */
+  prepare(): Promise<Context>;
+  ask(context: Context): Promise<Answer>;
+  hasVerdict(answer: Answer): boolean;
+}
+
 /** A check has ended without a verdict. */
 export class ReviewFailure extends Refusal {
-  /** A person has to decide. Otherwise the next run asks again. */
-  readonly isOpen: boolean;
+  readonly end: ReviewJournal['status'];
 
-  constructor(message: string, isOpen: boolean) {
+  constructor(message: string, end: ReviewJournal['status']) {
     super(message);
-    this.isOpen = isOpen;
+    this.end = end;
+  }
+
+  /** A person has to decide. Otherwise the next run asks again. */
+  get isOpen(): boolean {
+    return OPEN.includes(this.end);
   }
 }
 
@@ -39,16 +51,17 @@ const UNKNOWN_COMMAND = 'unknown_command';
  * The answer to a question. It is on disk that a model is asked before that happens, and the answer before anything follows
  * from it. A question whose answer is known isn't asked again, and neither is one of which nobody knows what has become.
  */
-export async function askOnce<Answer extends object>(
+export async function askOnce<Context, Answer extends object>(
   record: ReviewRecord,
   question: ReviewQuestion,
-  { ask, hasVerdict }: { ask(): Promise<Answer>; hasVerdict(answer: Answer): boolean },
+  { prepare, ask, hasVerdict }: Review<Context, Answer>,
 ): Promise<Answer> {
   const known = [record.last, ...record.earlier].find(
     journal => journal?.status === 'completed' && journal.input_digest === question.input_digest,
   );
   if (known?.result) return known.result as Answer;
   guardQaAttempt(record.last, question);
+  const context = await prepare();
 
   const journal: ReviewJournal = {
     id: randomUUID(),
@@ -59,23 +72,29 @@ export async function askOnce<Answer extends object>(
   };
   await record.write(journal);
   const end = (changes: Partial<ReviewJournal>) => record.write({ ...journal, ...changes });
+  const complete = (result: Answer) =>
+    end({ status: 'completed', result, completed_at: new Date().toISOString() });
   const fail = async (status: ReviewJournal['status'], error: string): Promise<never> => {
     await end({ status, error, result: null, failed_at: new Date().toISOString() });
-    throw new ReviewFailure(error, OPEN.includes(status));
+    throw new ReviewFailure(error, status);
   };
 
-  const answer = await waitAtMost(
-    REVIEW_LIMIT_MS,
-    ask().then(
-      result => ({ result }),
-      (error: unknown) => ({ error }),
-    ),
+  const asked = ask(context).then(
+    result => ({ result }),
+    (error: unknown) => ({ error }),
   );
-  if (!answer) return fail('unknown', '检查图片的模型一直没有答复，结果未知，不会自动再检查');
+  const answer = await waitAtMost(REVIEW_LIMIT_MS, asked);
+  if (!answer) {
+    // An answer that still comes is paid, too. It settles the check, unless the program has ended by then.
+    void asked.then(async late => {
+      if ('result' in late && hasVerdict(late.result)) await complete(late.result).catch(() => {});
+    });
+    return fail('unknown', '检查图片的模型一直没有答复，结果未知，不会自动再检查');
+  }
   if ('error' in answer) return fail(statusOf(answer.error), messageOf(answer.error));
   const { result } = answer;
   if (!hasVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续做图时会再检查一次');
-  await end({ status: 'completed', result, completed_at: new Date().toISOString() });
+  await complete(result);
   return result;
 }
 
@@ -83,10 +102,11 @@ export async function askOnce<Answer extends object>(
 export function guardQaAttempt(last: ReviewJournal | undefined, question: ReviewQuestion): void {
   if (!last || last.asset_sha256 !== question.asset_sha256 || !OPEN.includes(last.status)) return;
   if (last.status !== 'protocol_invalid')
-    throw new ReviewFailure('上次检查的结果未知，可能已经计费，不会自动再检查', true);
+    throw new ReviewFailure('上次检查的结果未知，可能已经计费，不会自动再检查', last.status);
   const isOther =
     last.input_digest !== question.input_digest && last.schema_version < question.schema_version;
-  if (!isOther) throw new ReviewFailure('复核响应格式待处理，保留原图和请求；修正复核协议后自动继续', true);
+  if (!isOther)
+    throw new ReviewFailure('复核响应格式待处理，保留原图和请求；修正复核协议后自动继续', last.status);
 }
 
 /** Whether a person has to say how a check has ended. Nobody runs it any more. */

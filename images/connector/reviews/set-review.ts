@@ -56,29 +56,26 @@ export async function reviewImageSet(
       }),
   };
   const sheet = await renderContactSheet(plan.id, slots, output_directory);
-  const answer = await askOnce<SetReviewResult>(record, questionOf(plan), {
-    async ask() {
-      const context: SetReviewContext = {
-        name: input.name ?? '',
-        facts: reviewedFacts(input),
-        image_plan: describe(plan, slots),
-        product_anchor_images: [
-          { asset_id: anchor.asset_id, role: anchor.role, sku_ids: anchor.sku_ids ?? [] },
-        ],
-        skus: input.form?.skus ?? [],
-        images: [
-          { role: 'generated', data_url: sheet.data_url },
-          {
-            id: anchor.asset_id,
-            role: anchor.role,
-            data_url: await pictureUrl(anchor.path, anchor.sha256, '图文复核参考文件变化'),
-          },
-        ],
-      };
-      return askReviewer(connector, plan, context, order =>
-        connector.invoke('builder.sop_image_review', order),
-      );
-    },
+  const answer = await askOnce<SetReviewContext, SetReviewResult>(record, questionOf(plan), {
+    prepare: async (): Promise<SetReviewContext> => ({
+      name: input.name ?? '',
+      facts: reviewedFacts(input),
+      image_plan: describe(plan, slots),
+      product_anchor_images: [
+        { asset_id: anchor.asset_id, role: anchor.role, sku_ids: anchor.sku_ids ?? [] },
+      ],
+      skus: input.form?.skus ?? [],
+      images: [
+        { role: 'generated', data_url: sheet.data_url },
+        {
+          id: anchor.asset_id,
+          role: anchor.role,
+          data_url: await pictureUrl(anchor.path, anchor.sha256, '图文复核参考文件变化'),
+        },
+      ],
+    }),
+    ask: context =>
+      askReviewer(connector, plan, context, order => connector.invoke('builder.sop_image_review', order)),
     hasVerdict: ({ observed, checks }) => VERDICTS.includes((observed ?? checks?.observed)?.verdict),
   });
   const set_qa = readAnswer(answer, sheet);

@@ -53,12 +53,11 @@ export async function reviewSlotQuality(
       ...{ schema_version, asset_sha256: asset.sha256 },
     };
     const answer = await askOnce(recordOf(plan, slot, connector), question, {
-      async ask() {
-        context.images = await picturesOf(image, asset, photos);
-        return askReviewer(connector, plan, context, order =>
+      prepare: async () => ({ ...context, images: await picturesOf(image, asset, photos) }),
+      ask: asked =>
+        askReviewer(connector, plan, asked, order =>
           connector.invoke('builder.sop_single_image_review', order),
-        );
-      },
+        ),
       hasVerdict: ({ passed, anchor_verified, observed, checks }) =>
         typeof passed === 'boolean' &&
         typeof anchor_verified === 'boolean' &&
