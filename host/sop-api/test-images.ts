@@ -1,11 +1,14 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
-import { create } from '../../images/connector/index.ts';
+import { create, type ImageConnector } from '../../images/connector/index.ts';
+import type { ConnectorOptions } from '../../images/connector/surroundings.ts';
 import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
+import type { ImageTransport } from '../../images/providers/transport.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
@@ -15,14 +18,40 @@ import type { Between } from './test-service.ts';
 
 export const CHANNEL = 'own';
 
+interface Surroundings {
+  route: ConnectorOptions['service']['route'];
+  invoke(type: CommandType, payload: Payload): Promise<unknown>;
+  ask: ConnectorOptions['ask'];
+  request?: ImageTransport;
+}
+
+/** The connector with the files of a project. */
+export function openConnector(root: string, { route, invoke, ask, request }: Surroundings): ImageConnector {
+  const place = placeIn(root);
+  const channels = openChannels(place);
+  return create({
+    ...place,
+    version: '1.0.0',
+    channels,
+    provider: createProduction({ ...place, channels, request, imageDecoder: nativeImage }),
+    service: { route },
+    invoke: invoke as ConnectorOptions['invoke'],
+    folderOf: (job, request) => requestFolder(root, job, request),
+    ask,
+  });
+}
+
+function placeIn(root: string) {
+  return { root, state: join(root, 'runtime') };
+}
+
 /** A product whose images are ordered, with the services that make and check them. */
 export async function openOrderedImages(t: TestContext, between?: Between) {
   const service = await openImageService();
   t.after(() => service.close());
   const product = await openProposal(t, {}, between);
   const { root, id, act, adoptImages, finishImages } = product;
-  const place = { root, state: join(root, 'runtime') };
-  const channels = openChannels(place);
+  const channels = openChannels(placeIn(root));
   await channels.change(async () => [
     {
       ...{ id: CHANNEL, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', price_note: '约 0.25 元/张' },
@@ -35,14 +64,9 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
   const seller = { answer: async (): Promise<number> => 1 };
   /** The connector, as each start of the program opens it. */
   const open = () =>
-    create({
-      ...place,
-      version: '1.0.0',
-      channels,
-      provider: createProduction({ ...place, channels, imageDecoder: nativeImage }),
-      service: { route: (method, path, body) => product.service.route(method, path, body as never) },
-      invoke: (between ?? (invoke => invoke as never))(product.invoke) as never,
-      folderOf: (job, request) => requestFolder(root, job, request),
+    openConnector(root, {
+      route: (method, path, body) => product.service.route(method, path, body as never),
+      invoke: (between ?? (invoke => invoke as never))(product.invoke),
       ask(question) {
         questions.push(question);
         return seller.answer();

@@ -10,7 +10,11 @@ import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
 import { LARGEST } from '../providers/bounded-body.ts';
-import type { GenerationResult, ImageRequest } from '../providers/multi-link-image-provider/request.ts';
+import type {
+  GenerationResult,
+  ImageRequest,
+  RequestOutcome,
+} from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
@@ -188,7 +192,7 @@ async function noteFailure(
   const error = messageOf(failure);
   if (!(failure instanceof ProviderError)) {
     const { state } = await provider.outcome(slot.attempt.id);
-    await plans.changeSlot(plan.id, slot.id, { state: STATES_BY_OUTCOME[state], error });
+    await plans.changeSlot(plan.id, slot.id, { ...SLOTS_BY_OUTCOME[state], error });
     return { state: 'stopped', error };
   }
   const { code, http_status, reply, failed_before_submit } = failure;
@@ -226,11 +230,11 @@ async function noteFailure(
 const ABOUT_IMAGE = [400, 422];
 
 /** Where an image stands whose request was cut off, by what the engine knows of the request. */
-export const STATES_BY_OUTCOME = {
-  none: 'rejected',
-  rejected: 'rejected',
-  rate_limited: 'rejected',
-  given_up: 'rejected',
-  answered: 'received',
-  unknown: 'submitting',
-} as const;
+export const SLOTS_BY_OUTCOME: Record<RequestOutcome['state'], Partial<ConnectorSlot>> = {
+  none: { state: 'queued', attempt: undefined },
+  rejected: { state: 'rejected' },
+  rate_limited: { state: 'rejected' },
+  given_up: { state: 'rejected' },
+  answered: { state: 'received' },
+  unknown: { state: 'submitting' },
+};

@@ -1,7 +1,7 @@
-import { STATES_BY_OUTCOME } from './generate-image.ts';
-import { type ConnectorPlan, type ConnectorSlot, isUnanswered } from './plan-record.ts';
+import { SLOTS_BY_OUTCOME } from './generate-image.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
-import { questionOf } from './reviews/set-review.ts';
+import { isSetReviewed, questionOf } from './reviews/set-review.ts';
 import type { Connector } from './surroundings.ts';
 
 const INTERRUPTED = '软件中途退出，图片停止制作。做好的图片都已保留';
@@ -24,11 +24,11 @@ export async function recoverPlan(
   const isOpen = slots.some(hasOpenEnd) || isOpenSetReview(plan);
   const isSame = slots.every((slot, place) => slot === plan.slots[place]);
   if (!isCutOff && isOpen && isSame) return plan;
-  const error = isOpen ? UNKNOWN : isCutOff ? INTERRUPTED : FOUND;
-  return plans.change(plan.id, {
-    ...{ slots, error, pause_requested: undefined },
-    state: isOpen ? 'uncertain' : 'paused',
-  });
+  const stored = { slots, pause_requested: undefined };
+  if (isOpen) return plans.change(plan.id, { ...stored, state: 'uncertain', error: UNKNOWN });
+  if (slots.every(hasPassed) && isSetReviewed(plan))
+    return plans.change(plan.id, { ...stored, state: 'ready', error: undefined });
+  return plans.change(plan.id, { ...stored, state: 'paused', error: isCutOff ? INTERRUPTED : FOUND });
 }
 
 async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider']): Promise<ConnectorSlot> {
@@ -36,8 +36,7 @@ async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider'])
   // With an error, the engine has told already that nobody knows more.
   if (state === 'submitting' && !error) {
     const { state: outcome } = await provider.outcome(attempt?.id ?? '');
-    const found = STATES_BY_OUTCOME[outcome];
-    return { ...slot, state: found, ...(found === state && { error: NOT_RECEIVED }) };
+    return { ...slot, ...SLOTS_BY_OUTCOME[outcome], ...(outcome === 'unknown' && { error: NOT_RECEIVED }) };
   }
   const isOpen = asset !== undefined && isOpenReview(review, asset.sha256);
   if (isOpen === (state === 'qa_unknown')) return slot;

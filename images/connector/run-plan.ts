@@ -9,7 +9,7 @@ import { createImagePlan } from './create-plan.ts';
 import { requireSameFiles } from './execute-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { hasOpenEnd, isOpenSetReview } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
@@ -172,9 +172,4 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
   const created = await createImagePlan({ id: job_id, request_id, profile_id: profile.id }, connector);
   await plans.change(plan.id, { replaced_by: created.id });
   return { plan: created, begins: false, notice: CONTINUED };
-}
-
-/** Whether everything is there and has passed. */
-export function isFinished({ slots, set_qa }: ConnectorPlan): boolean {
-  return slots.every(hasPassed) && set_qa?.status === 'passed';
 }

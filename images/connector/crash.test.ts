@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { cpSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import type { ConnectorPlanView, ImageSlotState } from '../../contract/image-production.ts';
+import type { Answered, Asked } from '../../host/sop-api/test-image-maker.ts';
+import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+
+const MAKER = fileURLToPath(new URL('../../host/sop-api/test-image-maker.ts', import.meta.url));
+const REVIEWS = ['builder.sop_single_image_review', 'builder.sop_image_review'] as const;
+const [IMAGE_REVIEW, SET_REVIEW] = REVIEWS;
+const [PLANS, FIRST, LAST] = ['plans.json', '/connector/v2-main-1-hero', '/connector/v2-sku-s2'];
+
+/** The program is killed before the last of these steps. The next one goes on where it has left the plan. */
+const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'], image?: ImageSlotState][] = [
+  ['the agreement is stored', [PLANS], 'planned', 'queued'],
+  ['the first image is noted as ordered', [PLANS, PLANS], 'paused', 'queued'],
+  ['its request is recorded', ['/requests/'], 'paused', 'queued'],
+  ['its request is sent', ['POST'], 'uncertain', 'submitting'],
+  ['its answer is recorded', ['POST', '/requests/'], 'uncertain', 'submitting'],
+  ['its picture is fetched', ['GET'], 'paused', 'received'],
+  ['its picture is stored', ['/assets/'], 'paused', 'received'],
+  ['the image is stored', [FIRST], 'paused', 'received'],
+  ['the image is noted as made', [FIRST, PLANS], 'paused', 'received'],
+  ['its check is noted', [LAST, PLANS, PLANS], 'paused', 'downloaded'],
+  ['its check is sent', [IMAGE_REVIEW], 'uncertain', 'qa_unknown'],
+  ['the answer to its check is noted', [IMAGE_REVIEW, PLANS], 'uncertain', 'qa_unknown'],
+  ['the image is noted as checked', [IMAGE_REVIEW, PLANS, PLANS], 'paused', 'downloaded'],
+  ['the check of the set is sent', [SET_REVIEW], 'uncertain', 'completed'],
+  ['the answer to it is noted', [SET_REVIEW, PLANS], 'uncertain', 'completed'],
+  ['its result is noted', [SET_REVIEW, PLANS, PLANS], 'paused', 'completed'],
+  ['the end is noted', ['contact-sheet', PLANS, PLANS], 'ready', 'completed'],
+];
+
+test('wherever the program is killed, the plan tells the truth and goes on, and nothing is paid twice', async t => {
+  const { images, open, wish, finish, root, service, invoke, sent } = await openOrderedImages(t);
+  const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
+  const paid = () => [images.requests.images.length, ...REVIEWS.map(sent)];
+  let suites = open();
+  const planned = await suites.plan(wish);
+  const plan_id = planned.id;
+  /** What was paid for a plan that only a person can go on with. */
+  let lost = [0, 0, 0];
+
+  for (const [before, steps, state, image] of KILLS) {
+    await suites.close();
+    cpSync(files, copy, { recursive: true });
+    const earlier = paid();
+    const maker = fork(MAKER, [root, plan_id, ...steps], { env: { ...process.env, ...images.environment } });
+    maker.on('message', async ({ id, name, parameters }: Asked) => {
+      const ask = (name === 'route' ? service.route : invoke) as (...all: unknown[]) => Promise<unknown>;
+      const answer = await ask(...parameters).then(
+        result => ({ result }),
+        error => ({ error: error.message }),
+      );
+      if (maker.connected) maker.send({ id, ...answer } satisfies Answered);
+    });
+    assert.equal((await once(maker, 'close'))[1], 'SIGKILL', before);
+
+    suites = open();
+    const found = (await suites.status({ plan_id })) as ConnectorPlanView;
+    assert.deepEqual([found.state, found.slots[0]?.state], [state, image], before);
+    if (state !== 'uncertain') continue;
+    const now = paid();
+    await assert.rejects(finish(suites, found), /结果未知/, before);
+    assert.deepEqual(paid(), now, before);
+    lost = lost.map((count, kind) => count + (now[kind] ?? 0) - (earlier[kind] ?? 0));
+    await suites.close();
+    rmSync(files, { recursive: true });
+    cpSync(copy, files, { recursive: true });
+    suites = open();
+  }
+  assert.equal((await finish(suites, planned)).state, 'ready');
+  const total = planned.total;
+  assert.deepEqual(
+    paid().map((count, kind) => count - (lost[kind] ?? 0)),
+    [total, total, 1],
+  );
+});
