@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
@@ -24,6 +25,8 @@ import type { Connector } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
+/** The seller alone decides about another payment for the same image. */
+const CHANGE_IT = '不会自动重发；要重新制作，请在图片规划里修改或删除这一张';
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
 /** What became of an image, and whether the others can go on. */
@@ -146,12 +149,13 @@ async function keep(
     await plans.changeSlot(plan.id, slot.id, { state: 'received', provider_request_id, error });
     return { state: 'failed', error, wasted: slot.state !== 'received' };
   };
-  if (answered_pictures > 1) return unusable('模型未返回一张明确图片，请核对原响应，不自动重发');
+  if (answered_pictures > 1)
+    return unusable(`图片服务给出了 ${answered_pictures} 张图片，不能确定用哪一张。${CHANGE_IT}`);
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, 'connector-originals', name), picture);
   if (Math.abs(width / height - slot.width / slot.height) > RATIO_TOLERANCE)
-    return unusable('生成图片比例与计划不符，原图已保留，需审核处理；不会重发生成');
+    return unusable(`生成图片比例与计划不符，不能使用，原图已保留。${CHANGE_IT}`);
 
   const size = { width: slot.width, height: slot.height };
   const image = await (await (await nativeImage.decode(picture)).resize(size)).png();
@@ -189,7 +193,7 @@ async function noteFailure(
   { plans, provider }: Connector,
   wasPaidBefore: boolean,
 ): Promise<Made> {
-  const error = messageOf(failure);
+  let error = messageOf(failure);
   if (!(failure instanceof ProviderError)) {
     const { state } = await provider.outcome(slot.attempt.id);
     await plans.changeSlot(plan.id, slot.id, { ...SLOTS_BY_OUTCOME[state], error });
@@ -199,6 +203,7 @@ async function noteFailure(
   const isPaid = code === 'PROVIDER_IMAGE_PENDING' || code === 'PROVIDER_IMAGE_MISSING';
   const isRefused = failed_before_submit || code === 'PROVIDER_REJECTED' || code === 'PROVIDER_RATE_LIMITED';
   const state = isPaid ? 'received' : isRefused ? 'rejected' : 'submitting';
+  if (state === 'submitting' && !leavesDoubt(error)) error += '，可能已经扣费，不会自动重发';
   const [category, category_label] = providerCategory(http_status);
   const wasAsked = !failed_before_submit && !isPaid;
   const provider_diagnostic = wasAsked
