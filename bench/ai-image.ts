@@ -62,7 +62,7 @@ async function withService(measure: (pictures: Pictures) => Promise<number>): Pr
 }
 
 /** An even area with the noise of a camera, which makes a file as large as a photo's. */
-function grainy(width: number, height: number, sigma: number) {
+export function grainy(width: number, height: number, sigma: number) {
   const noise = { type: 'gaussian', mean: 128, sigma } as const;
   return sharp({ create: { width, height, channels: 3, background: '#888', noise } });
 }

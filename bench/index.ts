@@ -3,6 +3,7 @@ import { buildScreens } from '../scripts/screens.ts';
 import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
+import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
@@ -27,6 +28,8 @@ const FIGURES = {
   attachments: attachmentsFigure,
   'ai-image': aiImageFigure,
   'ai-image-stall-ms': aiImageStallFigure,
+  'plan-store': planStoreFigure,
+  'image-run-stall-ms': imageRunStallFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,

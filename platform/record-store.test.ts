@@ -10,6 +10,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import fs from 'node:fs/promises';
@@ -146,6 +147,19 @@ test('changes during a write share the next one, and fail together without a tra
   await store.write(item('d'));
   assert.deepEqual(troubles, []);
   assert.deepEqual((await openMerged(file)).readAll(), [kept, item('d')]);
+});
+
+test('of a list that has kept its length, only what has changed is written', async () => {
+  const file = storeFile('list');
+  const store = await openStore(file);
+  const large = '杯'.repeat(100_000);
+  const list = [large, large, { state: 'new' }];
+  await store.write(item('a', { list }));
+  const { size } = statSync(journalOf(file));
+  await store.write(item('a', { list: [large, large, { state: 'done' }] }));
+  assert.ok(statSync(journalOf(file)).size < size + 200);
+  const found = await openStore(foundNow(file));
+  assert.deepEqual(found.readAll(), store.readAll());
 });
 
 test('changes go on while the journal is merged, and survive a journal that somebody removed', async () => {
@@ -314,9 +328,10 @@ test('whatever moment the program is killed at, the store holds every change tha
     const found = foundNow(file);
     const store = await openMerged(found);
     for (const [id, last] of confirmed) {
-      const { count, text, ...fields } = store.read(id) as Item;
+      const { count, text, list, ...fields } = store.read(id) as Item;
       assert.ok(Number(count) >= last, `${id} ${count} ${last}`);
       assert.equal(String(text)[0], String(Number(count) % 10));
+      assert.deepEqual(list, Number(count) % 3 ? ['kept', count] : undefined);
       assert.deepEqual(fields, Number(count) % 2 ? { id, kept: id, odd: true } : { id, kept: id });
     }
     assert.deepEqual(readdirSync(dirname(found)), ['items.json']);
@@ -332,7 +347,8 @@ async function changeWithoutEnd([module, file]: [string, string]) {
     void (async () => {
       for (let count = Number(store.read(id)?.count ?? 0) + 1; ; count += 1) {
         const text = String(count % 10).repeat(1_000_000);
-        await store.write({ id, kept: id, ...(count % 2 && { odd: true }), count, text });
+        const list = count % 3 ? ['kept', count] : undefined;
+        await store.write({ id, kept: id, ...(count % 2 && { odd: true }), count, text, list });
         process.stdout.write(`${id} ${count}\n`);
       }
     })();

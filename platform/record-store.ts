@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { basename } from 'node:path';
-import { isRecord } from '../contract/payload.ts';
+import { asList, isRecord } from '../contract/payload.ts';
 import { DamagedFileError, readIfPresent, removeUnfinished, replaceFile } from './files.ts';
 import { frozen } from './frozen.ts';
 import { openJournal } from './journal.ts';
@@ -40,8 +40,11 @@ export interface StoreWords {
 }
 
 type Fields = Record<string, unknown>;
-/** A change lists all fields of the record, in their order. A field without a value here has kept its earlier value. */
-type FieldChange = [name: string, value?: unknown];
+/**
+ * A change lists all fields of the record, in their order. A field without a value here has kept its earlier value. One with
+ * `parts` is a list in which only these have changed, by their places.
+ */
+type FieldChange = [name: string, value?: unknown, parts?: Record<number, unknown>];
 type Changes = Record<string, FieldChange[]>;
 
 /** Changes that are written together. They have arrived during the last write. */
@@ -152,7 +155,18 @@ export async function openRecordStore<R extends { id: string }>(
 
 function changeOf(record: object, before: object = {}): FieldChange[] {
   const known = before as Fields;
-  return Object.entries(record).map(([name, value]) => (value === known[name] ? [name] : [name, value]));
+  return Object.entries(record).map(([name, value]) => {
+    if (value === known[name]) return [name];
+    const parts = changedParts(value, known[name]);
+    return parts ? [name, null, parts] : [name, value];
+  });
+}
+
+/** Undefined unless the list is as long as it was, and has kept some of its parts. */
+function changedParts(list: unknown, before: unknown): Record<number, unknown> | undefined {
+  if (!Array.isArray(list) || !Array.isArray(before) || list.length !== before.length) return undefined;
+  const changed = Object.entries(list).filter(([place, part]) => part !== before[Number(place)]);
+  return changed.length < list.length ? Object.fromEntries(changed) : undefined;
 }
 
 /** The change that creates a record. */
@@ -163,7 +177,10 @@ function creationOf(record: { id: string }): Changes {
 function applyChanges(records: Map<string, object>, changes: Changes): void {
   for (const [id, change] of Object.entries(changes)) {
     const before = (records.get(id) ?? {}) as Fields;
-    const fields = change.map(([name, value = before[name]]) => [name, value]);
+    // After a merge that was cut off, the file can be ahead of the journal: then a later change puts the list right.
+    const fields = change.map(([name, value = before[name], parts]) => {
+      return [name, parts ? Object.assign([...asList(before[name])], parts) : value];
+    });
     addRecords(records, { [id]: Object.fromEntries(fields) });
   }
 }

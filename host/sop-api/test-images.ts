@@ -47,9 +47,17 @@ function placeIn(root: string) {
 
 /** A product whose images are ordered, with the services that make and check them. */
 export async function openOrderedImages(t: TestContext, between?: Between) {
-  const service = await openImageService();
-  t.after(() => service.close());
-  const product = await openProposal(t, {}, between);
+  const images = await openImageService();
+  t.after(() => images.close());
+  return { ...(await orderImages(t, { between })), images };
+}
+
+/** The same without the service that makes images. `photos` are further files of the product. */
+export async function orderImages(
+  t: Pick<TestContext, 'after'>,
+  { between, photos = [] }: { between?: Between; photos?: string[] } = {},
+) {
+  const product = await openProposal(t as TestContext, {}, between);
   const { root, id, act, adoptImages, finishImages } = product;
   const channels = openChannels(placeIn(root));
   await channels.change(async () => [
@@ -73,6 +81,12 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
       },
     });
 
+  if (photos.length > 0) {
+    const { preparation } = await product.attach(...photos);
+    const added = preparation.attachments?.slice(-photos.length) ?? [];
+    const images = added.map(({ id }) => ({ attachment_id: id, role: 'product_detail', sku_ids: [] }));
+    await act('source_images_reclassify', { images });
+  }
   await finishImages();
   const execution_policy = {
     ai_image_generation: true,
@@ -89,5 +103,5 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
     await suites.run({ plan_id, approval_digest, rejected_slots });
     return suites.settled(plan_id);
   }
-  return { ...product, images: service, channels, questions, seller, open, wish, finish };
+  return { ...product, channels, questions, seller, open, wish, finish };
 }
