@@ -89,10 +89,15 @@ async function loadSharp(): Promise<SharpLibrary> {
 }
 
 async function readImage(source: ImageSource): Promise<Buffer> {
-  const bytes = typeof source === 'string' ? await readFile(source) : Buffer.from(source);
+  const bytes = typeof source === 'string' ? await readFile(source) : viewOf(source);
   // The image library would open documents and drawings, too.
   if (!imageFormat(bytes)) throw new ImageError('damaged');
   return bytes;
+}
+
+/** The same bytes: a copy of a large photo would hold up everything else. */
+function viewOf({ buffer, byteOffset, byteLength }: Uint8Array): Buffer {
+  return Buffer.from(buffer, byteOffset, byteLength);
 }
 
 async function readFile(path: string): Promise<Buffer> {

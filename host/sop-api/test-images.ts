@@ -52,12 +52,12 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
   return { ...(await orderImages(t, { between })), images };
 }
 
-/** The same without the service that makes images. `photos` are further files of the product. */
+/** The same without the service that makes images. `photos` are further ones of the product. */
 export async function orderImages(
   t: Pick<TestContext, 'after'>,
   { between, photos = [] }: { between?: Between; photos?: string[] } = {},
 ) {
-  const product = await openProposal(t as TestContext, {}, between);
+  const product = await openProposal(t as TestContext, {}, between, photos);
   const { root, id, act, adoptImages, finishImages } = product;
   const channels = openChannels(placeIn(root));
   await channels.change(async () => [
@@ -81,12 +81,6 @@ export async function orderImages(
       },
     });
 
-  if (photos.length > 0) {
-    const { preparation } = await product.attach(...photos);
-    const added = preparation.attachments?.slice(-photos.length) ?? [];
-    const images = added.map(({ id }) => ({ attachment_id: id, role: 'product_detail', sku_ids: [] }));
-    await act('source_images_reclassify', { images });
-  }
   await finishImages();
   const execution_policy = {
     ai_image_generation: true,

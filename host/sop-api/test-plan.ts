@@ -20,6 +20,13 @@ import type { Between } from './test-service.ts';
 /** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
 const test_finish_images = change(async ({ job, draft, persist }) => {
   planImages(job, draft, { operation: 'create', image_system_version: 2 });
+  const { image_draft } = job.preparation.operation_plan ?? {};
+  const details = job.preparation.attachments.filter(({ role }) => role === 'product_detail');
+  if (details.length > 0) {
+    const detail_asset_ids = details.map(({ id, asset_id }) => asset_id || id);
+    const material_selection = { ...image_draft?.material_selection, detail_asset_ids };
+    planImages(job, draft, { operation: 'save', patch: { material_selection } });
+  }
   const planned = job.preparation.operation_plan?.image_draft?.images ?? [];
   const [images, deleted_images] = [false, true].map(isLeftOut =>
     planned.filter(image => (image.kind !== 'sku' && isWaiting(image)) === isLeftOut),
@@ -32,16 +39,27 @@ const test_adopt_images = change((work, services) => adoptPlan(work, services, {
 Object.assign(ACTIONS, { test_finish_images, test_adopt_images });
 
 /** A product with photos, whose whole plan waits for the seller. Its texts are adopted, but not in the draft yet. */
-export async function openProposal(t: TestContext, changes: ProductPlan = {}, between?: Between) {
+export async function openProposal(
+  t: TestContext,
+  changes: ProductPlan = {},
+  between?: Between,
+  photos: string[] = [],
+) {
   const product = await openFilledOrders(t, between);
   const { act, attachNew, read, store, invoke, builder_id: id } = product;
   const shown = { '商品.png': [], '白色.png': ['s1'], '蓝色.png': ['s2'] };
-  const photos = Object.keys(shown).map(async (name, shade) => {
+  const drawn = Object.keys(shown).map(async (name, shade) => {
     return [name, Buffer.from((await testPhoto(name, { shade })).data, 'base64')] as const;
   });
-  const { preparation: attached } = await attachNew(Object.fromEntries(await Promise.all(photos)));
+  if (photos.length > 0) await product.attach(...photos);
+  const { preparation: attached } = await attachNew(Object.fromEntries(await Promise.all(drawn)));
   const images = attached.attachments?.map(({ id, name }) => {
-    return { attachment_id: id, role: 'product_primary', sku_ids: shown[name as keyof typeof shown] };
+    const sku_ids = shown[name as keyof typeof shown];
+    return {
+      attachment_id: id,
+      role: sku_ids ? 'product_primary' : 'product_detail',
+      sku_ids: sku_ids ?? [],
+    };
   });
   await act('source_images_reclassify', { images });
 
