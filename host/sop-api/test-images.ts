@@ -97,5 +97,6 @@ export async function orderImages(
     await suites.run({ plan_id, approval_digest, rejected_slots });
     return suites.settled(plan_id);
   }
-  return { ...product, channels, questions, seller, open, wish, finish };
+  const folder = requestFolder(root, id, request_id);
+  return { ...product, folder, channels, questions, seller, open, wish, finish };
 }

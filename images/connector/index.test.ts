@@ -1,19 +1,125 @@
 import assert from 'node:assert/strict';
+import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { bytesDigest } from '../../platform/digest.ts';
 
-test('the seller agrees once, and every image is paid once, checked and kept', async t => {
-  const { images, questions, open, wish, finish } = await openOrderedImages(t);
+const IMAGE_REVIEW = 'builder.sop_single_image_review';
+
+test('the seller agrees once to what a plan can cost, and works on while its images are made', async t => {
+  const { images, questions, open, wish, act, read, sent } = await openOrderedImages(t);
+  const suites = open();
+  // Two clicks make one plan.
+  const [plan, same] = await Promise.all([suites.plan(wish), suites.plan(wish)]);
+  assert.equal(same.id, plan.id);
+  assert.deepEqual(plan.next_run, { images: 5, paid: [5, 15], checks: [6, 26] });
+
+  const { id: plan_id, approval_digest } = plan;
+  const held = Promise.withResolvers<undefined>();
+  images.next('images', held.promise);
+  const [started, second] = await Promise.allSettled([
+    suites.run({ plan_id, approval_digest }),
+    suites.run({ plan_id, approval_digest }),
+  ]);
+  assert.equal(started.status, 'fulfilled');
+  assert.match(String(second.status === 'rejected' && second.reason), /正在等待确认或执行/);
+  assert.equal(questions.length, 1);
+  assert.match(questions[0]?.detail ?? '', /付费 5至15 次.*共 6至26 次/s);
+
+  // Neither a price nor a title makes the images outdated.
+  const { form } = await read();
+  const skus = form?.skus?.map(sku => ({ ...sku, price: Number(sku.price) + 5 }));
+  await images.taken('images');
+  await act('save', { form: { ...form, skus, title: '另一个标题' } });
+  held.resolve(undefined);
+  const done = await suites.settled(plan_id);
+  assert.deepEqual([done.state, done.error, done.remaining], ['ready', '', 0]);
+  assert.deepEqual([images.requests.images.length, sent(IMAGE_REVIEW)], [5, 5]);
+  assert.equal((await suites.run({ plan_id, approval_digest })).state, 'ready');
+  assert.equal(questions.length, 1);
+});
+
+test('what changes before the seller has agreed stops a plan, and costs nothing', async t => {
+  const { images, questions, seller, open, wish, act, read, root, channels } = await openOrderedImages(t);
+  let suites = open();
+  const { id: plan_id, approval_digest } = await suites.plan(wish);
+  const run = () => suites.run({ plan_id, approval_digest });
+
+  await assert.rejects(suites.run({ plan_id, approval_digest: 'old' }), /图片计划有改动/);
+
+  const { preparation } = await read();
+  const [photo] = preparation.requests?.[wish.request_id]?.input.source_images ?? [];
+  const bytes = readFileSync(photo?.path ?? '');
+  appendFileSync(photo?.path ?? '', 'changed');
+  await assert.rejects(run(), new RegExp(`“${photo?.name}”已被改动或删除`));
+  writeFileSync(photo?.path ?? '', bytes);
+  assert.equal(questions.length, 0);
+
+  const [channel] = await channels.list();
+  const changes: [() => Promise<unknown>, RegExp][] = [
+    [() => channels.change(async () => [{ ...channel, enabled: false } as never]), /已删除或停用/],
+    [async () => suites.pauseAll(), /正在退出或更新/],
+    [() => act('save', { data: { name: '另一个商品' } }), /商品资料有改动/],
+  ];
+  for (const [change, error] of changes) {
+    seller.answer = async () => {
+      await change();
+      return 1;
+    };
+    await assert.rejects(run(), error);
+    await channels.change(async () => [channel as never]);
+    suites = open();
+    assert.equal((await suites.settled(plan_id)).state, 'planned');
+  }
+  assert.deepEqual([questions.length, images.requests.images.length], [3, 0]);
+
+  // A damaged file keeps only the images from being made, until the seller has put it away.
+  await suites.close();
+  const file = join(root, 'runtime/image-connector/plans.json');
+  writeFileSync(file, '{"damaged');
+  suites = open();
+  await assert.rejects(run(), /商品图片的制作记录文件已损坏.*核对已付费的图片/s);
+  assert.equal((await read()).id, wish.id);
+  rmSync(file);
+  assert.deepEqual(await suites.status({ id: wish.id }), []);
+});
+
+test('an image that stays wrong is made three times, and ends the plan only when all others are finished', async t => {
+  const { images, open, wish, finish, folder, script } = await openOrderedImages(t);
   const suites = open();
   const plan = await suites.plan(wish);
-  console.log(
-    plan.state,
-    plan.total,
-    plan.next_run,
-    plan.slots.map(s => [s.id, s.kind, s.order, s.label, s.copy]),
+  const [first, second] = plan.slots;
+  const fails = (slot: typeof first, times: number) => ({
+    ...{ type: IMAGE_REVIEW, match: { 'context.image_plan.id': slot?.plan_image_id }, times },
+    ...{ do: 'merge', result: { passed: false, checks: { issues: ['颜色不对'] } } },
+  });
+  script({ rules: [fails(first, 0), fails(second, 2)] });
+  const ended = await finish(suites, plan);
+  assert.deepEqual(
+    [ended.state, ended.slots.map(({ state }) => state)],
+    ['manual_review', ['downloaded', 'completed', 'completed', 'completed', 'completed']],
   );
-  const done = await finish(suites, plan);
-  console.log(done.state, done.error, questions);
-  assert.equal(done.state, 'ready');
-  assert.equal(images.requests.images.length, plan.total);
+  assert.match(ended.error, /^第 1 张重做 2 次/);
+  assert.deepEqual([images.requests.images.length, ended.paid_images], [9, 9]);
+  // Each of them was paid, so each is kept.
+  assert.equal(readdirSync(join(folder, 'retries')).length, 4);
+  await assert.rejects(finish(suites, ended), /重试上限/);
+});
+
+test('an image that the seller sends back is made again, and one whose file is gone comes back for nothing', async t => {
+  const { images, open, wish, finish, folder } = await openOrderedImages(t);
+  const suites = open();
+  const plan = await suites.plan(wish);
+  const { slots } = await finish(suites, plan);
+  const [first, second] = slots;
+  rmSync(join(folder, second?.asset?.path ?? ''));
+  const asset_sha256 = first?.asset?.sha256 ?? '';
+  const rejected = { id: first?.id ?? '', asset_sha256, reason: '杯子缺了把手' };
+  await assert.rejects(finish(suites, plan, [{ ...rejected, asset_sha256: 'other' }]), /有变化/);
+  const done = await finish(suites, plan, [rejected]);
+  assert.equal(done.state, 'ready', done.error);
+  assert.equal(images.requests.images.length, 6);
+  assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /杯子缺了把手/);
+  assert.equal(bytesDigest(readFileSync(join(folder, second?.asset?.path ?? ''))), second?.asset?.sha256);
 });

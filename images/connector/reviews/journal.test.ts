@@ -1,0 +1,37 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import { askOnce, REVIEW_LIMIT_MS, type Review } from './journal.ts';
+
+const QUESTION = { input_digest: 'question', schema_version: 2, asset_sha256: 'image' };
+
+test('a check without an answer has an unknown end, until the answer comes after all', async t => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const stored: ReviewJournal[] = [];
+  const record = () => ({
+    ...{ last: stored.at(-1), earlier: [] },
+    write: async (journal: ReviewJournal) => void stored.push(journal),
+  });
+  const late = Promise.withResolvers<{ passed: boolean }>();
+  let asked = 0;
+  const review: Review<string, { passed: boolean }> = {
+    prepare: async () => 'context',
+    ask() {
+      asked += 1;
+      return late.promise;
+    },
+    hasVerdict: ({ passed }) => passed !== undefined,
+  };
+
+  const answer = askOnce(record(), QUESTION, review);
+  while (asked === 0) await Promise.resolve();
+  assert.equal(stored.at(-1)?.status, 'started');
+  t.mock.timers.tick(REVIEW_LIMIT_MS);
+  await assert.rejects(answer, /结果未知/);
+  await assert.rejects(askOnce(record(), QUESTION, review), /结果未知/);
+
+  late.resolve({ passed: true });
+  while (stored.at(-1)?.status !== 'completed') await Promise.resolve();
+  assert.deepEqual(await askOnce(record(), QUESTION, review), { passed: true });
+  assert.equal(asked, 1);
+});
