@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
-import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import type { ConnectorPlanView, RejectedSlot } from '../../contract/image-production.ts';
 import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
@@ -81,22 +81,30 @@ export async function orderImages(
       },
     });
 
-  await finishImages();
-  const execution_policy = {
-    ai_image_generation: true,
-    image_profile_id: CHANNEL,
-    image_types: ORDERED_IMAGE_TYPES,
-  };
-  await adoptImages({ execution_policy });
-  const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_prepare');
-  const wish = { id, request_id, profile_id: CHANNEL };
+  /** Plans the images of the product as it is now, and orders them. */
+  async function order() {
+    await finishImages();
+    const execution_policy = {
+      ai_image_generation: true,
+      image_profile_id: CHANNEL,
+      image_types: ORDERED_IMAGE_TYPES,
+    };
+    await adoptImages({ execution_policy });
+    const { image_request_id } = await act<{ image_request_id: string }>('image_prepare');
+    return { id, request_id: image_request_id, profile_id: CHANNEL };
+  }
+  const wish = await order();
 
   /** Runs a plan until it stops. */
-  async function finish(suites: ReturnType<typeof open>, plan: ConnectorPlanView, rejected_slots = []) {
+  async function finish(
+    suites: ReturnType<typeof open>,
+    plan: ConnectorPlanView,
+    rejected_slots: RejectedSlot[] = [],
+  ) {
     const { id: plan_id, approval_digest } = plan;
     await suites.run({ plan_id, approval_digest, rejected_slots });
     return suites.settled(plan_id);
   }
-  const folder = requestFolder(root, id, request_id);
-  return { ...product, folder, channels, questions, seller, open, wish, finish };
+  const folder = requestFolder(root, id, wish.request_id);
+  return { ...product, folder, channels, questions, seller, open, order, wish, finish };
 }

@@ -2,9 +2,8 @@ import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/i
 import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
+import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
-import { LARGEST } from '../providers/bounded-body.ts';
 import { fileName, generateSlotImage, restoreImage } from './generate-image.ts';
 import { checkProfileDrift } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
@@ -82,7 +81,6 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
       continue;
     }
     checkProfileDrift(plan, await connector.channels.list());
-    await requireSameFiles(connector, plan, request);
     const done = plan.slots.filter(({ asset }) => asset).length;
     const evidence = `正在制作第 ${done + 1}/${plan.slots.length} 张图片`;
     await postJobStatus(connector, plan, 'working', evidence);
@@ -115,21 +113,6 @@ async function requireImage(
     const number = numberOf(slot, plan);
     throw Object.assign(refuse(`第 ${number} 张图片的文件已被改动或删除，也无法恢复，已停止做图`), { cause });
   });
-}
-
-/** The seller's photos and certificates must still be those that the images were ordered with. */
-export async function requireSameFiles(
-  { known }: Pick<Connector, 'known'>,
-  { qualifications }: Pick<ConnectorPlan, 'qualifications'>,
-  { input }: ProductionRequest,
-): Promise<void> {
-  const certificates = input.attachments?.filter(({ id, asset_id }) =>
-    qualifications.some(file => file.id === (asset_id || id)),
-  );
-  const needed = [...(input.source_images ?? []), ...(certificates ?? [])];
-  for (const { path = '', sha256, name } of needed)
-    if ((await currentDigest(path, known)) !== sha256)
-      throw refuse(`“${name}”已被改动或删除，已停止做图。请到“基础资料”重新添加这个文件`);
 }
 
 /** Has each new image checked. One whose check has an unknown end doesn't keep the others from theirs. */
@@ -252,8 +235,11 @@ async function archive(slot: FinishedSlot, output_directory: string): Promise<vo
   const folder = (file: string) =>
     insideFolder(output_directory, ARCHIVE, `${name}-${quality_retries}`, file);
   const copies = { 'image.png': asset.path, 'original.png': `connector-originals/${name}.png` };
-  for (const [file, path] of Object.entries(copies))
-    await replaceFile(folder(file), await readLimited(insideFolder(output_directory, path), LARGEST.picture));
+  for (const [file, path] of Object.entries(copies)) {
+    // Somebody may have tidied up. The engine has each paid picture as well.
+    const picture = await readIfPresent(insideFolder(output_directory, path));
+    if (picture) await replaceFile(folder(file), picture);
+  }
   await replaceFile(folder('review.json'), JSON.stringify({ asset, review, attempt }, null, 2));
 }
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import sharp from 'sharp';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 
@@ -122,4 +123,25 @@ test('an image that the seller sends back is made again, and one whose file is g
   assert.equal(images.requests.images.length, 6);
   assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /杯子缺了把手/);
   assert.equal(bytesDigest(readFileSync(join(folder, second?.asset?.path ?? ''))), second?.asset?.sha256);
+});
+
+test('a service that gives useless images is paid for two of them, and an unknown one is never ordered again', async t => {
+  const { images, open, wish, finish, act, order } = await openOrderedImages(t);
+  const suites = open();
+  const plan = await suites.plan(wish);
+  const wide = await sharp({ create: { width: 300, height: 100, channels: 3, background: '#888' } })
+    .png()
+    .toBuffer();
+  const useless = { body: { data: [{ b64_json: wide.toString('base64') }] } };
+  images.next('images', useless, useless, 'break-off');
+  const stopped = await finish(suites, plan);
+  assert.match(stopped.error, /^第 1 张.*；第 2 张.*比例/);
+  assert.equal(images.requests.images.length, 2);
+  assert.equal((await finish(suites, stopped)).state, 'uncertain');
+  assert.equal(images.requests.images.length, 3);
+
+  await act('save', { data: { name: '另一个名称' } });
+  const next = await suites.plan(await order());
+  await assert.rejects(finish(suites, next), /第 3 张以前制作过，结果未知/);
+  assert.equal(images.requests.images.length, 3);
 });

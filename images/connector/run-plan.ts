@@ -6,7 +6,6 @@ import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { createImagePlan } from './create-plan.ts';
-import { requireSameFiles } from './execute-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
@@ -83,7 +82,6 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   const [issue] = planInputIssues(plan);
   if (issue) throw refuse(issue.reason);
   validateFrozenPlan(plan, request.input);
-  await requireSameFiles(connector, plan, request);
   requireSettled(plan, plans.ofJob(plan.job_id));
   return checkRejected(wish.rejected_slots, plan, connector);
 }

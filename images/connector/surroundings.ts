@@ -2,7 +2,7 @@ import type { Invoke } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
-import type { KnownDigests } from '../../platform/digest.ts';
+import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ImageChannels, ImagePlace } from '../channels/index.ts';
 import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
@@ -87,5 +87,21 @@ export async function checkExecutionPreconditions(
   const { state } = order.request;
   if (state === 'stale') throw refuse('商品资料有改动，这些图片已经停止制作。请重新开始做图');
   if (state === 'completed') throw refuse('商品的图片已经交付，不用再制作');
+  await requireSameFiles(connector, plan, order.request);
   return order;
+}
+
+/** The seller's photos and certificates must still be those that the images were ordered with. */
+async function requireSameFiles(
+  { known }: Pick<Connector, 'known'>,
+  { qualifications }: Pick<ConnectorPlan, 'qualifications'>,
+  { input }: ProductionRequest,
+): Promise<void> {
+  const certificates = input.attachments?.filter(({ id, asset_id }) =>
+    qualifications.some(file => file.id === (asset_id || id)),
+  );
+  const needed = [...(input.source_images ?? []), ...(certificates ?? [])];
+  for (const { path = '', sha256, name } of needed)
+    if ((await currentDigest(path, known)) !== sha256)
+      throw refuse(`“${name}”已被改动或删除，已停止做图。请到“基础资料”重新添加这个文件`);
 }

@@ -36,7 +36,7 @@ export async function askReviewer<Context, Answer>(
       return await send({ id: builder_id, revision, context });
     } catch (error) {
       const isEarly = [REVISION_CONFLICT, MODEL_BUSY].some(refusal => messageOf(error).includes(refusal));
-      if (!isEarly || Date.now() > until) throw error;
+      if (!isEarly || Date.now() > until || connector.isClosing()) throw error;
       await pause(BETWEEN_TRIES_MS);
     }
   }
