@@ -54,6 +54,7 @@ const CASES: Case[] = [
   ['a lost download', { downloads: 'break-off' }, 'paused', /下载失败/, [1, 1, 1]],
 
   ['a late check', { check: { do: 'late', delay_ms: 300 } }, 'ready', NONE, [1, 1, 1]],
+  ['a check that is answered twice', { check: { do: 'double' } }, 'ready', NONE, [1, 1, 1]],
   ['a failed check', { check: { do: 'error' } }, 'uncertain', /^第 5 张/, [1, 1, 0]],
   ['a lost check', { check: { do: 'exit_after' } }, 'uncertain', /服务退出/, [1, 1, 0]],
   ['an odd verdict', { check: refusal(NO_COMPLETE_VERDICT) }, 'uncertain', /结论/, [1, 1, 0]],

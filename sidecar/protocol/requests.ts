@@ -58,7 +58,8 @@ export function requestHandler({ sidecar, script, log, send, end }: Dependencies
     // The log is written with each answer. Here there is none, or it comes much later.
     if (!answer || rule?.delay_ms) log.flush();
     if (!answer) return;
-    const line = lineOf(request, answer);
+    const once = lineOf(request, answer);
+    const line = rule && effectOf(rule).twice ? `${once}\n${once}` : once;
     if (rule?.delay_ms) setTimeout(send, rule.delay_ms, line);
     else send(line);
   }

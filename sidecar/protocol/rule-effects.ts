@@ -14,6 +14,8 @@ interface RuleEffect {
   runs: boolean | 'half';
   /** What is answered, given the command's own answer. Null = no answer. */
   answer(rule: Rule, own: Answer | null): Answer | null;
+  /** Whether the answer is sent a second time. */
+  twice?: true;
   /** Whether the process ends after that. */
   exits?: true;
 }
@@ -25,6 +27,7 @@ const EFFECTS: Record<string, RuleEffect> = {
   error: ERROR,
   half: { runs: 'half', answer: errorAnswer },
   late: { runs: true, answer: (_rule, own) => own },
+  double: { runs: true, answer: (_rule, own) => own, twice: true },
   hang: { runs: false, answer: () => null },
   lose: { runs: true, answer: () => null },
   fail_after: { runs: true, answer: errorAnswer },
