@@ -86,6 +86,33 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
   assert.deepEqual(await suites.status({ id: wish.id }), []);
 });
 
+test('a pause and the end of the program wait for the image that is under way', async t => {
+  const { images, open, wish, finish } = await openOrderedImages(t);
+  let suites = open();
+  const plan = await suites.plan(wish);
+  const run = { plan_id: plan.id, approval_digest: plan.approval_digest };
+  const answers = [Promise.withResolvers<undefined>(), Promise.withResolvers<undefined>()] as const;
+  images.next('images', ...answers.map(({ promise }) => promise));
+
+  await suites.run(run);
+  await images.taken('images');
+  assert.equal((await suites.pause(plan.id)).pause_requested, true);
+  answers[0].resolve(undefined);
+  const paused = await suites.settled(plan.id);
+  assert.deepEqual([paused.state, paused.remaining, paused.pause_requested], ['paused', 4, false]);
+
+  await suites.run(run);
+  await images.taken('images', 2);
+  const closed = suites.close();
+  answers[1].resolve(undefined);
+  await closed;
+  suites = open();
+  const found = await suites.settled(plan.id);
+  assert.deepEqual([found.state, found.remaining], ['paused', 3]);
+  assert.equal((await finish(suites, found)).state, 'ready');
+  assert.equal(images.requests.images.length, 5);
+});
+
 test('an image that stays wrong is made three times, and ends the plan only when all others are finished', async t => {
   const { images, open, wish, finish, folder, script } = await openOrderedImages(t);
   const suites = open();
