@@ -87,12 +87,13 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     // The seller may have paused while this was checked.
     if (isStopping(id, connector)) return PAUSED;
     const made = await generateSlotImage(plan, slot, request, connector);
+    if (made.state === 'made') continue;
+    const error = `第 ${numberOf(slot, plan)} 张：${made.error}`;
     if (made.state === 'stopped') {
       const isOpen = plans.read(id).slots.some(isUnanswered);
-      return { state: isOpen ? 'uncertain' : 'paused', error: made.error };
+      return isOpen ? { state: 'uncertain', error } : { state: 'paused', error: made.error };
     }
-    if (made.state === 'made') continue;
-    refused.set(slot_id, { error: `第 ${numberOf(slot, plan)} 张：${made.error}`, wasted: made.wasted });
+    refused.set(slot_id, { error, wasted: made.wasted });
     const wasted = [...refused.values()].filter(({ wasted }) => wasted).length;
     if (wasted === MOST_WASTED) return pausedBy(refused);
   }
@@ -265,7 +266,7 @@ function progressAt({ state, error = '' }: End): [ProgressStatus, string] {
 }
 
 /** Tells the product how far its images are. It refuses when they aren't wanted any more. */
-export async function postJobStatus(
+async function postJobStatus(
   connector: Pick<Connector, 'service'>,
   { job_id, request_id, producer }: ConnectorPlan,
   status: ProgressStatus,

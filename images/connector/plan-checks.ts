@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { FailureReason, PlanIssue } from '../../contract/image-production.ts';
+import type { PlanIssue } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ImageInProduction, ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
@@ -86,11 +86,6 @@ export function needsInput({
     code: kind === 'sku' ? SKU_NEEDS_INPUT : 'v2_needs_input',
     reason: needs_processing || NEEDS_INPUT,
   };
-}
-
-/** Whether an issue holds up only the image of its SKU. */
-export function isSkuIssue({ code }: Pick<FailureReason, 'code'>): boolean {
-  return code.startsWith('sku_');
 }
 
 /** Fails when an image isn't the one any more that was ordered. */

@@ -44,7 +44,7 @@ export async function requireSameRights(
 }
 
 /** What is known about the photos of a plan. */
-export function boundRights(
+function boundRights(
   { reference_rights }: RightsSnapshot,
   references: Pick<PlanReference, 'id' | 'sha256'>[],
 ): BoundRight[] {

@@ -13,7 +13,7 @@ export type ReviewQuestion = Pick<ReviewJournal, 'input_digest' | 'schema_versio
 export interface ReviewRecord {
   last: ReviewJournal | undefined;
   earlier: readonly ReviewJournal[];
-  /** Settles when it is on disk. A new journal puts the last one among the earlier ones. */
+  /** Settles when it is on disk, as `noted` says. */
   write(journal: ReviewJournal): Promise<unknown>;
 }
 
@@ -98,8 +98,19 @@ export async function askOnce<Context, Answer extends object>(
   return result;
 }
 
+/** The journals with this one. A new one puts the last one among the earlier ones, and the late end of an old one changes nothing. */
+export function noted(
+  journal: ReviewJournal,
+  last: ReviewJournal | undefined,
+  earlier: ReviewJournal[] = [],
+): { last: ReviewJournal | undefined; earlier: ReviewJournal[] } {
+  if (last?.id === journal.id) return { last: journal, earlier };
+  if (journal.status !== 'started') return { last, earlier };
+  return { last: journal, earlier: last ? [...earlier, last] : earlier };
+}
+
 /** Refuses a check when an earlier one of the same image may have been answered and charged: only a person decides. */
-export function guardQaAttempt(last: ReviewJournal | undefined, question: ReviewQuestion): void {
+function guardQaAttempt(last: ReviewJournal | undefined, question: ReviewQuestion): void {
   if (!last || last.asset_sha256 !== question.asset_sha256 || !OPEN.includes(last.status)) return;
   if (last.status !== 'protocol_invalid')
     throw new ReviewFailure('上次检查的结果未知，可能已经计费，不会自动再检查', last.status);

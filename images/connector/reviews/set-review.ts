@@ -1,4 +1,4 @@
-import type { ImageAsset, SetReview } from '../../../contract/image-production.ts';
+import type { ImageAsset, ReviewJournal, SetReview } from '../../../contract/image-production.ts';
 import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/image-reviews.ts';
 import type { ProductionRequest } from '../../../contract/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
@@ -9,8 +9,8 @@ import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
-import { askOnce, type ReviewQuestion } from './journal.ts';
-import { OBSERVED_QA_SCHEMA_VERSION, plannedDesign, withLast } from './slot-review.ts';
+import { askOnce, noted, type ReviewQuestion } from './journal.ts';
+import { OBSERVED_QA_SCHEMA_VERSION, plannedDesign } from './slot-review.ts';
 
 type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
 
@@ -49,10 +49,10 @@ export async function reviewImageSet(
   const { set_qa_attempt: last, set_qa_attempt_history: earlier = [] } = plan;
   const record = {
     ...{ last, earlier },
-    write: (journal: NonNullable<typeof last>) =>
-      plans.change(plan.id, {
-        set_qa_attempt: journal,
-        set_qa_attempt_history: withLast(earlier, last, journal),
+    write: (journal: ReviewJournal) =>
+      plans.change(plan.id, ({ set_qa_attempt, set_qa_attempt_history }) => {
+        const { last, earlier } = noted(journal, set_qa_attempt, set_qa_attempt_history);
+        return { set_qa_attempt: last, set_qa_attempt_history: earlier };
       }),
   };
   const sheet = await renderContactSheet(plan.id, slots, output_directory);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
-import type { ImageAsset, ReviewJournal, SlotReview } from '../../../contract/image-production.ts';
+import type { ImageAsset, SlotReview } from '../../../contract/image-production.ts';
 import type { SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
@@ -14,7 +14,7 @@ import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
-import { askOnce, type ReviewRecord } from './journal.ts';
+import { askOnce, noted, type ReviewRecord } from './journal.ts';
 
 export const OBSERVED_QA_SCHEMA_VERSION = 2;
 const CLAIMS_QA_SCHEMA_VERSION = 3;
@@ -93,20 +93,15 @@ function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans
     last,
     earlier,
     write: journal =>
-      plans.changeSlot(id, slot_id, {
-        quality_review_attempt: journal,
-        quality_review_attempt_history: withLast(earlier, last, journal),
+      plans.changeSlot(id, slot_id, slot => {
+        const { last, earlier } = noted(
+          journal,
+          slot.quality_review_attempt,
+          slot.quality_review_attempt_history,
+        );
+        return { quality_review_attempt: last, quality_review_attempt_history: earlier };
       }),
   };
-}
-
-/** A journal that is only continued takes the place of itself. */
-export function withLast(
-  earlier: readonly ReviewJournal[],
-  last: ReviewJournal | undefined,
-  journal: ReviewJournal,
-): ReviewJournal[] {
-  return last && last.id !== journal.id ? [...earlier, last] : [...earlier];
 }
 
 /** What the answer has to look like. */
@@ -114,7 +109,7 @@ function schemaVersion({ design_qa_version }: ConnectorPlan, slot: ConnectorSlot
   return design_qa_version === 2 ? observedQaVersion(plannedDesign(slot)) : 0;
 }
 
-export function observedQaVersion(planned: ImageDesign | null): number {
+function observedQaVersion(planned: ImageDesign | null): number {
   return planned?.evidence_contract_version === 1 ? CLAIMS_QA_SCHEMA_VERSION : OBSERVED_QA_SCHEMA_VERSION;
 }
 
