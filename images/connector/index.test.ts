@@ -7,6 +7,7 @@ import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
+const SET_REVIEW = 'builder.sop_image_review';
 
 test('the seller agrees once to what a plan can cost, and works on while its images are made', async t => {
   const { images, questions, open, wish, act, read, sent } = await openOrderedImages(t);
@@ -133,6 +134,18 @@ test('an image that stays wrong is made three times, and ends the plan only when
   // Each of them was paid, so each is kept.
   assert.equal(readdirSync(join(folder, 'retries')).length, 4);
   await assert.rejects(finish(suites, ended), /重试上限/);
+});
+
+test('an image that does not fit the others is made again, and the set is checked anew', async t => {
+  const { images, open, wish, finish, script, sent } = await openOrderedImages(t);
+  const suites = open();
+  const plan = await suites.plan(wish);
+  const odd = { passed: false, failed_slot_ids: [plan.slots[1]?.id], issues: ['背景太暗'] };
+  script({ rules: [{ type: SET_REVIEW, do: 'merge', result: { ...odd, observed: { verdict: 'fail' } } }] });
+  const done = await finish(suites, plan);
+  assert.equal(done.state, 'ready', done.error);
+  assert.deepEqual([images.requests.images.length, sent(IMAGE_REVIEW), sent(SET_REVIEW)], [6, 6, 2]);
+  assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /背景太暗/);
 });
 
 test('an image that the seller sends back is made again, and one whose file is gone comes back for nothing', async t => {
