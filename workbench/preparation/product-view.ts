@@ -5,6 +5,7 @@ import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts'
 import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
+import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 import {
   effectiveDigest,
   type InputDigests,
@@ -101,7 +102,9 @@ async function oneclickLayers(
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {
-  const planned = currentPlan({ preparation }).images?.length ?? 0;
+  const { images = [], image_system_version } = currentPlan({ preparation });
+  // An order leaves out designed images that wait.
+  const planned = images.filter(image => image_system_version !== 2 || !isWaiting(image)).length;
   const accepted = order?.state === 'completed' ? acceptedImages(preparation.receipts, order) : 0;
   return layersOf(preparation, planned, accepted);
 }

@@ -214,8 +214,10 @@ test('planned images are ordered only for the product as it is, and with all tha
     await openImages(t);
   const order = () => act<ProductionRequest>('request', { module: 'images' });
   await handOver();
-  await assert.rejects(order(), /蓝色 \/ 大号：缺少本规格的真实主体图/);
+  // The seller has added the photo of a SKU since.
   await classify([...roles.slice(0, 2), { ...roles[2], role: 'product_primary', sku_ids: ['s2'] }]);
+  await confirm();
+  await assert.rejects(order(), /图片规划已按新资料更新，请重新采用方案/);
   await handOver();
   const skus = (await read()).form?.skus ?? [];
   await fill({ skus: [...skus, ...skus.map(sku => ({ ...sku, id: 's3', value1: '红色' })).slice(1)] });

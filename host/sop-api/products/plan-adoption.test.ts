@@ -276,8 +276,10 @@ test('what the seller decides after an adoption is adopted as another version, o
   const known = (await adopt(PLAN_ONLY)).preparation.operation_plan;
   assert.equal(known?.adopted_version?.id, version(edited));
   assert.equal(known?.image_anchor_reclassification, undefined);
-  // Nobody could accept the images with this text on one of them.
-  await assert.rejects(act('image_prepare'), /标准主图不添加文字/);
+  // Nobody could accept an image with this text.
+  const { requests = {} } = (await act('image_prepare')).preparation;
+  const [order] = Object.values(requests);
+  assert.ok(order?.input.image_plan?.length && !ids(order.input.image_plan).includes(first?.id ?? ''));
 });
 
 test('images are made from the photos that their SKUs have when the plan is adopted', async t => {

@@ -3,18 +3,18 @@ import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
 import type { DeliveredAsset } from '../../../contract/orders.ts';
 import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
+import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { drawImages, openFilledOrders, reviewImages } from '../test-order.ts';
 
-/** A product with a photo of all SKUs and one of each, whose images were designed and ordered. */
-async function orderSuite(t: TestContext) {
+/** A product with photos of all SKUs and of single ones, whose images were designed and ordered. */
+async function orderSuite(t: TestContext, shown = [[], ['s1'], ['s2']]) {
   const product = await openFilledOrders(t);
   const { attachNew, act, read, store, claim, root, id } = product;
-  const photos = await Promise.all([1, 2, 3].map(shade => testPhoto('photo.png', { shade })));
+  const photos = await Promise.all(shown.map((_, shade) => testPhoto('photo.png', { shade })));
   const files = photos.map(({ data }, index) => [`${index}.png`, Buffer.from(data, 'base64')] as const);
   const { preparation } = await attachNew(Object.fromEntries(files));
-  const shown = [[], ['s1'], ['s2']];
   const images = preparation.attachments?.map((attachment, index) => {
     return { attachment_id: attachment.id, role: 'product_primary', sku_ids: shown[index] };
   });
@@ -33,7 +33,7 @@ async function orderSuite(t: TestContext) {
     count_contract: resolveCountContract({ skus: form?.skus, source: { kind: 'confirmed_product_plan' } }),
   });
   await store({ operation_plan: { adopted: { ...suite, source_images } } });
-  return { ...product, order: await claim('images') };
+  return { ...product, suite, order: await claim('images') };
 }
 
 test('designed images are accepted only as they were designed, from the photos of the product', async t => {
@@ -59,7 +59,7 @@ test('designed images are accepted only as they were designed, from the photos o
       { planned_slots: [{ ...slot, design_digest: 'd' }, ...slots] },
       /设计制作的：主图第1张/,
     ],
-    ['a missing image', { assets: assets.toSpliced(9, 1) }, /缺少图片计划中的图片：主图第10张/],
+    ['a missing image', { assets: assets.toSpliced(1, 1) }, /缺少图片计划中的图片：主图第2张/],
     ['images of other SKUs', { assets: swapped }, /SKU与图片计划不一致：SKU图第1张/],
     // The review was of another file.
     [
@@ -93,4 +93,31 @@ test('designed images are accepted only as they were designed, from the photos o
   assert.equal(shown.length, assets.length);
   const images = form?.skus?.map(({ image }) => shown.find(asset => asset.id === image)?.sha256);
   assert.deepEqual(images, [white.sha256, blue.sha256]);
+});
+
+test('images that wait are not ordered, and a SKU without its own image shows the main one', async t => {
+  const { order, suite, hand } = await orderSuite(t, [[], ['s1']]);
+  const ready = suite.images.filter(image => !isWaiting(image));
+  const plan = order.input.image_plan ?? [];
+  assert.deepEqual(
+    plan.map(({ id }) => id),
+    ready.map(({ id }) => id),
+  );
+  const { main, detail, sku, total } = order.input.count_contract?.final_delivery ?? {};
+  assert.ok(ready.length < suite.images.length);
+  assert.deepEqual([Number(main) + Number(detail) + 1, sku, total], [ready.length, 1, ready.length]);
+
+  const made = await drawImages(order);
+  const { preparation, form, assets = [] } = await hand(order, reviewImages(order, made));
+  assert.equal(preparation.image_layers?.output.count, made.length);
+  const digest = (wanted: DeliveredAsset['kind']) => made.find(({ kind }) => kind === wanted)?.sha256;
+  const images = form?.skus?.map(({ image }) => assets.find(({ id }) => id === image));
+  assert.deepEqual(
+    images?.map(image => [image?.category, image?.sha256]),
+    [
+      ['sku', digest('sku')],
+      ['sku', digest('main')],
+    ],
+  );
+  assert.ok(!preparation.issues?.some(({ field }) => /^(images|main|detail|skus.*image)$/.test(field)));
 });

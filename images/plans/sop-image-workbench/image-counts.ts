@@ -1,5 +1,5 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { CountContract, ImageKind } from '../../../contract/image-suite.ts';
+import type { CountContract, ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { resolveCountContract } from '../../design/sop-image-director/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
@@ -21,15 +21,22 @@ export function businessCountContract(
   });
 }
 
-/** A draft's contract without the images that the seller has removed. This is what is made and delivered. */
+/** A draft's contract without the images that the seller has removed. */
 export function deliveredContract({
   count_contract: contract,
   deleted_images: removed,
 }: Pick<ImageDraft, 'count_contract' | 'deleted_images'>): CountContract | undefined {
   if (!contract || removed.length === 0) return contract;
+  const left = contractWithout(contract, removed);
+  if (left.final_delivery.main < 1 || left.final_delivery.detail < 1)
+    throw refuse('请至少保留一张主图和一张详情图，可以恢复已移除的图片');
+  return left;
+}
+
+/** The contract as it is when these images aren't made. */
+export function contractWithout(contract: CountContract, leftOut: Pick<ImageSlot, 'kind'>[]): CountContract {
   const left = (kind: ImageKind) =>
-    contract.final_delivery[kind] - removed.filter(image => image.kind === kind).length;
+    contract.final_delivery[kind] - leftOut.filter(image => image.kind === kind).length;
   const [main, detail, sku] = [left('main'), left('detail'), left('sku')];
-  if (main < 1 || detail < 1) throw refuse('请至少保留一张主图和一张详情图，可以恢复已移除的图片');
   return { ...contract, final_delivery: { main, detail, sku, total: main + detail + sku } };
 }

@@ -107,11 +107,13 @@ test('in the life of a designed plan, only the images change that have to', () =
   assert.deepEqual(textsOf(draft().images), textsOf(before), 'no image shows what another one does');
   assert.equal(slot(themed).manual_theme, '放在木地板上');
 
-  const [{ needs_processing = '' } = {}, ...others] = draft().images.filter(isWaiting);
-  assert.throws(
-    () => run({ operation: 'apply' }),
-    new RegExp(`^Error: ${needs_processing}。还有${others.length}张`),
-  );
+  const details = draft().images.filter(({ kind }) => kind === 'detail');
+  remove(slot => details.includes(slot) && !isWaiting(slot));
+  assert.throws(() => run({ operation: 'apply' }), /还没有可以制作的详情图，请先补充资料：缺少/);
+  run({
+    operation: 'save',
+    patch: { images: [...draft().images, ...draft().deleted_images], deleted_images: [] },
+  });
   remove(isWaiting);
   const { images, deleted_images } = draft();
   assert.deepEqual(run({ operation: 'apply' }), []);

@@ -9,9 +9,10 @@ import { validateBundle as validateDesigns } from '../../design/sop-image-direct
 import { imageData, type PlannedProduct, sellingPointsOf, skusOf } from '../planned-product.ts';
 import { deliveredContract } from './image-counts.ts';
 import { isDrawnAlone } from './image-photos.ts';
+import { orderableImages } from './orderable-images.ts';
 import { markDraftStale } from './outdated-images.ts';
 import { projectSources } from './usable-photos.ts';
-import { isFinished, lacksSkuPhoto, waitingReason } from './waiting-images.ts';
+import { isFinished, waitingReason } from './waiting-images.ts';
 
 const OUTDATED = '图片内容来源已变化，受影响图片正在自动更新规划；请处理仍缺少的资料后重试';
 
@@ -30,27 +31,27 @@ export function checkSeen(product: PlannedProduct, draft: ImageDraft): void {
   throw refuse(draft.refresh_failures?.[0]?.reason ?? OUTDATED);
 }
 
-/** Refuses a draft whose images can't all be made. */
+/** Refuses a draft whose images can't be made. Only designed ones don't need each other. */
 export function checkComplete(product: PlannedProduct, draft: ImageDraft): void {
   const { material_selection, images, style_references } = draft;
   const isDesigned = draft.image_system_version === 2;
+  const delivered = { ...draft, count_contract: deliveredContract(draft) };
+  const due = isDesigned ? orderableImages(delivered) : delivered;
 
-  // A designed SKU image can get its photo later.
-  const due = isDesigned ? images.filter(slot => !lacksSkuPhoto(slot)) : images;
-  const waiting = waitingReason(due);
+  const waiting = waitingReason(due.images);
   if (waiting) throw refuse(waiting);
   if (!isDesigned && images.filter(slot => slot.image_type === 'standard_hero').length !== 2)
     throw refuse('标准主图必须正好两张，请恢复已移除的标准主图');
-  const lacking = due.find(slot => slot.needs_input)?.needs_input;
+  const lacking = due.images.find(slot => slot.needs_input)?.needs_input;
   if (lacking) throw refuse(lacking === true ? '请先补充该图片所需的真实素材' : lacking);
-  if (due.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
+  if (due.images.some(slot => slot.needs_refresh)) throw refuse(OUTDATED);
 
   const context: Required<EvidenceData> = {
     ...imageData(product),
     sources: projectSources(product.sources, { ...material_selection, images, style_references }),
     selling_points: sellingPointsOf(product),
   };
-  if (isDesigned) validateDesigns({ ...draft, count_contract: deliveredContract(draft) }, context);
+  if (isDesigned) validateDesigns(due, context);
   else {
     const mainPhotos = context.sources.filter(({ role }) => role === 'product_primary');
     const isShown = ({ reference_ids }: ImageSlot) =>

@@ -15,6 +15,7 @@ import type { WithFields } from '../../../contract/with-fields.ts';
 import { VERSION } from '../../../images/design/sop-image-prompt-orchestrator/index.ts';
 import { createRegistry, storeIds } from '../../../images/local/sop-store-style.ts';
 import { requirement } from '../../../images/plans/sop-image-lineage.ts';
+import { orderableImages } from '../../../images/plans/sop-image-workbench/index.ts';
 import { imageSnapshots } from '../../sources/sop-source-images.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
 import { photosForImages } from '../files/product-photos.ts';
@@ -113,7 +114,8 @@ export function requirementsFor(
   return { ...REQUIREMENTS, detail: isPlanned ? '按已采用计划逐张校验详情图尺寸' : REQUIREMENTS.detail };
 }
 
-function plannedInput({ revision, copy_skills }: Preparation, plan: ProductPlan): OrderedPlan {
+function plannedInput({ revision, copy_skills }: Preparation, adopted: ProductPlan): OrderedPlan {
+  const plan = orderableImages(adopted);
   const { images, image_system_version, image_content_version } = plan;
   const fields = PLANNED_CONTENT[Number(image_content_version)];
   return {

@@ -1,10 +1,15 @@
 import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
 import type { ProductionInput, ProductionModule } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
-import { waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
+import {
+  isWaiting,
+  orderableImages,
+  waitingReason,
+} from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
+import { refusalOf } from '../../plan/sop-product-plan/index.ts';
 import { project } from '../../sources/sop-source-skus/index.ts';
 import { currentQualification } from '../digests.ts';
 import { readAttachedPhoto, usedPhotos } from '../files/product-photos.ts';
@@ -46,10 +51,10 @@ export function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
   const product = plannedProduct(job, draft);
   assertCurrent(product, plan);
   if (!plan?.images?.length) return;
-  const waiting = obstacleTo(plan.images);
+  const waiting = obstacleTo(plan);
   if (waiting) {
-    const planned = openImages(product)?.images;
-    throw refuse(planned?.length ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
+    const planned = openImages(product);
+    throw refuse(planned?.images.length ? (obstacleTo(planned) ?? IMAGES_RENEWED) : waiting);
   }
   const images = plan.images.filter(({ kind }) => kind === 'sku');
   for (const sku of draft.form.skus) {
@@ -59,11 +64,21 @@ export function requireCurrentPlan(job: ProductJob, draft: ProductDraft): void {
 }
 
 /**
- * Why some images would never be accepted: a SKU has no photo, or the seller has typed what can't stand there. All images of
- * an order are accepted together, so the others would be paid for in vain.
+ * Why an order would lead to nothing. Images that are drawn by templates are accepted together: when a SKU has no photo, or the
+ * seller has typed what can't stand there, the others would be paid for in vain.
  */
-function obstacleTo(images: ImageSlot[]): string | undefined {
-  return waitingReason(images.filter(({ kind, manual }) => kind === 'sku' || manual));
+function obstacleTo(plan: Pick<ProductPlan, 'images' | 'image_system_version'>): string | undefined {
+  if (plan.image_system_version === 2) return refusalOf(() => orderableImages(plan));
+  return waitingReason((plan.images ?? []).filter(({ kind, manual }) => kind === 'sku' || manual));
+}
+
+/** An order leaves out images that wait. When one of them doesn't any more, the seller wants it with the others. */
+export function requireLatestImages(job: ProductJob, draft: ProductDraft): void {
+  const { images = [] } = job.preparation.operation_plan?.adopted ?? {};
+  const waiting = new Set(images.filter(isWaiting).map(({ id }) => id));
+  if (waiting.size === 0) return;
+  const planned = openImages(plannedProduct(job, draft))?.images ?? [];
+  if (planned.some(image => waiting.has(image.id) && !isWaiting(image))) throw refuse(IMAGES_RENEWED);
 }
 
 /** Images are paid for, so all of their photos must be whole, and still those that the seller has added. */

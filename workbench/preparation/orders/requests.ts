@@ -10,7 +10,13 @@ import { presentRequest, requestFolder } from '../files/index.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 import type { Step, Work } from '../work.ts';
 import { frozenInput, requirementsFor } from './frozen-input.ts';
-import { requireBasics, requireCurrentPlan, requirePhotos, requirePricedSource } from './order-obstacles.ts';
+import {
+  requireBasics,
+  requireCurrentPlan,
+  requireLatestImages,
+  requirePhotos,
+  requirePricedSource,
+} from './order-obstacles.ts';
 
 const PRODUCER = /^[\w.-]{1,120}$/;
 
@@ -57,6 +63,7 @@ export const openRequest: Step<
     return presentRequest(services.root, structuredClone(current));
   }
 
+  if (module === 'images') requireLatestImages(job, draft);
   const input = frozenInput(services.root, job, draft, module);
   await requirePhotos(job, input, services);
   const id = randomUUID();

@@ -14,6 +14,7 @@ import {
 import { referencesForSlot, requirePrimary } from '../../../../images/design/sop-product-anchors.ts';
 import { STANDARD_BACKGROUNDS } from '../../../../images/design/standard-hero.ts';
 import { validateSceneCards } from '../../../../images/local/sop-t1-scenes.ts';
+import { orderableImages } from '../../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { type Point, refusalOf } from '../blocking-items.ts';
 import { claimsToBeMade } from './planned-image.ts';
@@ -84,7 +85,7 @@ function isDrawn({ image_content_version }: ProductPlan): boolean {
 
 function designPoints(plan: ProductPlan, context: Context): Point[] {
   const isCounted = plan.count_contract || plan.design_qa_version === 2;
-  const fault = faultOf(plan, () => validateDesigns({ ...plan, count_contract: null }, context));
+  const fault = refusalOf(() => validateDesigns({ ...orderableImages(plan), count_contract: null }, context));
   return [
     [
       'image_count_invalid',

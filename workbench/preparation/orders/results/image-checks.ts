@@ -46,7 +46,7 @@ export function readImages(
   requireTraces(images, input);
   if (slots.length > 0 || input.image_content_version) requirePlanned(receipt, input, slots, images);
   else requireUsualNumber(images);
-  requireSkuImages(images, draft.form);
+  requireSkuImages(images, draft.form, slots);
   requireCertificates(images, preparation, draft);
   return images;
 }
@@ -112,7 +112,12 @@ function countInRow(images: DeliveredAsset[], kind: Kind): number {
   return Math.max(0, ...orders) === orders.length ? orders.length : 0;
 }
 
-function requireSkuImages(images: DeliveredAsset[], { skus }: ProductDraft['form']): void {
+/** The plan says which SKUs get an image of their own. */
+function requireSkuImages(
+  images: DeliveredAsset[],
+  { skus }: ProductDraft['form'],
+  planned: ImageSlot[],
+): void {
   const shown = images
     .filter(({ kind }) => kind === 'sku')
     .flatMap(({ sku_ids }) => {
@@ -122,7 +127,7 @@ function requireSkuImages(images: DeliveredAsset[], { skus }: ProductDraft['form
   const ids = new Set(skus.map(({ id }) => id));
   if (new Set(shown).size < shown.length || !shown.every(id => ids.has(id)))
     throw refuse('SKU映射错误或重复');
-  if (shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
+  if (planned.length === 0 && shown.length < ids.size) throw refuse('每个SKU必须有明确图片');
 }
 
 function requireCertificates(

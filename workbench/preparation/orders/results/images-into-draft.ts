@@ -9,7 +9,7 @@ import { deliveryFolder, requestFolder } from '../../files/index.ts';
 import { normalizedDraft, type ProductDraft } from '../../record.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 import { readImages } from './image-checks.ts';
-import { fillFolder, type Material, ownCertificates, placeOf } from './materials.ts';
+import { fillFolder, type Material, ownCertificates, placeOf, skuImagesFromMain } from './materials.ts';
 import { requireCurrent, writeResult } from './result.ts';
 
 interface Delivered {
@@ -34,10 +34,8 @@ export async function deliverImages(
   const assets = readImages(body, request.input, job.preparation, draft).map(image => {
     return { ...image, material_relative: placeOf(image) };
   });
-  const images = [
-    ...assets.map(image => ({ ...image, source: insideFolder(produced, image.path) })),
-    ...ownCertificates(root, draft, assets),
-  ];
+  const made = assets.map(image => ({ ...image, source: insideFolder(produced, image.path) }));
+  const images = [...made, ...skuImagesFromMain(made, draft), ...ownCertificates(root, draft, assets)];
   await fillFolder(folder, images);
 
   const isRepeated = job.preparation.pending_receipt !== undefined;

@@ -84,6 +84,21 @@ export function ownCertificates(root: string, draft: ProductDraft, delivered: De
     .map((asset, index) => draftImage(root, draft, asset, numbered(last + index + 1, asset.file)));
 }
 
+/** A SKU without an image of its own shows the first main image. Its copy is among the images of the SKUs. */
+export function skuImagesFromMain(
+  images: (Material & Pick<DeliveredAsset, 'order'>)[],
+  { form }: ProductDraft,
+): Material[] {
+  const ofSkus = images.filter(({ kind }) => kind === 'sku');
+  const shown = new Set(ofSkus.flatMap(({ sku_ids = [] }) => sku_ids));
+  const sku_ids = form.skus.map(({ id }) => id).filter(id => !shown.has(id));
+  const main = images.find(({ kind, order }) => kind === 'main' && order === 1);
+  if (!main || sku_ids.length === 0) return [];
+  const last = Math.max(0, ...ofSkus.map(({ order }) => order));
+  const material_relative = below('sku', numbered(last + 1, main.material_relative));
+  return [{ ...main, kind: 'sku', material_relative, sku_ids }];
+}
+
 /** Where a delivered image is in the materials. */
 export function placeOf({ kind, order, path }: DeliveredAsset): string {
   return below(kind, numbered(order, path));

@@ -1,0 +1,32 @@
+import { KIND_NAMES } from '../../../contract/image-suite.ts';
+import type { ProductPlan } from '../../../contract/product-plan.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { numbered } from '../../design/sop-image-content-v2/index.ts';
+import { contractWithout } from './image-counts.ts';
+import { withDetailItems } from './summary.ts';
+import { isWaiting } from './waiting-images.ts';
+
+type Suite = Pick<ProductPlan, 'images' | 'count_contract' | 'detail_plan' | 'image_system_version'>;
+
+/**
+ * The plan with the images that can be made now. Designed images don't need each other, so those that wait are ordered as
+ * soon as they have what they lack. Fails when no listing could be made with the others.
+ */
+export function orderableImages<Plan extends Suite>(plan: Plan): Plan {
+  const { images = [], count_contract } = plan;
+  const waiting = images.filter(isWaiting);
+  if (plan.image_system_version !== 2 || waiting.length === 0) return plan;
+  const ready = images.filter(image => !isWaiting(image));
+  for (const needed of ['main', 'detail'] as const) {
+    const lacking = waiting.find(({ kind }) => kind === needed);
+    if (lacking && !ready.some(({ kind }) => kind === needed))
+      throw refuse(
+        `还没有可以制作的${KIND_NAMES[needed]}，请先补充资料：${lacking.needs_processing || '这张图片缺少真实素材'}`,
+      );
+  }
+  const made: Suite = {
+    images: numbered(ready),
+    ...(count_contract && { count_contract: contractWithout(count_contract, waiting) }),
+  };
+  return withDetailItems({ ...plan, ...made });
+}
