@@ -9,7 +9,7 @@ import type { PlanScope, ProductPlan } from '../../../contract/product-plan.ts';
 import { writeTemplate } from '../../../sidecar/product-template/file.ts';
 import { BMP_PHOTO, testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
-import { openFilledOrders, TITLE } from '../test-order.ts';
+import { openFilledOrders, openWithTable, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
 import { type Between, openService, sidecarRequests } from '../test-service.ts';
 
@@ -397,3 +397,13 @@ test('designed images need no model', async t => {
 function row(id: string, value1: string) {
   return { id, value1, value2: '大号', fact_ids: ['f1'] };
 }
+
+test('a product that another program has filled from a source table gets a plan as well', async t => {
+  const { act, apply } = await openWithTable(t);
+  const request = { content: WHOLE.content, unified_image_system: true };
+  await assert.rejects(act('plan_generate', request), /还没有方案资料/);
+  const { form } = await apply();
+  const { title, sku_copy } = planOf(await act('plan_generate', request));
+  assert.ok(title);
+  assert.equal(sku_copy?.length, form?.skus?.length);
+});

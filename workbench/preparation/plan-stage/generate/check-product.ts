@@ -1,6 +1,7 @@
 import { skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { plannedProduct } from '../../planned-images.ts';
+import { currentMatrix } from '../../readiness.ts';
 import type { Services, Work } from '../../work.ts';
 import { requireSkus, skuTextFault } from '../sku-texts.ts';
 import { isStarted } from '../start/finish-start.ts';
@@ -15,7 +16,9 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const { scope } = request;
   if (draft.state !== 'editing')
     throw refuse('商品记录已经创建，不能再换方案。需要新的方案时，请复制为新商品');
-  if (!isStarted(preparation)) throw refuse('这个商品还没有方案资料，请用商品资料新建商品方案');
+  // Other programs create products, too, and add a source table later.
+  if (!isStarted(preparation) && !currentMatrix(preparation))
+    throw refuse('这个商品还没有方案资料，请用商品资料新建商品方案');
   const previous = previousPlan(preparation);
   const images = preparation.operation_plan?.image_draft;
   const product = plannedProduct(job, draft);
