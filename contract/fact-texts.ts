@@ -46,14 +46,7 @@ function storedValue(text: string): unknown {
   }
 }
 
-/** How a SKU is called on its image. */
-export function skuText(
-  sku: Pick<DraftSku, 'value1' | 'value2'> & { source_specification?: unknown },
-): string {
-  return factText(sku.source_specification) || skuValues(sku);
-}
-
-/** The two values that buyers choose a SKU by. */
+/** The two values that buyers choose a SKU by. Its source may call it otherwise, so images show only these. */
 export function skuValues({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'>): string {
   return [value1, value2]
     .map(value => factText(value))

@@ -12,17 +12,16 @@ export const ADVERTISING_LAW_RULES: ReadonlyMap<string, { rule_id: string; rule_
 /** Words that promise more than anybody can keep. They never stand on an image. */
 export const EXTREME = /全网最低价?|最强|顶级|零风险|无敌|绝无仅有|百分百有效|100%有效|绝对安全/;
 
-const ANY_EXTREME = new RegExp(EXTREME, 'g');
 const ANY_FORBIDDEN = new RegExp([EXTREME.source, ...ADVERTISING_LAW_RULES.keys()].join('|'), 'g');
 
-/** What is left of a text that will stand on a planned image. */
-export function withoutExtremes(text: string): string {
-  return text.replaceAll(ANY_EXTREME, '').trim();
-}
-
-/** The same for a single image. It is made at once, and nobody is asked about the words of the law before. */
+/** What is left of a text that will stand on an image. Nobody could use a paid image with one of these words. */
 export function withoutForbidden(text: string): string {
   return text.replaceAll(ANY_FORBIDDEN, '').trim();
+}
+
+/** The first word in a text that the advertising law forbids. */
+export function lawWordIn(text: string): string | undefined {
+  return [...ADVERTISING_LAW_RULES.keys()].find(word => text.includes(word));
 }
 
 /** Words that must not stand in a listing. */

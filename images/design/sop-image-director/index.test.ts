@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { says } from '../../../contract/fact-pieces.ts';
-import { skuText } from '../../../contract/fact-texts.ts';
+import { skuValues } from '../../../contract/fact-texts.ts';
 import type {
   CountContract,
   ImageFact,
@@ -84,7 +84,7 @@ test('whatever is known of a product, its suite is complete, valid and without t
 
     assert.ok(validateBundle(bundle, input), about);
     if (counted) assert.equal(bundle.images.length, 23 + skus.length, about);
-    const written = new Set([...selling_points.map(({ text }) => text), ...skus.map(skuText)]);
+    const written = new Set([...selling_points.map(({ text }) => text), ...skus.map(skuValues)]);
     const isSaid = (line: string) =>
       facts.some(({ field, value }) => says(value, line.replace(`${field}：`, '')));
     for (const slot of bundle.images) {
@@ -290,6 +290,20 @@ test('every suite follows one photo of the whole product', () => {
     if (anchor) assert.equal(design(), anchor);
     else assert.throws(design, /请在图片素材中选择唯一的全商品规划主锚点/);
   }
+});
+
+test('a word that the advertising law forbids stands on no image, and the seller learns where it comes from', () => {
+  const facts = [fact('f', '特点', '最佳手感，可折叠'), fact('m', '材质', '国家级标准棉')];
+  const selling_points = [{ id: 'p', text: '最高级的收纳', fact_ids: ['f'] }];
+  const sources = [photo('main', 'product_primary'), photo('a', 'product_front', { sku_ids: ['s1'] })];
+  const { images } = build(product({ facts, selling_points, sources, skus: [sku('s1', '最佳款')] }));
+  const waiting = images.filter(({ needs_input }) => needs_input);
+  const made = images.filter(({ needs_input }) => !needs_input);
+  assert.ok(made.some(({ copy }) => copy.includes('可折叠')));
+  assert.ok(made.every(({ copy }) => !/最佳|国家级|最高级/.test(copy)));
+  const reasons = waiting.map(({ needs_processing }) => needs_processing).join('\n');
+  assert.match(reasons, /商品事实“材质”里有“国家级”，广告法不允许/);
+  assert.match(reasons, /最佳款：广告法不允许把“最佳”写在图上；请修改这个SKU的规格/);
 });
 
 test('a SKU image needs one photo that shows this SKU', () => {

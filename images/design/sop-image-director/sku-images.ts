@@ -1,5 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuText, skuValues } from '../../../contract/fact-texts.ts';
+import { skuValues } from '../../../contract/fact-texts.ts';
+import { lawWordIn } from '../../../contract/forbidden-words.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable-lines.ts';
@@ -8,16 +9,11 @@ import { addSlot, type Suite } from './slot.ts';
 /** Designs an image for each SKU, from the photo that shows it. */
 export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   const photosOf = photosBySku([...suite.sources.values()]);
-  const shown = skus.map(sku => {
+  const taken = new Set<string>();
+  for (const sku of skus) {
     const photos = (photosOf.get(sku.id) ?? []).filter(({ role }) => role.startsWith('product_'));
     const source = photos.length === 1 ? (photos[0] ?? null) : null;
-    return { sku, photos, source, look: `${skuText(sku)}\n${source?.asset_id}` };
-  });
-  const taken = new Set<string>();
-  for (const { sku, photos, source, look: usual } of shown) {
-    // Packs of one size can look alike. Then the image says everything that buyers choose by.
-    const isAlone = !source || shown.filter(({ look }) => look === usual).length === 1;
-    const text = isAlone ? skuText(sku) : skuValues(sku) || skuText(sku);
+    const text = skuValues(sku);
     const look = `${text}\n${source?.asset_id}`;
     const waits = flawOf(text, photos.length, taken.has(look));
     if (source) taken.add(look);
@@ -31,7 +27,7 @@ export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
       change: '边框和其他规格图对齐，只换商品',
       sku,
       source,
-      ...(waits && { waits: [skuValues(sku), waits].filter(part => part !== '').join('：') }),
+      ...(waits && { waits: [text, waits].filter(part => part !== '').join('：') }),
     });
   }
 }
@@ -41,6 +37,8 @@ function flawOf(text: string, photos: number, isTaken: boolean): string | undefi
   if (photos === 0) return '缺少本规格的真实主体图；请为这个规格选一张已有的照片，或上传一张';
   if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
   if (text === '') return '还没有规格文字；请先填写这个SKU的规格';
+  const word = lawWordIn(text);
+  if (word) return `广告法不允许把“${word}”写在图上；请修改这个SKU的规格`;
   if (!fitsImage(text)) return '规格文字太长，图上看不清；请改短';
   return isTaken ? '和另一个规格的文字、照片都相同；请写清区别，或换一张照片' : undefined;
 }

@@ -1,5 +1,5 @@
 import { factText } from '../../../contract/fact-texts.ts';
-import { withoutExtremes } from '../../../contract/forbidden-words.ts';
+import { withoutForbidden } from '../../../contract/forbidden-words.ts';
 import type { PromptBundle, PromptReference } from '../../../contract/image-prompts.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { textDigest } from '../../../platform/digest.ts';
@@ -157,7 +157,7 @@ function candidatesFor(
 
   const piecesOf = (id: string, kind: string, source: unknown, use: Candidate['use'] = 'followed') =>
     pieces(source).flatMap((piece, part): Candidate[] => {
-      const text = withoutExtremes(piece);
+      const text = withoutForbidden(piece);
       if (text !== piece) filtered.push({ id, part, reason: 'extreme_claim' });
       if (text === '' || known.has(text)) return [];
       known.add(text);

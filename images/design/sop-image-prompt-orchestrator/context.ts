@@ -105,16 +105,10 @@ function numbers(photos: PromptReferencePhoto[]): string {
   return photos.map(({ input_index }) => input_index).join('、');
 }
 
+/** Another name of its source would stand against the text on the image. */
 export function skuLine({ name, specification, quantity, unit }: PromptSku): string {
   const amount = factText(quantity);
-  const bare = (text: string) => text.replace(/[\s/]/g, '');
-  const isNamed = bare(specification).includes(bare(name));
-  const isSpecified = bare(name).includes(bare(specification));
-  const parts = [
-    !isNamed && name,
-    (isNamed || !isSpecified) && specification,
-    amount && `数量${amount}${unit}`,
-  ];
+  const parts = [name || specification, amount && `数量${amount}${unit}`];
   return parts.filter(part => part).join('，') || '以实拍为准';
 }
 

@@ -244,10 +244,11 @@ test('the image of a SKU says what the SKU is, also when the seller has typed so
   const { product, run, find, slot, edit } = workbench(2);
   const { id } = find(({ kind }) => kind === 'sku');
   edit(id, { copy: '米色' });
-  assert.match(slot(id).needs_processing ?? '', /固定为“白色小号”/);
-  Object.assign(product.form.skus?.[0] ?? {}, { source_specification: '米色小号' });
+  assert.match(slot(id).needs_processing ?? '', /固定为“白色 \/ 小号”/);
+  // Buyers choose by what the listing says, whatever the source calls it.
+  Object.assign(product.form.skus?.[0] ?? {}, { value1: '米白', source_specification: '奶白小号' });
   run({ operation: 'get' });
-  assert.deepEqual([slot(id).copy, slot(id).needs_processing], ['米色小号', undefined]);
+  assert.deepEqual([slot(id).copy, slot(id).needs_processing], ['米白 / 小号', undefined]);
 });
 
 test('a photo that the seller chooses for one image stays with it', () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { confirmedFacts, factText, skuText, skuValues } from '../../../contract/fact-texts.ts';
+import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
 import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/image-plans.ts';
 import type {
   Audience,
@@ -39,7 +39,7 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
   },
   sku(id, _, { skus = [] }) {
     const sku = skus.find(({ id: own }) => own === id);
-    return sku && { ...displayRow(sku), own_text: skuText(sku) };
+    return sku && { ...displayRow(sku), own_text: skuValues(sku) };
   },
   selling_point(id, { copy_skills }) {
     const point = copy_skills?.selling_points?.adopted?.value.find(entry => bindingOf(entry) === id);
