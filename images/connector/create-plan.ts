@@ -4,6 +4,7 @@ import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { isQualification } from '../../contract/product-photos.ts';
 import type { AdoptedImageProfile } from '../../contract/product-plan.ts';
 import { currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -178,7 +179,7 @@ function qualificationsOf({ input }: ProductionRequest): PlanQualification[] {
   const { qualification, attachments = [] } = input;
   if (qualification?.status !== 'required') return [];
   return attachments
-    .filter(({ role }) => role === 'qualification')
+    .filter(file => isQualification([file]))
     .map(({ id, asset_id, name, sha256, path = '' }) => ({ id: asset_id || id, name, sha256, path }));
 }
 
