@@ -198,3 +198,8 @@ export interface ReviewEntry {
   output_sha256: string;
   result: ImageReview;
 }
+
+/** Who claims an order whose images are made by this channel. */
+export function channelProducer(channelId: string): string {
+  return `image-connector-${channelId}`;
+}

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { isQualification } from '../../contract/product-photos.ts';
 import type { AdoptedImageProfile } from '../../contract/product-plan.ts';
@@ -75,7 +75,7 @@ async function createV2ImagePlan(
     endpoint(profile.base_url) !== DEFAULT_PROFILE.base_url
   )
     throw refuse('V2图片计划当前只支持国内Ark Seedream 5.0 Flash');
-  const producer = `image-connector-${profile.id}`;
+  const producer = channelProducer(profile.id);
   if (request.producer && request.producer !== producer)
     throw refuse('原请求已由其他执行方接单，请继续原执行方，不重复生成');
 

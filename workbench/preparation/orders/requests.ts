@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import type { Sent } from '../../../contract/commands/on-products.ts';
-import { PRODUCTION_MODULES, type ProductionRequest, type ProgressStatus } from '../../../contract/orders.ts';
+import {
+  channelProducer,
+  PRODUCTION_MODULES,
+  type ProductionRequest,
+  type ProgressStatus,
+} from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
 import { refuse } from '../../../platform/refusal.ts';
@@ -56,7 +61,9 @@ export const openRequest: Step<
   // When the seller has changed a result, it has to be accepted again. A completed order can't do that.
   const current = earlier.find(
     request =>
-      request.state === 'pending' || request.state === 'claimed' || holds(request, draft, () => input_digest),
+      request.state === 'pending' ||
+      (request.state === 'claimed' && !isOfOtherChannel(request, preparation)) ||
+      holds(request, draft, () => input_digest),
   );
   if (current) {
     if (linkToPlan(preparation, current)) await persist();
@@ -140,6 +147,13 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
   if (!request || request.state === 'stale') return undefined;
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
+}
+
+/** The seller has chosen another channel since. When they choose the earlier one again, its order goes on. */
+function isOfOtherChannel({ producer }: ProductionRequest, { operation_plan }: Preparation): boolean {
+  const chosen = operation_plan?.adopted_version?.image_profile;
+  const isChannel = producer?.startsWith(channelProducer('')) === true;
+  return isChannel && chosen !== undefined && producer !== channelProducer(chosen.id);
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

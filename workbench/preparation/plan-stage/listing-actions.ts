@@ -56,7 +56,7 @@ export const orderImages: ActionStep<'image_prepare'> = async (work, services) =
 };
 
 /** The listing belongs to this version of the plan. */
-function noteListing({ id, builder_id, preparation }: ProductJob): void {
+export function noteListing({ id, builder_id, preparation }: ProductJob): void {
   preparation.listing_task_draft = {
     product_plan_id: id,
     frozen_version_id: preparation.operation_plan?.adopted_version?.id ?? '',

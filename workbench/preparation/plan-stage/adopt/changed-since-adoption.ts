@@ -1,4 +1,5 @@
 import type { Payload } from '../../../../contract/commands/index.ts';
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../../contract/product-plan.ts';
 import { adoptedTexts, isAdopted, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
@@ -30,15 +31,11 @@ export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | un
 
   const images = openImages(product);
   const pictured = withImageDraft(plan, images);
-  // The seller has only begun with an empty one.
-  const hasNewImages =
-    images?.image_plan_id &&
-    images.images.length > 0 &&
-    (isOutdated || !same(shownImages(pictured), shownImages(plan)));
   const hasNewListing = !isListed(record, product);
   // Where the seller plans the images, those tell whether they show anything of what was said about the photos since.
   const hasNewPhotos = record.image_anchor_reclassification === true && !images?.images.length;
-  if (!hasNewImages && !hasNewListing && !hasNewPhotos && !hasNewPolicy(plan, body)) return undefined;
+  if (!hasNewImages(plan, images) && !hasNewListing && !hasNewPhotos && !hasNewPolicy(plan, body))
+    return undefined;
   const proposed = withCurrentSkus({ ...pictured, ...adoptedTexts(job.preparation) }, product);
   revisePlan(
     job,
@@ -46,6 +43,14 @@ export function reviewedAgain(work: Work, record: ShownRecord): ShownRecord | un
     { source: 'product_plan.adopt', generated_by: 'operator' },
   );
   return job.preparation.operation_plan as ShownRecord;
+}
+
+/** Whether the seller has planned others for the plan, or those of the plan are outdated and could follow the product. */
+export function hasNewImages(plan: ProductPlan, images: ImageDraft | undefined): boolean {
+  // The seller has only begun with an empty one.
+  if (!images?.image_plan_id || images.images.length === 0) return false;
+  const isOutdated = plan.images?.some(({ needs_refresh }) => needs_refresh);
+  return isOutdated || !same(shownImages(withImageDraft(plan, images)), shownImages(plan));
 }
 
 /**

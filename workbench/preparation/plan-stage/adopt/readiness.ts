@@ -1,3 +1,4 @@
+import type { ImageProfile } from '../../../../contract/image-profiles.ts';
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
@@ -65,6 +66,10 @@ export async function chosenChannel({
   if (policy?.ai_image_generation !== true) return undefined;
   const profile = await channels.findUsable(policy.image_profile_id);
   if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
+  return adoptedProfile(profile);
+}
+
+export function adoptedProfile(profile: ImageProfile): AdoptedImageProfile {
   const { id, name, protocol, model, revision = 0, key_revision = 0 } = profile;
   return { id, name, provider: protocol, protocol, model, revision, key_revision };
 }

@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
+import { channelProducer } from '../../../contract/orders.ts';
+import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { addChannel, openProposal } from '../test-plan.ts';
+
+type Answer = ResultOf<'sop.preparation_image_workbench'>;
+
+const BY_HAND = { ai_image_generation: false, uses_photos: true };
+const WHOLE_POLICY = {
+  ...BY_HAND,
+  publish_mode: 'manual_review',
+  auto_task_generation: false,
+  retry_policy: { max_attempts: 1 },
+  inventory_policy: { mode: 'frozen' },
+  exception_policy: { mode: 'pause_for_review' },
+};
+
+/** A product whose whole plan can be adopted, while the seller works on its images. */
+async function openPlanned(t: TestContext, changes: ProductPlan = {}) {
+  const product = await openProposal(t, changes);
+  const { act, read, root } = product;
+  addChannel(root, 'own');
+  await act('category_rules');
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  const work = (operation: string, changes: Payload = {}) =>
+    act<Answer>('image_workbench', { operation, ...changes });
+  return {
+    ...product,
+    work,
+    start: (changes: Payload = {}) => work('start', { profile_id: 'own', ...changes }),
+    plan: async () => (await read()).preparation.operation_plan ?? {},
+  };
+}
+
+function marksOf({ adopted_version: version }: ProductPlanRecord): unknown[] {
+  return [version?.freeze_mode, version?.product_plan_only, version?.listing_draft];
+}
+
+test('starting the images leaves a plan adopted as it was, with the way to its listing', async t => {
+  const kinds: [string, string, Payload][] = [
+    ['for a listing by hand', 'listing_prepare', { execution_policy: BY_HAND }],
+    ['without stores', 'plan_adopt', { product_plan_only: true, execution_policy: BY_HAND }],
+    ['whole', 'plan_adopt', { execution_policy: WHOLE_POLICY, defer_production: true }],
+  ];
+  for (const [name, action, body] of kinds) {
+    const { root, adopt, read, work, start, plan } = await openPlanned(t);
+    await adopt(body, action);
+    const before = await plan();
+    const first = await start();
+    const started = await plan();
+    assert.deepEqual([started.state, ...marksOf(started)], ['已采用方案', ...marksOf(before)], name);
+    assert.equal(started.adopted_version?.image_profile?.id, 'own', name);
+    const { preparation, form } = name === 'whole' ? await read() : await adopt({}, 'listing_prepare');
+    assert.equal(preparation.listing_handoff?.ready, name !== 'whole', name);
+    assert.equal((await plan()).adopted_version?.id, started.adopted_version?.id, name);
+    assert.equal(form?.title, started.adopted?.title, name);
+    const { module, input } = preparation.requests?.[first.image_request_id ?? ''] ?? {};
+    assert.deepEqual([module, input?.image_system_version], ['images', 2], name);
+
+    const again = await start();
+    assert.equal(again.image_request_id, first.image_request_id, name);
+    assert.equal((await plan()).adopted_version?.id, started.adopted_version?.id, name);
+
+    const { images = [] } = (await plan()).image_draft ?? {};
+    const themed = images.map((image, index) => (index ? image : { ...image, manual_theme: '放在木地板上' }));
+    await work('save', { patch: { images: themed } });
+    const changed = await start();
+    assert.notEqual(changed.image_request_id, first.image_request_id, name);
+    assert.deepEqual(marksOf(await plan()), marksOf(before), name);
+
+    addChannel(root, 'other');
+    await assert.rejects(start(), /请先设置图片渠道/);
+    await start({ profile_id: 'other' });
+    const moved = await plan();
+    assert.deepEqual(
+      [moved.adopted_version?.image_profile?.id, ...marksOf(moved)],
+      ['other', ...marksOf(before)],
+    );
+  }
+});
+
+test('another channel gets an order of its own, and the first one can go on with its order', async t => {
+  const { root, id, adopt, route, start } = await openPlanned(t);
+  await adopt({ execution_policy: BY_HAND }, 'listing_prepare');
+  const { image_request_id: first } = await start();
+  await route('POST', `preparation-jobs/${id}/claim`, {
+    request_id: first,
+    producer: channelProducer('own'),
+  });
+  addChannel(root, 'other');
+  assert.notEqual((await start({ profile_id: 'other' })).image_request_id, first);
+  addChannel(root, 'own');
+  assert.equal((await start()).image_request_id, first);
+});
