@@ -1,3 +1,4 @@
+import type { RuleHit } from '../forbidden-words.ts';
 import type { DraftEdit, ImageDraft, PlanMaterial } from '../image-plans.ts';
 import type { ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
@@ -20,9 +21,13 @@ export const imagePlansCommands = {
       description?: string;
       operation_id?: string;
       image_plan_id?: string;
+      /** For "start": the ids of the `words_to_confirm` that the seller has confirmed. */
+      confirmed_rule_hits?: string[];
     },
     ProductView & {
       materials: PlanMaterial[];
+      /** Forbidden words that "start" refuses until the seller has confirmed each. Empty for most products. */
+      words_to_confirm: RuleHit[];
       image_request_id?: string;
       idempotent?: true;
       generate_summary?: { generated_count: number; failed: ImageDraft['refresh_failures'] };

@@ -94,3 +94,18 @@ test('another channel gets an order of its own, and the first one can go on with
   addChannel(root, 'own');
   assert.equal((await start()).image_request_id, first);
 });
+
+test('words that the law forbids are confirmed before images show them', async t => {
+  const { act, read, save, root } = await openProposal(t);
+  addChannel(root, 'own');
+  const { form } = await read();
+  await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `最佳${sku.value1}` })) });
+  const work = (operation: string, changes: Payload = {}) =>
+    act<Answer>('image_workbench', { operation, profile_id: 'own', ...changes });
+  await work('create');
+  const { words_to_confirm: words } = await work('generate');
+  await assert.rejects(work('start'), /方案有2处违禁词还没有确认：SKU图/);
+  const started = await work('start', { confirmed_rule_hits: words.map(({ id }) => id) });
+  assert.ok(started.image_request_id);
+  assert.deepEqual([words.length, started.words_to_confirm], [2, []]);
+});

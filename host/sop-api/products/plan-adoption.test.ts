@@ -102,16 +102,6 @@ test('the seller confirms each word that the law forbids', async t => {
   );
 });
 
-test('words that the law forbids are confirmed before images show them', async t => {
-  const { root, adoptImages, finishImages, read, save } = await openProposal(t);
-  addChannel(root);
-  const { form } = await read();
-  await save({ skus: form?.skus?.map(sku => ({ ...sku, value1: `最佳${sku.value1}` })) });
-  await finishImages();
-  const execution_policy = { ai_image_generation: true, image_profile_id: 'channel-1', image_types: ['sku'] };
-  await assert.rejects(adoptImages({ ...PLAN_ONLY, execution_policy }), /方案有2处违禁词还没有确认：SKU图/);
-});
-
 test('an adoption goes on where the program ended after the draft was filled', async t => {
   const fault = { isArmed: false, isLost: false };
   const { act, adopt, read, save } = await openProposal(t, { sku_copy: LONGER_TEXTS }, invoke => {

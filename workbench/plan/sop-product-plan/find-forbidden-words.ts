@@ -3,6 +3,7 @@ import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../co
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { keepsImages, type ProductPlan } from '../../../contract/product-plan.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/service-addresses.ts';
+import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 const ADVERTISING_RULE_GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;
@@ -98,7 +99,9 @@ function allTexts(plan: ProductPlan): Scanned[] {
 }
 
 function imageTexts({ images = [] }: Pick<ProductPlan, 'images'>): Scanned[] {
-  return images.map(({ id, kind, copy }) => {
+  // An image that waits is made only after the seller has changed it.
+  const shown = images.filter(image => !isWaiting(image));
+  return shown.map(({ id, kind, copy }) => {
     const label = `${IMAGE_LABELS[kind] ?? '图片'} ${id} 的文案`;
     return { field: 'images', ref: id, label, value: copy };
   });

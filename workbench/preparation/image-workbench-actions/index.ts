@@ -6,7 +6,7 @@ import { viewProduct } from '../product-view.ts';
 import { requireProduct } from '../record.ts';
 import { type Action, change } from '../work.ts';
 import { editImages, generateImages, type Outcome, readImages } from './draft.ts';
-import { startProduction } from './start.ts';
+import { startProduction, wordsToConfirm } from './start.ts';
 import { saveVersion, switchVersion } from './versions.ts';
 
 /** What the seller can do with the images that are planned for a product. */
@@ -31,5 +31,5 @@ export const workOnImages: Action<AnswerTo<'image_workbench'>> = async (services
   const job = services.jobs.get(id);
   requireProduct(job);
   const [view, materials] = await Promise.all([viewProduct(services, job), materialsOf(services, job)]);
-  return { ...view, ...result, materials };
+  return { ...view, ...result, materials, words_to_confirm: wordsToConfirm(job.preparation) };
 };

@@ -1,25 +1,28 @@
 import type { ContentOf } from '../../../contract/commands/on-products.ts';
+import type { RuleHit } from '../../../contract/forbidden-words.ts';
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { asList } from '../../../contract/payload.ts';
+import type { PreparationRecord } from '../../../contract/preparation.ts';
 import {
   type ExecutionPolicy,
   keepsImages,
   type OrderedImageType,
   type ProductPlanRecord,
 } from '../../../contract/product-plan.ts';
-import { currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
+import { adoptedTexts, currentPlan, isAdopted } from '../../../images/plans/planned-product.ts';
 import { isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
 import { capabilityFor } from '../../../images/providers/sop-image-capabilities.ts';
 import { copyRecord } from '../../../platform/copy-record.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { refresh } from '../../plan/p6-product-plan-dependencies.ts';
+import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts';
 import { requireBasics } from '../orders/order-obstacles.ts';
 import { hasNewImages } from '../plan-stage/adopt/changed-since-adoption.ts';
 import { adoptPlan } from '../plan-stage/adopt/index.ts';
 import { adoptedProfile } from '../plan-stage/adopt/readiness.ts';
 import { noteListing, orderImages } from '../plan-stage/listing-actions.ts';
-import { openImages, planImages, plannedProduct } from '../planned-images.ts';
+import { openImages, planImages, plannedProduct, withImageDraft } from '../planned-images.ts';
 import { nextStep, type Services, type Step, type Work } from '../work.ts';
 import { requestedEdit } from './draft.ts';
 import { requireUnchanged } from './versions.ts';
@@ -59,8 +62,19 @@ export const startProduction: Step<{ image_request_id: string }> = async (work, 
 };
 
 /** Whether the seller has adopted more than the images of the plan that the product follows. */
-export function isWhole(plan: ProductPlanRecord): boolean {
+function isWhole(plan: ProductPlanRecord): boolean {
   return isAdopted(plan) && plan.adopted_version?.freeze_mode !== 'image_only';
+}
+
+/** The words that the seller has to confirm before the images can be started as they are now. */
+export function wordsToConfirm(preparation: PreparationRecord): RuleHit[] {
+  const { operation_plan: plan } = preparation;
+  if (!plan) return [];
+  const texts = { ...currentPlan({ preparation }), ...adoptedTexts(preparation) };
+  const shown = withImageDraft(texts, plan.image_draft);
+  const confirmed = new Set(plan.adopted_rule_hits?.map(({ id }) => id));
+  const hits = ruleHits(shown, plan.rule_words, { image_only: !isWhole(plan) });
+  return blockingRuleHits(hits).filter(({ id }) => !confirmed.has(id));
 }
 
 async function adoptImages(work: Work, services: Services): Promise<void> {
