@@ -29,7 +29,10 @@ test('everything that is missing is named by its field', () => {
     [({ draft }) => Object.assign(draft.form, { title: ` ${draft.form.title} ` }), ['title']],
     [({ draft }) => Object.assign(draft.form, { title: `${draft.form.title}子` }), ['title', 'title']],
     [({ draft }) => Object.assign(draft, { assets: [] }), ['main', 'detail', 'images']],
-    [({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }), ['qualification']],
+    [
+      ({ job }) => Object.assign(job.preparation.qualification, { status: 'required' }),
+      ['qualification', 'images'],
+    ],
     [product => Object.assign(sku(product), { value2: ' ' }), ['skus.0.value2', 'images', 'title', 'skus']],
     [
       product => Object.assign(sku(product), { value1: '蓝'.repeat(31) }),
