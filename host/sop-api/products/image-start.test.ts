@@ -95,6 +95,26 @@ test('another channel gets an order of its own, and the first one can go on with
   assert.equal((await start()).image_request_id, first);
 });
 
+test('what images have waited for keeps no order from going on, and is in the next one', async t => {
+  const { adopt, read, save, start, work } = await openPlanned(t);
+  await adopt({ execution_policy: BY_HAND }, 'listing_prepare');
+  const orderOf = async ({ image_request_id: id = '' }: Answer) => (await read()).preparation.requests?.[id];
+  const started = await start();
+  const first = await orderOf(started);
+  const { facts = [] } = (await read()).preparation;
+  const use = { id: 'f9', field: '用途', value: '收纳衣物', source: '包装', status: 'confirmed' as const };
+  await save({}, { facts: [...facts, use] });
+  assert.equal((await orderOf(started))?.state, 'pending');
+
+  // The images that are paid for are those that the seller has seen.
+  await assert.rejects(start(), /正在自动更新规划/);
+  await work('get');
+  const next = await orderOf(await start());
+  const shows = (order: typeof first) =>
+    order?.input.image_plan?.some(({ copy }) => copy.includes('收纳衣物'));
+  assert.deepEqual([shows(first), shows(next)], [false, true]);
+});
+
 test('words that the law forbids are confirmed before images show them', async t => {
   const { act, read, save, root } = await openProposal(t);
   addChannel(root, 'own');
