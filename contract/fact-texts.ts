@@ -54,6 +54,15 @@ export function skuValues({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'
     .join(' / ');
 }
 
+/**
+ * How its source calls a SKU, as long as buyers choose it by the same words. Images that were planned earlier have this text,
+ * and some of them are paid for.
+ */
+export function sourceText({ value1 = '', value2 = '', source_specification }: DraftSku): string | undefined {
+  const text = factText(source_specification);
+  return [value1, `${value1}${value2}`].includes(text) ? text : undefined;
+}
+
 /** What makes a SKU another one to buyers. Its price and stock don't. */
 export function skuIdentity(sku: DraftSku) {
   return {

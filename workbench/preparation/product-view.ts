@@ -104,7 +104,8 @@ async function oneclickLayers(
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {
   const { images = [], image_system_version } = currentPlan({ preparation });
   // An order leaves out designed images that wait.
-  const planned = images.filter(image => image_system_version !== 2 || !isWaiting(image)).length;
+  const due = images.filter(image => image_system_version !== 2 || !isWaiting(image));
+  const planned = (order?.input.image_plan ?? due).length;
   const accepted = order?.state === 'completed' ? acceptedImages(preparation.receipts, order) : 0;
   return layersOf(preparation, planned, accepted);
 }

@@ -32,7 +32,7 @@ export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   }
 }
 
-/** The image workbench and the promotion know an image without a photo by the words "真实主体图". */
+/** The image workbench knows an image without a photo by the words "真实主体图". */
 function flawOf(text: string, photos: number, isTaken: boolean): string | undefined {
   if (photos === 0) return '缺少本规格的真实主体图；请为这个规格选一张已有的照片，或上传一张';
   if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;

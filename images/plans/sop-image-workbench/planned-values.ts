@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { confirmedFacts, factText, skuValues } from '../../../contract/fact-texts.ts';
+import { confirmedFacts, factText, skuValues, sourceText } from '../../../contract/fact-texts.ts';
 import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/image-plans.ts';
 import type {
   Audience,
@@ -22,7 +22,7 @@ interface Contents {
   /** The digest of the photo's file. */
   asset: string;
   fact: Pick<ProductFact, 'field' | 'value'> & { structured: ProductFact['structured'] };
-  /** With how it is called on its image. */
+  /** With a text for its image that is the same in images that were planned earlier. */
   sku: SkuDisplayRow & { own_text: string };
   selling_point: Pick<SellingPoint, 'text' | 'fact_ids'>;
   audience: Pick<Audience, 'description' | 'status' | 'fact_ids'>;
@@ -39,7 +39,7 @@ const FINDERS: { [Kind in ReferenceKind]: Finder<Contents[Kind]> } = {
   },
   sku(id, _, { skus = [] }) {
     const sku = skus.find(({ id: own }) => own === id);
-    return sku && { ...displayRow(sku), own_text: skuValues(sku) };
+    return sku && { ...displayRow(sku), own_text: sourceText(sku) || skuValues(sku) };
   },
   selling_point(id, { copy_skills }) {
     const point = copy_skills?.selling_points?.adopted?.value.find(entry => bindingOf(entry) === id);
