@@ -85,7 +85,8 @@ function isDrawn({ image_content_version }: ProductPlan): boolean {
 
 function designPoints(plan: ProductPlan, context: Context): Point[] {
   const isCounted = plan.count_contract || plan.design_qa_version === 2;
-  const fault = refusalOf(() => validateDesigns({ ...orderableImages(plan), count_contract: null }, context));
+  const nothingToMake = refusalOf(() => orderableImages(plan));
+  const check = () => validateDesigns({ ...orderableImages(plan), count_contract: null }, context);
   return [
     [
       'image_count_invalid',
@@ -93,7 +94,8 @@ function designPoints(plan: ProductPlan, context: Context): Point[] {
       isCounted ? refusalOf(() => checkCounts(plan, context)) : undefined,
       '回到图片素材，系统将依据当前商品资料自动更新规划；保留已采用与历史成果',
     ],
-    ['image_design_invalid', 'image_plan', fault, PLAN_AGAIN],
+    ['image_material_missing', 'image_plan', nothingToMake, '补充这些图片需要的商品事实或照片'],
+    ['image_design_invalid', 'image_plan', nothingToMake ? undefined : refusalOf(check), PLAN_AGAIN],
   ];
 }
 
