@@ -12,17 +12,17 @@ import { openFilledOrders } from '../test-order.ts';
 
 type Answer = ResultOf<'sop.preparation_image_workbench'>;
 
-/** A product with a photo of each SKU and one of both, whose images were designed. */
-async function openImages(t: TestContext) {
+/** A product with photos of single SKUs and one of all, whose images were designed. */
+async function openImages(t: TestContext, shown = [[], ['s1'], ['s2']]) {
   const product = await openFilledOrders(t);
   const { act, attachNew, read, store } = product;
   const { facts, copy_skills } = testPlannedProduct().preparation;
   await store({ facts, copy_skills });
-  const photos = await Promise.all([1, 2, 3].map(shade => testPhoto('a.png', { shade })));
+  const photos = await Promise.all(shown.map((_, shade) => testPhoto('a.png', { shade })));
   const files = photos.map(({ data }, index) => [`${index}.png`, Buffer.from(data, 'base64')] as const);
   const { preparation } = await attachNew(Object.fromEntries(files));
   const images = preparation.attachments?.map(({ id }, index) => {
-    return { attachment_id: id, role: 'product_primary', sku_ids: [[], ['s1'], ['s2']][index] };
+    return { attachment_id: id, role: 'product_primary', sku_ids: shown[index] };
   });
   await act('source_images_reclassify', { images });
   const work = (operation: string, body: Payload = {}) =>
@@ -117,11 +117,11 @@ test('a new version is made once, however often the request comes', async t => {
 });
 
 test('images are handed over and ordered in one step, or the seller goes on with them', async t => {
-  const { work, read, store, fill, root, revision } = await openImages(t);
+  const { work, read, store, fill, root, revision } = await openImages(t, [[], ['s1']]);
   const draft = draftOf(await work('get'));
-  // The product has nothing to show on some of them.
-  const deleted_images = draft.images.filter(isWaiting);
-  const patch = { ...draft, images: draft.images.filter(slot => !isWaiting(slot)), deleted_images };
+  // The product has nothing to show on some of them, and one can't have this text.
+  const patch = retyped(draft, '永不褪色');
+  assert.ok(draft.images.some(isWaiting));
   const start = (changes: Payload = {}) =>
     work('start', { patch, profile_id: 'own', image_system_version: 2, ...changes });
   const refused = async (message: RegExp) => {
@@ -153,6 +153,12 @@ test('images are handed over and ordered in one step, or the seller goes on with
   const { operation_plan: plan, requests = {} } = started.preparation ?? {};
   const order = requests[started.image_request_id ?? ''];
   assert.deepEqual([order?.module, order?.state], ['images', 'pending']);
+  const ready = draftOf(started).images.filter(slot => !isWaiting(slot));
+  assert.deepEqual(
+    order?.input.image_plan?.map(({ id }) => id),
+    ready.map(({ id }) => id),
+  );
+  assert.ok(!ready.some(({ copy }) => copy === '永不褪色'));
   assert.deepEqual([plan?.state, draftOf(started).state], ['已采用方案', 'promoted']);
   assert.deepEqual(
     [plan?.adopted_version?.freeze_mode, plan?.adopted_version?.image_profile?.id],

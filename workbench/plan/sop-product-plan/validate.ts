@@ -10,6 +10,7 @@ import { imageData, type PlannedProduct } from '../../../images/plans/planned-pr
 import { checkPlan } from '../../../images/plans/sop-image-plan-capacity.ts';
 import {
   isFinished,
+  isWaiting,
   resolveDraftSources,
   validateDraft,
 } from '../../../images/plans/sop-image-workbench/index.ts';
@@ -59,7 +60,9 @@ function check(
   checkImageList(plan, isOpen);
   for (const [index, image] of (plan.images ?? []).entries()) {
     checkFields(image, context, index + 1);
-    if (!isOpen) checkImage(image, plan, context);
+    // Designed images that wait aren't ordered. What the seller has typed there may be why.
+    const isLeftOut = plan.image_system_version === 2 && isWaiting(image);
+    if (!isOpen && !isLeftOut) checkImage(image, plan, context);
   }
   if (!isOpen) checkSkuImages(plan, context);
   if (!image_only) checkSkuTexts(plan, context);
