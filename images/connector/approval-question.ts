@@ -3,12 +3,22 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from './plan-record.ts';
 
-/** The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again. */
-export function approvalQuestion(plan: ConnectorPlan, rejected: readonly string[]): Question {
+/**
+ * The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again, and
+ * `others` the product's other plans, from which no image is taken over.
+ */
+export function approvalQuestion(
+  plan: ConnectorPlan,
+  rejected: readonly string[],
+  others: readonly ConnectorPlan[],
+): Question {
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
   const wanted = slots.filter(slot => rejected.includes(slot.id) || !slot.asset);
   const passthrough = wanted.filter(isPassthrough).length;
+  const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
+  const known = new Set(made.map(({ content_digest }) => content_digest));
+  const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
   const paidText = paid[1] > 0 ? `付费 ${range(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
   return {
     title: '制作商品图片',
@@ -17,6 +27,7 @@ export function approvalQuestion(plan: ConnectorPlan, rejected: readonly string[
       wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),
       wanted.length > 0 && `其中模型生成 ${images} 张，原图直用 ${passthrough} 张`,
       paidText,
+      repeated > 0 && `其中 ${repeated} 张以前做过同样的，这次会重新制作、再次付费`,
       `费用说明：${plain(cost_notice)}`,
       `检查图片另外按模型用量计费，共 ${range(checks)} 次`,
       '',

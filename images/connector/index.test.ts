@@ -149,7 +149,7 @@ test('an image that does not fit the others is made again, and the set is checke
 });
 
 test('an image that the seller sends back is made again, and one whose file is gone comes back for nothing', async t => {
-  const { images, open, wish, finish, folder } = await openOrderedImages(t);
+  const { images, open, wish, finish, folder, questions, act, order } = await openOrderedImages(t);
   const suites = open();
   const plan = await suites.plan(wish);
   const { slots } = await finish(suites, plan);
@@ -163,6 +163,11 @@ test('an image that the seller sends back is made again, and one whose file is g
   assert.equal(images.requests.images.length, 6);
   assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /杯子缺了把手/);
   assert.equal(bytesDigest(readFileSync(join(folder, second?.asset?.path ?? ''))), second?.asset?.sha256);
+
+  // Another name makes it another order. The seller learns that the same images cost money again.
+  await act('save', { data: { name: '另一个名称' } });
+  await finish(suites, await suites.plan(await order()));
+  assert.match(questions.at(-1)?.detail ?? '', /其中 5 张以前做过同样的/);
 });
 
 test('a service that gives useless images is paid for two of them, and an unknown one is never ordered again', async t => {

@@ -52,7 +52,8 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const { paid, checks } = expectedCosts(plan, ids);
   if (paid[1] + checks[1] === 0) return { plan, begins: false };
 
-  if ((await ask(approvalQuestion(plan, ids))) !== 1) return { plan, begins: false, cancelled: true };
+  const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
+  if ((await ask(approvalQuestion(plan, ids, others))) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();
