@@ -48,7 +48,7 @@ export interface ProductionRequest {
   outcome?: string;
 }
 
-export type ProgressStatus = 'working' | 'uncertain' | 'failed' | 'manual_review';
+export type ProgressStatus = 'working' | 'paused' | 'uncertain' | 'failed' | 'manual_review';
 
 /** What a result has to be like, in words. */
 export type ProductionRequirements = Record<'main' | 'detail' | 'sku' | 'title', string> & {
@@ -202,4 +202,8 @@ export interface ReviewEntry {
 /** Who claims an order whose images are made by this channel. */
 export function channelProducer(channelId: string): string {
   return `image-connector-${channelId}`;
+}
+
+export function isChannelProducer(producer: string | null | undefined): boolean {
+  return producer?.startsWith(channelProducer('')) === true;
 }

@@ -32,8 +32,8 @@ export const SIDECAR_ENDED = '服务退出';
 export const PROXY_ERROR_TEXT =
   '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
 
-/** Refusals that other programs know in English, with what the seller reads instead. */
-const ENGLISH_REFUSALS = new Map([
+/** Refusals that other programs know in these words, with what the seller reads instead. */
+const FIXED_REFUSALS = new Map([
   ['SKU dimensions are incomplete', '还没有SKU，或没有选择“规格一名称”，请到“商品文案”补齐'],
   ['SKU dimensions exceed current platform category rule', '规格类型比这个类目允许的多，请减少规格类型'],
   [
@@ -50,11 +50,20 @@ const ENGLISH_REFUSALS = new Map([
     'AI specification names do not match current dimensions',
     '生成的规格名称与当前规格不一致，请重新生成规格名称',
   ],
+  [
+    '原请求已由其他执行方接单，请继续原执行方，不重复生成',
+    '这些图片已经用另一个渠道或程序开始制作。请在那里继续，以免重复付费',
+  ],
+  [
+    'V2图片计划当前只支持国内Ark Seedream 5.0 Flash',
+    '这个图片渠道做不了整套图片，请改用火山方舟 Seedream 5.0 Flash 的渠道',
+  ],
+  ['标题已由其他生产方接单', '标题正由另一个程序制作，请等它完成'],
 ]);
 
 /** A refusal as the seller reads it. */
 export function sellerText(message: string): string {
-  return ENGLISH_REFUSALS.get(message) ?? message;
+  return FIXED_REFUSALS.get(message) ?? message;
 }
 
 const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');

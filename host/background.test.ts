@@ -69,7 +69,7 @@ test('an update can be installed when the sidecar does not start, because it may
   const quit = Promise.withResolvers<void>();
   const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
   const invoke = () => Promise.reject(new Error('not asked'));
-  const { updates, close } = openBackground({
+  const { updates, lasting, close } = openBackground({
     paths,
     version: '1.0.0',
     desktop,
@@ -78,10 +78,16 @@ test('an update can be installed when the sidecar does not start, because it may
     log,
     onUpdate: log,
   });
+  const images: string[] = [];
+  lasting.pauseAll = () => {
+    images.push('pause');
+    return { resume: () => images.push('resume') };
+  };
   for (const step of ['check', 'download']) await updates.invoke(`updates.${step}`);
   rmSync(join(root, 'runtime/downloads/updates/Vendara-9.0.0.exe'));
   await assert.rejects(updates.invoke('updates.install'));
   assert.deepEqual(asked, ['system.ping'], 'the sidecar, where scheduled tasks wait, is back');
+  assert.deepEqual(images, ['pause', 'resume']);
 
   runProgramsAsScripts();
   for (const step of ['check', 'download', 'install']) await updates.invoke(`updates.${step}`);

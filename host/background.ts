@@ -53,7 +53,8 @@ export function openBackground(options: BackgroundOptions): Background {
     emit: onUpdate,
     // Requests and steps of jobs end with the window, and jobs note how far they came. So only an update waits for them.
     // Nobody waits for the answer to an older request, except for a run. `publishing` asks about runs.
-    openWork: () => sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0) + lasting.underWay(),
+    openWork: () => sidecar.openRequests(STEP_LIMIT_MS) + (opened?.jobs.openWork() ?? 0),
+    lasting,
     async publishing() {
       const statuses = (await sidecar.ask('tasks.status')) as TaskExecutionStatus[] | undefined;
       return statuses?.some(({ execution_live }) => execution_live) ?? false;

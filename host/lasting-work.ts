@@ -4,6 +4,8 @@ import type { Workbench } from './collaborators.ts';
 export interface LastingWork {
   /** The number of its pieces under way. An update waits until there are none. */
   underWay(): number;
+  /** Begins nothing more until `resume`. Missing where each piece is a single call. */
+  pauseAll?(): { resume(): void };
   /** When the program ends: begins nothing more, and settles when nothing is under way, in a few minutes at most. */
   close(): Promise<void>;
 }
@@ -21,7 +23,7 @@ const KINDS: readonly LastingKind[] = [
 ];
 
 /** All work of these kinds together. */
-export interface AllLastingWork extends LastingWork {
+export interface AllLastingWork extends Required<LastingWork> {
   /** For a seller who has closed the window and wants to open it again. Undefined when nothing is under way. */
   notice(): string | undefined;
 }
@@ -30,6 +32,10 @@ export function allLastingWork(open: () => Partial<Workbench>, kinds = KINDS): A
   const underWay = (kind: LastingKind) => kind.work(open())?.underWay() ?? 0;
   return {
     underWay: () => kinds.reduce((sum, kind) => sum + underWay(kind), 0),
+    pauseAll() {
+      const paused = kinds.map(kind => kind.work(open())?.pauseAll?.());
+      return { resume: () => paused.forEach(work => void work?.resume()) };
+    },
     async close() {
       await Promise.allSettled(kinds.map(kind => kind.work(open())?.close()));
     },

@@ -68,5 +68,7 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
     folderOf: (job, request) => requestFolder(root, job, request),
     ask: desktop.ask,
   });
+  // Nothing waits for it. Products say how far their images are, so they must not go on saying that somebody makes them.
+  suites.recover().catch(error => log(`images not recovered ${traceOf(error)}`));
   return { jobs, images, suites, entry, close: () => void localApi?.close() };
 }

@@ -3,20 +3,6 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 
-/** The part of the answer to `sop.image_plan` that is used here. */
-interface PlannedImages {
-  id: string;
-  approval_digest: string;
-  profile: { id: string; protocol: string; model: string };
-}
-
-/** The same for `sop.image_run`. */
-interface ImageRun {
-  state: string;
-  /** The seller declined the run. */
-  cancelled?: boolean;
-}
-
 type Adopt<P> = (payload: P, host: Host) => AdoptedProduct | Promise<AdoptedProduct>;
 
 /** Adopts a plan, and then starts its images if it asks for them. The plan stays adopted when this fails. */
@@ -41,16 +27,12 @@ async function startImages(job: ProductView, invoke: Host['invoke']): Promise<Im
   if (request?.state !== 'pending') return undefined;
 
   const profile_id = profile.id;
-  const planned = (await invoke('sop.image_plan', {
-    id: job.id,
-    request_id: request.id,
-    profile_id,
-  })) as PlannedImages;
+  const planned = await invoke('sop.image_plan', { id: job.id, request_id: request.id, profile_id });
   const { id, protocol, model } = planned.profile;
   if (id !== profile_id || protocol !== profile.protocol || model !== profile.model)
     throw refuse('图片通道在方案采用后已变更，请核对通道后手动开始生成图片');
 
   const { id: plan_id, approval_digest } = planned;
-  const run = (await invoke('sop.image_run', { plan_id, approval_digest })) as ImageRun;
+  const run = await invoke('sop.image_run', { plan_id, approval_digest });
   return { plan_id, profile_id, state: run.cancelled ? 'cancelled' : run.state };
 }

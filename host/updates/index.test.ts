@@ -20,6 +20,8 @@ function project(name: string, files: Record<string, unknown> = {}): string {
   return root;
 }
 
+const IDLE = { underWay: () => 0, pauseAll: () => ({ resume() {} }) };
+
 function setup(root: string, packaged: boolean) {
   const log: string[] = [];
   const options: UpdatesOptions = {
@@ -28,6 +30,7 @@ function setup(root: string, packaged: boolean) {
     log: entry => log.push(entry),
     emit() {},
     openWork: () => 0,
+    lasting: IDLE,
     publishing: async () => false,
     endSidecar: async () => {},
     wakeSidecar() {},
@@ -96,12 +99,36 @@ test('an installation waits for open work and for the sidecar, but only for a li
       const begun = Date.now();
       const openWork = () => (Date.now() - begun < workEndsAt ? 1 : 0);
       const publishing = async () => plan(Date.now() - begun);
-      const settled = prepareUpdateInstall({ openWork, publishing, endSidecar: () => sidecarEnds }).then(
+      const endSidecar = () => sidecarEnds;
+      const settled = prepareUpdateInstall({ openWork, lasting: IDLE, publishing, endSidecar }).then(
         () => `ready after ${Date.now() - begun}`,
         error => error.message,
       );
       await pass(155_000);
       assert.match(await Promise.race([settled, afterEvents('still waiting')]), outcome, name);
+    }
+  } finally {
+    mock.timers.reset();
+  }
+});
+
+test('an installation waits for the answer to a paid call, which may take five minutes', async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  try {
+    const attempts: [endsAt: number, outcome: RegExp][] = [
+      [300_000, /^ready after 300\d\d\d$/],
+      [Infinity, /^还有图片正在制作，更新没有安装/],
+    ];
+    for (const [endsAt, outcome] of attempts) {
+      const begun = Date.now();
+      const lasting = { ...IDLE, underWay: () => (Date.now() - begun < endsAt ? 1 : 0) };
+      const others = { openWork: () => 0, publishing: async () => false, endSidecar: async () => {} };
+      const settled = prepareUpdateInstall({ lasting, ...others }).then(
+        () => `ready after ${Date.now() - begun}`,
+        error => error.message,
+      );
+      await pass(335_000);
+      assert.match(await Promise.race([settled, afterEvents('still waiting')]), outcome);
     }
   } finally {
     mock.timers.reset();

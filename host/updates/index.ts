@@ -43,6 +43,8 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
   if (isMarketingTest(root)) return testMode;
 
   let installing = false;
+  /** Begins nothing more while an installation is prepared. */
+  let paused: { resume(): void } | undefined;
   let closed = false;
   const client = createUpdateClient({
     version,
@@ -72,6 +74,7 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
 
   async function prepare(): Promise<void> {
     installing = true;
+    paused = options.lasting.pauseAll();
     await undoOnFailure(async () => {
       await prepareUpdateInstall(options);
       if (closed) throw refuse('软件正在退出，更新没有安装');
@@ -88,6 +91,8 @@ export function setupUpdates(options: UpdatesOptions): HostUpdates {
       await step();
     } catch (error) {
       installing = false;
+      paused?.resume();
+      paused = undefined;
       if (!closed) wakeSidecar();
       throw error;
     }

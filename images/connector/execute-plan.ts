@@ -37,8 +37,7 @@ export async function executePlan(id: string, connector: Connector): Promise<voi
     const isOpen = plans.read(id).slots.some(isUnanswered);
     return { state: isOpen ? 'uncertain' : 'paused', error: messageOf(error) };
   });
-  await plans.change(id, { ...end, pause_requested: undefined });
-  await postJobStatus(connector, plans.read(id), ...progressAt(end)).catch(() => {});
+  await tellProduct(connector, await plans.change(id, { ...end, pause_requested: undefined }));
 }
 
 async function run(id: string, connector: Connector): Promise<End> {
@@ -258,11 +257,16 @@ function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): s
   return `第 ${numbers} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
 }
 
+/** Tells the product how a run has ended, if it still wants the images. */
+export async function tellProduct(connector: Pick<Connector, 'service'>, plan: ConnectorPlan): Promise<void> {
+  await postJobStatus(connector, plan, ...progressAt(plan)).catch(() => {});
+}
+
 function progressAt({ state, error = '' }: End): [ProgressStatus, string] {
-  if (state === 'ready') return ['manual_review', '图片已做好，等你验收'];
+  if (state === 'ready') return ['manual_review', '图片已做好，待验收'];
   if (state === 'manual_review') return ['manual_review', error];
   if (state === 'uncertain') return ['uncertain', error];
-  return ['failed', error || '已暂停'];
+  return error ? ['failed', error] : ['paused', '已暂停'];
 }
 
 /** Tells the product how far its images are. It refuses when they aren't wanted any more. */

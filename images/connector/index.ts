@@ -4,6 +4,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
+import { recoverCutOffPlans } from './cut-off-plans.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
@@ -27,6 +28,8 @@ export interface ImageConnector {
   pause(id: unknown): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: ReturnType<typeof imageRights>;
+  /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
+  recover(): Promise<void>;
   /** The plan, as soon as nobody works on it any more. */
   settled(id: string): Promise<ConnectorPlanView>;
   /** The number of plans that are worked on. */
@@ -130,6 +133,10 @@ export function create(options: ConnectorOptions): ImageConnector {
       return view(connector, id);
     },
     rights: registry,
+    async recover() {
+      const connector = await open();
+      await recoverCutOffPlans(connector, id => found(connector, id));
+    },
     async settled(id) {
       await running.get(id);
       return view(await open(), id);

@@ -14,7 +14,7 @@ test('only known protocols and methods are accepted, each in its own table', () 
   assert.equal(localCapabilityFor('local_detail_template').role, 'typed_detail');
   for (const protocol of [undefined, '', 'local_standard_hero', 'toString'])
     assert.throws(() => capabilityFor(protocol), /不支持的图片渠道协议/);
-  assert.throws(() => localCapabilityFor('ark_seedream_5_flash'), /不支持的本地制图方式/);
+  assert.throws(() => localCapabilityFor('ark_seedream_5_flash'), /不支持的本地做图方式/);
 });
 
 test('nobody can change what others read', () => {

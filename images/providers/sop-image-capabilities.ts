@@ -75,7 +75,7 @@ export function capabilityFor(protocol: unknown): ProtocolCapability {
 }
 
 export function localCapabilityFor(method: unknown) {
-  if (!isKey(LOCAL_PROTOCOLS, method)) throw refuse(`不支持的本地制图方式：${method ?? ''}`);
+  if (!isKey(LOCAL_PROTOCOLS, method)) throw refuse(`不支持的本地做图方式：${method ?? ''}`);
   return { method, ...LOCAL_PROTOCOLS[method] };
 }
 

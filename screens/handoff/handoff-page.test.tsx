@@ -277,6 +277,34 @@ test('a listing whose images are made is kept as a task, or goes on with the pho
   assert.deepEqual(policy, { ai_image_generation: false, uses_photos: true });
 });
 
+test('the program stops making images before their listing gets the photos', async () => {
+  const order = { module: 'images', state: 'claimed', producer: 'image-connector-own' };
+  const issues = [{ field: 'images', message: '' }];
+  job = testPlannedJob({ issues, requests: { r: order } } as never, { image_request_id: 'r' });
+  let state = 'working';
+  answers['sop.image_status'] = () => [{ id: 'plan', state }];
+  answers['sop.image_pause'] = () => {
+    // The image that is under way comes a little later.
+    setTimeout(() => {
+      state = 'paused';
+    }, 200);
+  };
+  answers['sop.preparation_listing_prepare'] = () => {
+    sent.push(state);
+    return job;
+  };
+  await open();
+  await press('改用自己的图');
+  assert.match(document.body.textContent, /改回AI图片时要重新付费/);
+  sent = [];
+  await act(async () =>
+    [...document.querySelectorAll<HTMLElement>('.ant-modal-confirm button')].at(-1)?.click(),
+  );
+  await act(() => pause(1500));
+  const steps = sent.filter(type => type !== 'sop.image_status' && type !== 'check');
+  assert.deepEqual(steps.slice(0, 3), ['sop.image_pause', 'listing_prepare', 'paused']);
+});
+
 test('a listing is published today when its day is over', async () => {
   draft = testListing({ publish_date: '2020-01-05' });
   let saved: Draft['form'] | undefined;

@@ -8,7 +8,9 @@ import type { Ask, Question } from '../kit/actions/index.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
 import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import type { TimeLimit } from '../kit/time-limit.ts';
+import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../plan/image-progress.ts';
 import { imageOrder, policyFor } from '../plan/image-source.ts';
+import { stopImages } from '../plan/images/stop-images.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
 import { obstacleOf } from './obstacles.ts';
 import { hintsOf, type ListingStep, listingSteps, nextStep, type PreparingTask } from './steps.ts';
@@ -57,20 +59,16 @@ export const ACTIONS = {
 
 export type StepAction = keyof typeof ACTIONS;
 
-const WORK: Record<PreparingTask | 'answer' | 'own', string> = {
+const WORK: Record<PreparingTask | 'answer' | 'own' | 'stop', string> = {
   verify: '正在核对店铺要求…',
   prepare: '正在确认售价，准备标题和SKU…',
   prices: '正在确认售价…',
   answer: '正在记下你确认的要求…',
   own: '正在把商品照片放进商品…',
+  stop: '正在停止做图，等手上的一张做完…',
 };
 
-const LEAVE_MADE: Question = {
-  title: '改用自己的图？',
-  content: '制图方已经接单。改用商品照片后，它做好的图片不会再放进商品。',
-  okText: '改用自己的图',
-  cancelText: '返回',
-};
+const LEAVE_MADE = { title: '改用自己的图？', okText: '改用自己的图', cancelText: '返回' };
 
 /** A store's page that takes longer doesn't answer any more. It can be looked at again without harm. */
 const LOOK_LIMIT = { limitMs: 60_000, unanswered: '店铺后台没有答复，请再试一次' };
@@ -211,8 +209,15 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     certificate: () => pickImages(editor, { category: 'qualification' }),
     async own() {
       const { job } = product.state();
-      if (!job || (imageOrder(job)?.state === 'claimed' && !(await ask(LEAVE_MADE)))) return;
-      await onProduct(ACTIONS.own, async (_, { preparation }) => {
+      if (!job) return;
+      const isBegun = imageOrder(job)?.state === 'claimed';
+      if (isBegun && !(await ask(leaveMade(job)))) return;
+      await onProduct(ACTIONS.own, async (_, current) => {
+        const { preparation } = current;
+        if (isBegun && areMadeHere(current)) {
+          preparing.change({ work: WORK.stop });
+          await stopImages(current.id);
+        }
         preparing.change({ work: WORK.own });
         const { adopted, adopted_rule_hits: hits = [] } = preparation.operation_plan ?? {};
         await send('sop.preparation_listing_prepare', {
@@ -242,6 +247,14 @@ export function pricesOf({ skus = [], store_overrides = {} }: DraftForm): string
     Object.entries(offers).map(([id, { price }]) => [id, price]),
   );
   return JSON.stringify([skus.map(({ id, price }) => [id, price]), ofStores]);
+}
+
+function leaveMade(job: PlannedJob): Question {
+  const last = areBeingMade(job) ? '正在制作的一张会先做完，其余的不再制作。' : '';
+  const content = areMadeHere(job)
+    ? last + PAID_IMAGES_STAY
+    : '做图程序已经开始制作。改用商品照片后，它做好的图片不会再放进商品。';
+  return { ...LEAVE_MADE, content };
 }
 
 function createAgain(draft: Draft) {

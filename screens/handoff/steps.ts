@@ -1,6 +1,5 @@
 import { categoryNames, type Draft, type DraftAsset, type DraftSku } from '../../contract/drafts.ts';
 import { TITLE_LENGTH } from '../../contract/listing-text-limits.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import type { ReadinessIssue } from '../../contract/preparation.ts';
@@ -19,7 +18,7 @@ import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { withPublishDay } from '../builder/defaults.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import { imageOrder } from '../plan/image-source.ts';
+import { type ImageProgress, imageProgress } from '../plan/image-progress.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep, skusWithMainPhoto } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
@@ -37,6 +36,8 @@ export interface ListingStep {
   state: 'done' | 'open' | 'next' | 'working' | 'later' | 'warned';
   /** How far it is, in a few words. */
   text: string;
+  /** The same as a tag, where that says more than that something is missing. */
+  tag?: Pick<ImageProgress, 'tag' | 'tone'>;
   /** What the seller should know to settle it, in a sentence. */
   need?: string;
   /** How the content is prepared next. An open step can have one, too: what has failed is tried again. */
@@ -56,7 +57,7 @@ export type StepKey = 'fields' | 'store' | 'content' | 'images' | 'review';
 export type PreparingTask = 'verify' | 'prepare' | 'prices';
 
 /** An action of this page, or the section of the plan where the seller goes on. */
-export type WayOut = StepAction | Exclude<PlanPage, 'plan-check'> | 'photos' | 'adopt';
+export type WayOut = StepAction | Exclude<PlanPage, 'plan-check'> | 'photos' | 'adopt' | 'make';
 
 /** The fields of a product's issues, by the step that settles them. All others are fields that the seller fills in. */
 const STEP_FIELDS: [fields: RegExp, step: StepKey][] = [
@@ -125,7 +126,7 @@ function orOwnImages(job: PlannedJob, step: ListingStep): ListingStep {
 
 /** What the seller settles in the plan. Until then, the images can't be ordered, and nothing else is prepared either. */
 function photosFirst(job: PlannedJob): ListingStep | undefined {
-  if (hasOwnImages(job) || isOpen(imageOrder(job))) return undefined;
+  if (hasOwnImages(job) || imageProgress(job)) return undefined;
   const step = { ...IMAGES, state: 'open' } as const;
   const need = photoStep(job);
   if (need) return { ...step, text: '还要选照片', need, ways: ['photos'] };
@@ -275,8 +276,8 @@ function imageStep({ job, draft, hints, issues }: Found): ListingStep {
   if (layers?.plan.count === 0)
     return { ...step, state: 'open', text: '没有规划图片', need: '方案里没有规划图片，请改用自己的图' };
   const count = layers?.plan.count ?? 0;
-  const order = imageOrder(job);
-  if (isOpen(order)) return { ...step, ...orderProgress(order, count) };
+  const progress = imageProgress(job);
+  if (progress) return { ...step, ...progressStep(progress) };
   return { ...step, state: 'next', text: `准备时安排 ${count} 张`, task: 'prepare' };
 }
 
@@ -310,24 +311,14 @@ function usedImages({ assets }: Draft): DraftAsset[] {
   return assets.filter(({ category }) => category !== 'unused' && category !== 'qualification');
 }
 
-function isOpen(order: ProductionRequest | undefined): order is ProductionRequest {
-  return order?.state === 'pending' || order?.state === 'claimed';
-}
-
-/** Images are made by whoever takes the order. */
-function orderProgress(
-  { state, progress }: ProductionRequest,
-  count: number,
-): Omit<ListingStep, 'key' | 'name'> {
-  const ways = ['plan-images'] as const;
-  if (state === 'pending')
-    return { state: 'working', text: '等制图方接单', need: `等制图方接单，共 ${count} 张图片`, ways };
-  if (progress?.status === 'failed')
-    return { state: 'open', text: '制图没有完成', need: `制图方没有完成：${progress.evidence}`, ways };
-  if (progress?.status === 'manual_review')
-    return { state: 'open', text: '等你验收', need: '图片已做好，等你逐张验收', ways };
-  const need = `制图方正在制作 ${count} 张图片，完成后自动放入商品`;
-  return { state: 'working', text: `正在制作 ${count} 张`, need, ways };
+/** Whoever makes the images, the seller can look at them in the plan. */
+function progressStep(progress: ImageProgress): Omit<ListingStep, 'key' | 'name'> {
+  const { short, text, needsSeller, advice } = progress;
+  return {
+    state: needsSeller ? 'open' : 'working',
+    ...{ text: short, need: advice ? `${text}。${advice}，或改用自己的图` : text, tag: progress },
+    ways: [advice ? 'make' : 'plan-images'],
+  };
 }
 
 function textOf(issues: ReadinessIssue[]): string {

@@ -15,6 +15,8 @@ import {
 import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
 import { priceRange } from '../builder/store-prices-and-stocks.ts';
 import type { Tone } from '../kit/tones.tsx';
+import { areBeingMade, areMadeHere } from '../plan/image-progress.ts';
+import { STILL_MADE } from '../plan/images/stop-images.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { ACTIONS, type Preparing, pricesOf } from './listing-actions.ts';
 import type { Obstacle } from './obstacles.ts';
@@ -113,10 +115,13 @@ function finalMessage({ draft, message }: Pick<Sent, 'draft' | 'message'>): Buil
 const INTERRUPTED = '准备中断了，做好的都保留着。';
 
 /** The same for all buttons of the bar. What the others have done shows in the steps. */
-function lastMessage(sent: Pick<Sent, 'draft' | 'message'>): BuilderStatusMessage | undefined {
+function lastMessage(sent: Pick<Sent, 'job' | 'draft' | 'message'>): BuilderStatusMessage | undefined {
   const { draft, message } = sent;
   const isOfStep = message?.id === draft.id && Object.values<string>(ACTIONS).includes(message.label);
   if (!isOfStep || message.kind === 'success') return finalMessage(sent);
+  // Nothing has failed: it only has to wait until that image is there.
+  if (message.text.endsWith(STILL_MADE))
+    return areBeingMade(sent.job) ? { ...message, kind: 'warning', text: STILL_MADE } : undefined;
   // All of it can be done again without harm, so nothing is in doubt.
   const isInterrupted = message.label === ACTIONS.prepare && message.kind === 'warning';
   return isInterrupted ? { ...message, text: INTERRUPTED } : message;
@@ -191,12 +196,15 @@ function sayingOf(situation: Situation, isComplete: boolean): Saying {
     const after = isAdded ? '添加后自动继续准备。' : '处理后自动继续准备。';
     const goesOn = preparing.waitsWith === pricesOf(draft.form) ? after : '';
     return [
-      '待补齐',
-      'warning',
+      next.tag?.tag ?? '待补齐',
+      next.tag?.tone ?? 'warning',
       `${next.need?.replace(/。$/, '')}。${next.task ? `可以再点“${ACTIONS.prepare}”。` : goesOn}`,
     ];
   }
-  if (!isComplete) return ['等图片', 'warning', '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
+  if (!isComplete) {
+    const { tag, tone } = steps.find(step => !isDone(step))?.tag ?? { tag: '等图片', tone: 'warning' };
+    return [tag, tone, '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
+  }
   if (checkFailure) return ['待检查', 'warning', checkFailure];
   if (!checkCurrent || !check || job.revision !== draft.revision)
     return ['检查中', 'info', '正在按所选店铺审核资料…'];
@@ -217,12 +225,18 @@ function preparationOf({ job, draft: { form }, steps }: Situation): string {
   const parts = [
     taskOf('store') && '核对店铺要求',
     content && (content === 'prices' ? `确认新的${prices}` : `确认${prices}`),
-    taskOf('images') && `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`,
+    taskOf('images') && imagesToOrder(job),
   ].filter(Boolean);
   const last = parts.pop();
   const sentence = `“${ACTIONS.prepare}”会${[parts.join('，'), last].filter(Boolean).join('，并')}。`;
   const isReset = content && !isTyped && offersOf(form).some(({ price }) => price);
   return isReset ? `${sentence}售价有变化的SKU，单店价格恢复默认。` : sentence;
+}
+
+/** Nothing is paid before the seller agrees to it. */
+function imagesToOrder(job: PlannedJob): string {
+  const order = `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`;
+  return areMadeHere(job) ? `${order}（开始前再问费用）` : order;
 }
 
 /** What single stores charge and have, where that differs from the others. */

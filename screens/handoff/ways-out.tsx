@@ -20,6 +20,7 @@ const PLAN_BUTTONS: Record<Exclude<WayOut, StepAction>, [label: string, page: Pl
   'plan-basic': ['去补资料', 'plan-basic'],
   'plan-copy': ['去改标题', 'plan-copy'],
   'plan-images': ['查看图片', 'plan-images'],
+  make: ['去做图', 'plan-images'],
   photos: ['去选照片', 'plan-basic'],
   adopt: ['重新采用', 'plan-check'],
 };

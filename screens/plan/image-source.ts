@@ -1,12 +1,11 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import type { ImageChannel } from '../../contract/image-profiles.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
-import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { followedState } from '../kit/followed-state.ts';
-import { usableImageProfiles } from '../kit/image-profiles.ts';
+import { type ImageService, ownImageProfiles, usableImageProfiles } from '../kit/image-profiles.ts';
 import { READ_LIMIT } from '../kit/time-limit.ts';
 import type { PlannedJob } from './open-product/index.ts';
 
@@ -21,13 +20,16 @@ const STARTED_HERE = /^product-(?:entry|plan)-/;
 
 /** What is known about the image channels. */
 export interface ImageChannels {
-  /** Those that can make a plan's images. Undefined until it was found out. */
+  /** Those that can make a plan's images. Undefined until they were read. */
   usable?: ImageChannel[];
-  /** Why nobody knows whether images can be made. */
+  /** Why none of them can, for the seller. */
+  lack?: string;
+  /** Why they could not be read. Those that were read before are still shown. */
   failure?: string;
-  /** The program can't make planned images yet, whatever channels there are. */
-  isNotOpen?: boolean;
 }
+
+/** The only service that can make all images of a plan. The others make single ones. */
+const SUITE_SERVICE: ImageService = 'ark_seedream_5_flash';
 
 const channels = followedState<ImageChannels>({});
 
@@ -66,23 +68,26 @@ export function imageOrder({ preparation }: Pick<Product, 'preparation'>): Produ
   return requests[plan?.image_request_id ?? ''];
 }
 
-/** Reads them again. Nothing here throws: what is known then says why nobody can make images now. */
-export async function readImageChannels(id: string): Promise<void> {
+/** Reads them again. Nothing here throws. */
+export async function readImageChannels(): Promise<void> {
   try {
-    const [profiles] = await Promise.all([
-      invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
-      invokeInBackground('sop.image_status', { id }, READ_LIMIT),
-    ]);
-    const usable = usableImageProfiles(profiles).filter(({ enabled }) => enabled !== false);
-    channels.change({ usable, failure: undefined, isNotOpen: false });
+    const own = ownImageProfiles(await invokeInBackground('sop.image_profiles', {}, READ_LIMIT));
+    const ofService = own.filter(({ protocol }) => protocol === SUITE_SERVICE);
+    const withKey = usableImageProfiles(ofService);
+    const usable = withKey.filter(({ enabled }) => enabled !== false);
+    const lack =
+      (own.length === 0 && '还没有图片渠道') ||
+      (ofService.length === 0 && '现有渠道做不了整套图片') ||
+      (withKey.length === 0 && '图片渠道还没有密钥') ||
+      '图片渠道已停用';
+    channels.change({ usable, lack: usable.length > 0 ? undefined : lack, failure: undefined });
   } catch (error) {
-    const failure = userErrorText(error);
-    channels.change({ usable: [], failure, isNotOpen: failure.includes(NOT_OPEN_YET) });
+    channels.change({ failure: userErrorText(error) });
   }
 }
 
-/** Reads them for a product that is opened, and draws the page again when the usual source changes. */
-export function useImageChannels(id: string): ImageChannels {
-  useEffect(() => void readImageChannels(id), [id]);
+/** Reads them for a page that is opened, and draws it again when the usual source changes. */
+export function useImageChannels(): ImageChannels {
+  useEffect(() => void readImageChannels(), []);
   return useSyncExternalStore(channels.subscribe, channels.state);
 }

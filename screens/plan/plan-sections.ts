@@ -7,6 +7,7 @@ import { hasOwnPrices } from '../../contract/sku-matrix.ts';
 import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
+import { type ImageProgress, imageProgress } from './image-progress.ts';
 import { imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
 import { photoStep } from './photos/product-photos.ts';
@@ -52,14 +53,20 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = photoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
+    const progress = !photos && source === 'made' && imageProgress(job);
+    if (progress) return { ...section, ...stageOf(progress) };
     const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
-    return isLater ? { ...section, later: '采用方案后制作，逐张验收' } : { ...section, step: photos ?? step };
+    return isLater ? { ...section, later: '采用方案后制作' } : { ...section, step: photos ?? step };
   });
   const step = unsavedTexts(unsaved);
   if (!step || copy !== '已完成') return sections;
   return sections.map(section =>
     section.page === 'plan-copy' ? { ...section, stage: '需要处理', step } : section,
   );
+}
+
+function stageOf({ needsSeller, short }: ImageProgress): Pick<PlanSection, 'stage' | 'step'> {
+  return needsSeller ? { stage: '需要处理', step: short } : { stage: '处理中' };
 }
 
 /** Which texts the seller has typed and not saved. Adopted now, the plan would lack them. */

@@ -46,12 +46,12 @@ export async function deliverImages(root: string, { id, preparation }: JobView):
 }
 
 /** Agrees to the next question of the program, and returns its text. */
-export async function agree(page: Page): Promise<string> {
+export async function agree(page: Page, button = '执行上架'): Promise<string> {
   const target = await page.browser().waitForTarget(target => target.url().startsWith('about:blank#'));
   const question = (await target.page()) as Page;
   await question.waitForSelector('button');
   const asked = await question.evaluate(() => document.body.textContent ?? '');
-  await question.locator('::-p-xpath(//button[contains(., "执行上架")])').click();
+  await question.locator(`::-p-xpath(//button[contains(., "${button}")])`).click();
   while (!question.isClosed()) await pause(20);
   return asked;
 }

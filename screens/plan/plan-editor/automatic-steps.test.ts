@@ -43,11 +43,16 @@ test('a plan is adopted as the seller sees it, and stays adopted when what follo
   await adopt(editor, true);
   assert.deepEqual([sent, outcome()?.text], [[], '有 1 处违禁词要确认']);
   product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
-  answer = () => ({ ...stored, image_auto_start: { state: 'blocked', error: 'AI图片功能尚未开放' } });
+  answer = () => ({ ...stored, image_auto_start: { state: 'blocked', error: '图片渠道缺少密钥。' } });
   await adopt(editor, true);
   const shown = { id: 'p', revision: 4, preparation_revision: 7, plan_revision: 3 };
   assert.deepEqual(sent, [{ confirmed_rule_hits: ['h'], execution_policy, ...shown }]);
-  assert.equal(outcome()?.text, '方案已采用，图片生产未启动：AI图片功能尚未开放');
+  assert.equal(outcome()?.text, '方案已采用，图片生产未启动：图片渠道缺少密钥。处理后请到“商品图片”开始');
+  product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
+  answer = () => ({ ...stored, image_auto_start: { state: 'cancelled', plan_id: 'i', profile_id: 'own' } });
+  await adopt(editor, true);
+  assert.match(outcome()?.text ?? '', /^方案已采用，还没有开始做图/);
+  sent.pop();
 
   product.keepInput({ rule_hits: { plan_revision: 3, ids: ['h'] } });
   answer = () => {

@@ -1,3 +1,4 @@
+import type { ImageStart } from '../../../contract/listing-jobs.ts';
 import { publishDay } from '../../builder/usual-target.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -103,11 +104,16 @@ export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
     { place: PLAN_PLACE, work: '正在采用方案', saves: ['rule_hits'] },
   );
   if (!view) await followFailure(product);
-  const { image_auto_start: start } = view ?? {};
-  if (start && 'error' in start) {
-    const text = `方案已采用，图片生产未启动：${userErrorText(start.error)}`;
-    product.tell(PLAN_PLACE, { kind: 'warning', text });
-  }
+  const text = view?.image_auto_start && withoutImages(view.image_auto_start);
+  if (text) product.tell(PLAN_PLACE, { kind: 'warning', text });
+}
+
+/** What the seller reads when the images of an adopted plan weren't begun. */
+function withoutImages(start: ImageStart): string | undefined {
+  const goOn = '请到“商品图片”开始';
+  if (start.state === 'cancelled') return `方案已采用，还没有开始做图。${goOn}`;
+  if (!('error' in start)) return undefined;
+  return `方案已采用，图片生产未启动：${userErrorText(start.error).replace(/。$/, '')}。处理后${goOn}`;
 }
 
 /** Does what needs no decision: the day, the questions to the store, and the check. */

@@ -67,7 +67,6 @@ test('how a plan gets to its stores is saved with each choice, and a failure can
   await open('p', {
     'sop.get': () => productWithPlan('p', stored),
     'sop.image_profiles': () => [],
-    'sop.image_status': () => Promise.reject(new Error('整套AI图片功能尚未开放')),
     'sop.preparation_plan_policy_save': change => {
       sent.push(change);
       if (sent.length === 1) throw new Error('磁盘已满');
@@ -81,7 +80,6 @@ test('how a plan gets to its stores is saved with each choice, and a failure can
   assert.match(document.body.textContent, /已保存/);
   // The images stay those that the seller adds by hand.
   assert.deepEqual(JSON.parse(JSON.stringify(stored)), { ...policy, auto_task_generation: true });
-  assert.match(document.body.textContent, /AI做图还没有开放/);
 });
 
 test('whoever has no image channel enters a key, and the plan uses it', async () => {
@@ -93,7 +91,6 @@ test('whoever has no image channel enters a key, and the plan uses it', async ()
   await open('q', {
     'sop.get': () => productWithPlan('q', stored),
     'app.info': () => ({ image_simulation: false }),
-    'sop.image_status': () => [],
     'sop.image_profiles': () => [...channels],
     'sop.image_profile_save': form => {
       channels.push({ ...form, name: '小满的账号', has_key: true });

@@ -8,7 +8,7 @@ import {
 } from '../../../contract/product-plan.ts';
 import { groupedErrorText } from '../../kit/error-text.ts';
 import type { Tone } from '../../kit/tones.tsx';
-import { imageOrder } from '../image-source.ts';
+import { imageProgress } from '../image-progress.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 
 /** A step on the way from an adopted plan to its publish tasks. */
@@ -103,14 +103,12 @@ function imagesStep(job: PlannedJob, { adopted }: ProductPlanRecord): Step {
     const text = missing ? `还缺${missing}，请在商品填写页添加` : '请在商品填写页核对图片';
     return { state: '待补齐', kind: 'warning', text, way: { label: '添加图片', page: 'builder' } };
   }
-  const order = imageOrder(job);
-  if (!order || order.state === 'stale') return WAITING;
-  const isTaken = order.state === 'claimed';
+  const progress = imageProgress(job);
+  if (!progress) return WAITING;
+  const { tag, tone, text, advice } = progress;
   return {
-    way: { label: '查看图片', page: 'plan-images' },
-    state: isTaken ? '制作中' : '待制作',
-    kind: isTaken ? 'info' : 'warning',
-    text: isTaken ? '图片做好后再继续上架' : '等制图方接单，做好后再继续上架',
+    way: { label: advice ? '去做图' : '查看图片', page: 'plan-images' },
+    ...{ state: tag, kind: tone, text: advice ? `${text}。${advice}` : text },
   };
 }
 

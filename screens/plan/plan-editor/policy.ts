@@ -2,6 +2,7 @@ import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { same } from '../../kit/merge-changes.ts';
+import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../image-progress.ts';
 import { type ImageSource, imageOrder, policyFor } from '../image-source.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
@@ -56,15 +57,20 @@ export async function savePolicy(product: OpenProduct): Promise<void> {
 /** Why the seller can't choose here any more where the images come from. Empty when they can. */
 export function whySourceIsFixed({ job, state }: Editor): string {
   if (!state.work && !state.editable) return '商品已开始上架，图片不能再换';
-  const order = imageOrder(job);
-  if (order?.state === 'completed') return '图片已经做好，放进了商品';
-  const isMade = order?.state === 'claimed' && order.progress?.status !== 'failed';
-  return isMade ? '图片正在制作。要换成照片，请到商品填写页点“改用自己的图”' : '';
+  if (imageOrder(job)?.state === 'completed') return '图片已经做好，放进了商品';
+  if (!areBeingMade(job)) return '';
+  return areMadeHere(job)
+    ? '图片正在制作。要换成照片，请先到“商品图片”暂停'
+    : '图片正在制作。要换成照片，请到商品填写页点“改用自己的图”';
+}
+
+function wereBegunHere(job: Editor['job']): boolean {
+  return imageOrder(job)?.state === 'claimed' && areMadeHere(job);
 }
 
 /** Before the adoption, it is only saved. After that, the listing gets other images, so the plan is adopted anew. */
 export async function chooseImageSource(
-  { product, facts, channels, open }: Editor,
+  { product, job, facts, channels, open }: Editor,
   source: ImageSource,
 ): Promise<void> {
   const { policy } = facts;
@@ -78,8 +84,8 @@ export async function chooseImageSource(
     title: source === 'made' ? '改用制作的图片？' : '改用商品照片？',
     content: `方案会按现在的内容重新采用。${
       source === 'made'
-        ? '照片从商品里撤下，图片做好后才能发布。'
-        : '照片会放进商品，用作主图、详情图和SKU图。'
+        ? '照片从商品里撤下，图片做好后才能发布。做图前会再问费用。'
+        : `照片会放进商品，用作主图、详情图和SKU图。${wereBegunHere(job) ? PAID_IMAGES_STAY : ''}`
     }你自己添加的图片都保留。`,
     okText: '重新采用',
     cancelText: '返回',

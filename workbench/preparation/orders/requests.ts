@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Sent } from '../../../contract/commands/on-products.ts';
 import {
   channelProducer,
+  isChannelProducer,
   PRODUCTION_MODULES,
   type ProductionRequest,
   type ProgressStatus,
@@ -27,6 +28,7 @@ const PRODUCER = /^[\w.-]{1,120}$/;
 
 const STATUS_AFTER: Record<ProgressStatus, PreparationStatus> = {
   working: '准备中',
+  paused: '准备中',
   uncertain: '准备中',
   failed: '阻塞：生产失败',
   manual_review: '待人工核对',
@@ -119,7 +121,7 @@ export async function claim(
   const request = currentRequest(job, draft, id);
   if (!request) throw refuse('生产请求不存在或已过期');
   if (typeof producer !== 'string' || !PRODUCER.test(producer)) throw refuse('必须提供实际执行方标识', 400);
-  if (request.producer && request.producer !== producer) throw refuse('这个生产请求已由其他执行方接单');
+  if (request.producer && request.producer !== producer) throw refuse('这个生产请求已由其他执行方开始制作');
   if (request.state === 'pending') {
     request.state = 'claimed';
     request.producer = producer;
@@ -152,8 +154,7 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
 /** The seller has chosen another channel since. When they choose the earlier one again, its order goes on. */
 function isOfOtherChannel({ producer }: ProductionRequest, { operation_plan }: Preparation): boolean {
   const chosen = operation_plan?.adopted_version?.image_profile;
-  const isChannel = producer?.startsWith(channelProducer('')) === true;
-  return isChannel && chosen !== undefined && producer !== channelProducer(chosen.id);
+  return isChannelProducer(producer) && chosen !== undefined && producer !== channelProducer(chosen.id);
 }
 
 /** An adopted plan names the order for its images. Returns whether that has changed. */

@@ -40,7 +40,7 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
       <ImageChannelDialog
         open={dialog === 'channels'}
         onClose={() => open(null)}
-        onSaved={() => void readImageChannels(product.id)}
+        onSaved={() => void readImageChannels()}
       />
     </>
   );

@@ -132,15 +132,13 @@ function ForOneStore({ editor }: { editor: Editor }) {
           />
         </Field>
       </div>
-      <p className="hint plan-editor-below">
-        {channels.isNotOpen && 'AI做图还没有开放。'}库存按已确认值冻结；异常暂停待人工核对。
-      </p>
+      <p className="hint plan-editor-below">库存按已确认值冻结；异常暂停待人工核对。</p>
       {failure === SETUP_REQUIRED_PHRASE ? (
         <SetupRequiredAlert navigate={navigate} />
       ) : (
         failure && <FailedNotice inForm title="店铺没有读取成功" reason={failure} retry={read} />
       )}
-      <UnreadChannels id={product.id} channels={channels} />
+      <UnreadChannels channels={channels} />
     </>
   );
 }
@@ -163,7 +161,7 @@ function ImageFields({ editor: { product, facts, channels, editable } }: { edito
           options={[
             { value: 'photos', label: '用自己的照片' },
             ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
-            { value: 'made', label: 'AI制作图片', disabled: channels.isNotOpen },
+            { value: 'made', label: 'AI制作图片' },
           ]}
           value={source}
           onChange={next => void choosePolicy(product, withImagesFrom(next, policy, usable[0]))}
@@ -197,7 +195,7 @@ function ImageFields({ editor: { product, facts, channels, editable } }: { edito
         onClose={() => openDialog(false)}
         onSaved={(_, image_profile_id) => {
           chooseChannel(image_profile_id);
-          void readImageChannels(product.id);
+          void readImageChannels();
         }}
       />
     </>

@@ -58,7 +58,6 @@ async function open(id: string, channels: object[], form: DraftForm = {}): Promi
   const published_in = ['ST01'];
   const answers: Record<string, () => unknown> = {
     'sop.image_profiles': () => channels,
-    'sop.image_status': () => [],
     'sop.preparation_image_workbench': () => ({ ...view(), materials: [] }),
     'stores.list': () => [STORE],
     'builder.list': () => [{ publication: { published_in, published_at: '2026-12-30' } }],

@@ -3,7 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { type ImageSource, imageOrder, imageSource, isStartedHere } from '../../image-source.ts';
+import { imageProgress } from '../../image-progress.ts';
+import { type ImageSource, imageSource, isStartedHere } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
@@ -113,7 +114,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
         />
       )}
       <OutcomeLine outcome={state.outcomes[POLICY_PLACE]} />
-      <UnreadChannels id={product.id} channels={channels} />
+      <UnreadChannels channels={channels} />
       {choosing && (
         <ChoosePhoto product={product} photos={photos} skus={choosing} close={() => choose(null)} />
       )}
@@ -127,7 +128,8 @@ function namesOf(skus: DraftSku[]): string {
 }
 
 function madeOption({ job, channels }: Editor): Option {
-  const images = plannedImages(job);
+  // Those that lack something are made later.
+  const images = plannedImages(job).filter(image => !image.needs_input && !image.needs_processing);
   const count = images.length > 0 ? ` ${images.length} 张图片` : '图片';
   const words = images.map(image => imageWords(image).split(/ · |[：、]/)[0] ?? '');
   const shown = [...new Set(words)]
@@ -143,16 +145,14 @@ function madeOption({ job, channels }: Editor): Option {
     </Few>
   );
   const option = { source: 'made', title: `AI制作${count}`, pictures } as const;
-  const order = imageOrder(job);
-  if (order?.state === 'pending') return { ...option, text: '已安排制作，等制图方接单' };
-  if (order?.state === 'claimed') return { ...option, text: '制图方正在制作，做好后自动放入商品' };
+  const progress = imageProgress(job);
+  if (progress) return { ...option, text: progress.short };
   if (!isStartedHere(job))
     return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
-  const { usable, isNotOpen } = channels;
-  if (isNotOpen) return { ...option, text: 'AI做图还没有开放，现在请用照片', isClosed: true };
-  if (!usable) return { ...option, text: '正在读取图片渠道…', isClosed: true };
+  const { usable, lack, failure } = channels;
+  if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
   const ask = '做图前先看到费用，再问你一次';
-  return { ...option, text: usable.length > 0 ? ask : `还没有图片渠道。${ask}` };
+  return { ...option, text: lack ? `${lack}。${ask}` : ask };
 }
 
 /** The first of several pictures, and how many more there are. */

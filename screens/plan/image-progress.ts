@@ -1,0 +1,83 @@
+import { isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import type { Tone } from '../kit/tones.tsx';
+import { imageOrder, isStartedHere } from './image-source.ts';
+import type { PlannedJob } from './open-product/index.ts';
+
+/** How far the images are that were ordered for a product. All pages say it in the same words. */
+export interface ImageProgress {
+  tag: string;
+  tone: Tone;
+  /** In a few words. */
+  short: string;
+  /** What the seller should know, in a sentence without its full stop. */
+  text: string;
+  /** Nothing goes on before the seller has done something. */
+  needsSeller: boolean;
+  /** Only when they can begin, or go on, on the page of the images. */
+  advice?: string;
+}
+
+const BEGIN = '请到“商品图片”开始';
+const GO_ON = '请到“商品图片”继续';
+const STOPPED: Record<Exclude<ProgressStatus, 'working'>, Pick<ImageProgress, 'tag' | 'tone' | 'short'>> = {
+  paused: { tag: '已暂停', tone: 'warning', short: '做图已暂停' },
+  failed: { tag: '没有做完', tone: 'error', short: '图片没有做完' },
+  uncertain: { tag: '结果未知', tone: 'warning', short: '有图片结果未知' },
+  manual_review: { tag: '待验收', tone: 'warning', short: '图片待验收' },
+};
+
+/** Before the seller takes other images. */
+export const PAID_IMAGES_STAY = '已经做好的图片会保留，但改回AI图片时要重新付费制作。';
+
+type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
+
+/** Whether this program makes the images. An order that nobody has taken yet is for whoever has started the product. */
+export function areMadeHere(product: Product): boolean {
+  const { producer } = imageOrder(product) ?? {};
+  return producer ? isChannelProducer(producer) : isStartedHere(product);
+}
+
+/** Whether somebody works on the images now. */
+export function areBeingMade(product: Pick<Product, 'preparation'>): boolean {
+  const { state, progress } = imageOrder(product) ?? {};
+  return state === 'claimed' && (progress?.status ?? 'working') === 'working';
+}
+
+/** Undefined when no images are ordered, or when they are delivered already. */
+export function imageProgress(product: Product): ImageProgress | undefined {
+  const order = imageOrder(product);
+  if (order?.state !== 'pending' && order?.state !== 'claimed') return undefined;
+  const isHere = areMadeHere(product);
+  const count = order.input?.image_plan?.length ?? product.preparation.image_layers?.plan.count ?? 0;
+  if (order.state === 'pending')
+    return isHere
+      ? {
+          ...{ tag: '待处理', tone: 'warning', short: '还没有开始做图', needsSeller: true },
+          ...{ text: `还没有开始做图，共 ${count} 张图片`, advice: BEGIN },
+        }
+      : {
+          ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },
+          text: `等做图程序开始，共 ${count} 张图片`,
+        };
+  const { status = 'working', evidence = '' } = order.progress ?? {};
+  const making = `正在制作 ${count} 张图片`;
+  if (status === 'working')
+    return {
+      ...{ tag: '制作中', tone: 'info', needsSeller: false },
+      short: isHere && evidence.startsWith('正在') ? evidence : making,
+      text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，完成后自动放入商品`,
+    };
+  const reason = userErrorText(evidence).replace(/。$/, '');
+  if (!isHere) {
+    const needsSeller = status === 'failed' || status === 'manual_review';
+    return { ...STOPPED[status], needsSeller, text: `做图程序：${reason}` };
+  }
+  const text =
+    (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
+    (status === 'manual_review' && `${reason}。验收图片${NOT_OPEN_YET}`) ||
+    reason;
+  const canGoOn = status === 'paused' || status === 'failed';
+  return { ...STOPPED[status], needsSeller: true, text, ...(canGoOn && { advice: GO_ON }) };
+}

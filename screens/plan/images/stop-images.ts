@@ -1,0 +1,18 @@
+import { pauseImages, readPlans } from './production.ts';
+
+/** Most images take less. The others may take five minutes, and nobody should have to wait that long for an answer. */
+const PATIENCE_MS = 30_000;
+const READ_MS = 1000;
+/** What the seller reads then. */
+export const STILL_MADE =
+  '有一张图片还在制作，做完后自动停止。请过几分钟再点“改用自己的图”，做好的图片都会保留';
+
+/** Pauses the images of a product, and waits for the one that is under way. Fails when that takes long. */
+export async function stopImages(id: string): Promise<void> {
+  const deadline = Date.now() + PATIENCE_MS;
+  await pauseImages(id);
+  while ((await readPlans(id)).some(({ state }) => state === 'working')) {
+    if (Date.now() >= deadline) throw new Error(STILL_MADE);
+    await new Promise(resolve => setTimeout(resolve, READ_MS));
+  }
+}

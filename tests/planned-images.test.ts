@@ -1,0 +1,97 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import type { PageCommand, Payload } from '../contract/commands/index.ts';
+import type { ConnectorPlanView } from '../contract/image-production.ts';
+import type { JobView } from '../contract/listing-jobs.ts';
+import { ARK } from '../contract/service-addresses.ts';
+import { pageOf } from '../platform/desktop/index.ts';
+import { writeTemplate } from '../sidecar/product-template/file.ts';
+import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
+import { openImageService } from './setup/image-service.ts';
+import { agree } from './setup/local-client.ts';
+import { openProgram } from './setup/program.ts';
+import { invokeFrom } from './setup/sellers-program.ts';
+
+const FACTS = {
+  材质: '高硼硅玻璃',
+  特点: '可微波加热，盖子密封，盒身透明',
+  用途: '装剩菜，装水果，带饭',
+  尺寸: '长18厘米，宽12厘米',
+  使用步骤: '洗净晾干，装入食物，盖紧盖子',
+  包装清单: '盒子1个，盖子1个',
+  注意事项: '盖子不能进烤箱',
+  结构: '盒身和盖子两部分',
+};
+
+/** Starts a product whose images are ordered, and returns their plan. */
+async function orderImages(page: Page): Promise<ConnectorPlanView> {
+  const invoke = invokeFrom(page);
+  const profile_id = 'own';
+  await invoke('sop.image_profile_save', {
+    ...{ id: profile_id, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', api_key: 'key' },
+    ...{ base_url: ARK.address, model: ARK.imagesModel },
+  });
+  const template = await writeTemplate({
+    商品: Object.entries(FACTS).map(([name, value]) => [name, value, '']),
+    SKU: [['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '正面.png', '']],
+  });
+  const data = template.toString('base64');
+  const { token } = await invoke('sop.product_template_preview', { name: '保鲜盒.xlsx', data });
+  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary', ref_key: '1' } as const;
+  const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
+  const { id } = await invoke('sop.plan_start', {
+    ...{ ...mode, image_system_version: 2, image_plan_start: 'system_default' },
+    ...{ request_id: 'product-entry-1', name: '玻璃保鲜盒', template_token: token, materials: '' },
+    ...{ content: '突出密封', reference_strategy: 'optimized', attachments: [photo] },
+  });
+  const act = async (action: string, body: Payload = {}): Promise<JobView> => {
+    const { revision, preparation } = await invoke('sop.get', { id });
+    const { revision: plan_revision } = preparation?.operation_plan ?? {};
+    const shown = { id, revision, preparation_revision: preparation?.revision, plan_revision };
+    return invoke(`sop.preparation_${action}` as PageCommand, { ...shown, ...body } as never) as never;
+  };
+  await act('plan_generate', { ...mode, content: '突出密封', scope: 'full' });
+  const { form } = await invoke('sop.get', { id });
+  const category = { category1: '厨房用品', category2: '厨房收纳', category3: '保鲜盒' };
+  const store = { store_id: 'recstore01', store_ids: ['recstore01'] };
+  await act('save', { form: { ...form, ...category, ...store, spec1: '规格', spec2: '数量' } });
+  await act('listing_prepare');
+  await act('verify_store');
+  const { preparation } = await act('image_prepare');
+  const request_id = preparation?.operation_plan?.image_request_id ?? '';
+  return invoke('sop.image_plan', { id, request_id, profile_id });
+}
+
+test('a planned image under way when the window is closed is kept, and paid for only once', async t => {
+  const service = await openImageService();
+  t.after(() => service.close());
+  let program = await openProgram();
+  t.after(() => program.end());
+  let page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+  const { id: plan_id, approval_digest, job_id } = await orderImages(page);
+  const held = Promise.withResolvers<undefined>();
+  service.next('images', held.promise);
+  const begun = invokeFrom(page)('sop.image_run', { plan_id, approval_digest });
+  await agree(page, '同意付费并开始');
+  assert.equal((await begun).state, 'working');
+  await service.taken('images', 1);
+
+  program.close();
+  while (!program.window.closed) await pause(20);
+  assert.match(program.lastWork() ?? '', /^关闭软件时还有商品图片正在制作。软件在后台等它做好，/);
+  held.resolve(undefined);
+  await program.ended;
+
+  program = await openProgram(program.root);
+  page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+  const invoke = invokeFrom(page);
+  const { state, paid_images } = (await invoke('sop.image_status', { plan_id })) as ConnectorPlanView;
+  assert.deepEqual([state, paid_images, service.requests.images.length], ['paused', 1, 1]);
+  const { requests = {} } = (await invoke('sop.get', { id: job_id })).preparation ?? {};
+  const order = Object.values(requests).find(({ module }) => module === 'images');
+  assert.equal(order?.progress?.status, 'paused');
+});
