@@ -1,3 +1,4 @@
+import { rangeText } from '../../contract/image-costs.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
@@ -19,7 +20,8 @@ export function approvalQuestion(
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
   const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
-  const paidText = paid[1] > 0 ? `付费 ${range(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
+  const paidText =
+    paid[1] > 0 ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
   return {
     title: '制作商品图片',
     message: '图片生成与质量复核确认',
@@ -29,7 +31,7 @@ export function approvalQuestion(
       paidText,
       repeated > 0 && `其中 ${repeated} 张以前做过同样的，这次会重新制作、再次付费`,
       `费用说明：${plain(cost_notice)}`,
-      `检查图片另外按模型用量计费，共 ${range(checks)} 次`,
+      `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
       '',
       '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
     ]
@@ -50,10 +52,6 @@ function kindsOf(slots: ConnectorSlot[]): string {
     .filter(([, count]) => count > 0)
     .map(([name, count]) => `${name} ${count}`)
     .join(' + ');
-}
-
-export function range([least, most]: readonly [number, number]): string {
-  return least === most ? String(least) : `${least}至${most}`;
 }
 
 /** The seller has typed it, perhaps with line breaks. */

@@ -1,17 +1,14 @@
-import { MOST_RETRIES } from '../../contract/image-production.ts';
+import { type CostRange, paidRequests, triesLeft } from '../../contract/image-costs.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
-
-/** What a run can cost: at least the first number, and at most the second. */
-type Range = [least: number, most: number];
 
 export interface ExpectedCosts {
   /** Images that are made. */
   images: number;
   /** Paid requests to the image service. */
-  paid: Range;
+  paid: CostRange;
   /** Paid checks by a model. */
-  checks: Range;
+  checks: CostRange;
 }
 
 /**
@@ -23,25 +20,20 @@ export function expectedCosts(
   rejected: readonly string[] = [],
 ): ExpectedCosts {
   const made = slots.filter(slot => !isPassthrough(slot));
-  const isNew = (slot: ConnectorSlot) => !slot.asset && slot.state !== 'received';
-  const isRejected = ({ id }: ConnectorSlot) => rejected.includes(id);
-  const wanted = made.filter(slot => isNew(slot) || isRejected(slot));
-  const isFinished = wanted.length === 0 && slots.every(hasPassed) && set_qa?.status === 'passed';
+  const { images, paid } = paidRequests(slots, rejected);
+  const isFinished = images === 0 && slots.every(hasPassed) && set_qa?.status === 'passed';
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
-  const retriesOf = ({ quality_retries = 0 }: ConnectorSlot) => Math.max(0, MOST_RETRIES - quality_retries);
-  const paidOf = (slot: ConnectorSlot) => (isNew(slot) ? 1 : 0) + retriesOf(slot);
   const sum = (list: ConnectorSlot[], count: (slot: ConnectorSlot) => number) =>
     list.reduce((total, slot) => total + count(slot), 0);
   const groupsOf = (slot: ConnectorSlot) => reviewGroups(slot, references);
-  const unchecked = slots.filter(slot => isRejected(slot) || !hasPassed(slot));
-  const retries = sum(made, retriesOf);
+  const unchecked = slots.filter(slot => rejected.includes(slot.id) || !hasPassed(slot));
+  const retries = sum(made, triesLeft);
   return {
-    images: wanted.length,
-    paid: [wanted.length, sum(made, paidOf)],
+    ...{ images, paid },
     checks: [
       sum(unchecked, groupsOf) + 1,
-      sum(unchecked, groupsOf) + sum(made, slot => retriesOf(slot) * groupsOf(slot)) + 1 + retries,
+      sum(unchecked, groupsOf) + sum(made, slot => triesLeft(slot) * groupsOf(slot)) + 1 + retries,
     ],
   };
 }
