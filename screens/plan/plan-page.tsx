@@ -12,6 +12,8 @@ import { StatusTag } from '../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
+import { ImagesSection } from './images/index.tsx';
+import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
 import type { OpenProduct, ProductState } from './open-product/index.ts';
 import { openedProducts, useProduct } from './open-product/open-products.ts';
@@ -32,7 +34,6 @@ import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check/index.tsx';
 import { CopySection } from './sections/copy/index.tsx';
-import { ImagesSection } from './sections/images.tsx';
 import type { SectionProps } from './sections/section.ts';
 import { WorkLine } from './work-line.tsx';
 
@@ -130,6 +131,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   // While it takes over what is on the page, the button keeps its name.
   const [taken, keep] = useState<ReturnType<typeof nextSection>>();
   const isTyping = useIsTyping();
+  const isSecond = useHasImageStep();
   const next = taken ?? nextSection(sections, section);
   // The seller has been through the sections of an adopted plan. Its listing comes next.
   const isDone = facts.isAdopted && planCompletion(job).canCreateTask && !unsavedTexts(state.unsaved);
@@ -137,7 +139,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
     return (
       <div className="controls-end">
         {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟，按模型用量计费</span>}
-        <StepButtons editor={editor} isAlone />
+        <StepButtons editor={editor} isAlone isSecond={isSecond} />
       </div>
     );
 
@@ -153,8 +155,7 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
   return (
     <div className="controls-end">
       <RunButton
-        type="primary"
-        uiRole="primary"
+        {...(!isSecond && { type: 'primary', uiRole: 'primary' })}
         icon={<ArrowRightOutlined />}
         disabled={state.work !== null || missing !== undefined}
         disabledReason={state.work ? '正在处理，请稍候' : missing}

@@ -2,6 +2,7 @@ import { Alert } from 'antd';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 import type { Ended, NotMade } from './listing-images.ts';
 import { payerOf } from './payer.tsx';
 import '../notices.css';
@@ -58,14 +59,12 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
   failed: { title: '这次没有新图片' },
 };
 
-/** What stands before a service's own code in its refusal. It charges nothing for that. */
-const CODE = /^(Seedream HTTP[^：]*)：/;
-
 /** Why there is no new image, and how the seller goes on. */
 export function NotMadeNotice({ ended, own, editable, giveKey, repeat, remake }: Props) {
   const { kind, reason, channel, wish } = ended;
   const { title, text, builtinText, button } = NOTICES[kind];
-  const [, code] = CODE.exec(reason) ?? [];
+  // A service charges nothing for what it refuses.
+  const code = serviceCode(reason);
   const isFailure = kind === 'key' || (kind === 'failed' && !leavesDoubt(reason));
   const isBuiltin = channel === BUILTIN_IMAGE_PROFILE;
   /** The seller can do nothing about this channel, but can pay for the image with their own. */
@@ -78,7 +77,7 @@ export function NotMadeNotice({ ended, own, editable, giveKey, repeat, remake }:
       title={wish.scene === 'video_ad' ? '这次没有写好脚本' : code ? NOTHING_CHARGED : title}
       description={
         <>
-          {(isBuiltin && builtinText) || text || reason.replace(CODE, '')}
+          {(isBuiltin && builtinText) || text || withoutServiceCode(reason)}
           {code && (
             <details className="image-tool-code">
               <summary>查看原始信息</summary>

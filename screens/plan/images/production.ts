@@ -1,8 +1,15 @@
 import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { same } from '../../kit/merge-changes.ts';
+import { usePolled } from '../../kit/polling.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
 import { imageOrder } from '../image-source.ts';
-import type { PlannedJob } from '../open-product/index.ts';
+import type { PlannedJob, ProductState } from '../open-product/index.ts';
+import { isHandedOver } from './edited-draft.ts';
+
+const POLL_MS = 3000;
 
 /** All plans by which images of a product are or were made, without pictures. */
 export async function readPlans(id: string): Promise<ConnectorPlanView[]> {
@@ -10,12 +17,12 @@ export async function readPlans(id: string): Promise<ConnectorPlanView[]> {
 }
 
 /** The same plan with its pictures. */
-export async function readPlan(plan_id: string): Promise<ConnectorPlanView> {
+async function readPlan(plan_id: string): Promise<ConnectorPlanView> {
   return (await invokeInBackground('sop.image_status', { plan_id }, READ_LIMIT)) as ConnectorPlanView;
 }
 
 /** The plan that makes the images of the product as they are ordered now. */
-export function planInProduction(
+function planInProduction(
   job: Pick<PlannedJob, 'preparation'>,
   plans: ConnectorPlanView[],
 ): ConnectorPlanView | undefined {
@@ -27,4 +34,53 @@ export function planInProduction(
 export async function pauseImages(id: string): Promise<void> {
   const working = (await readPlans(id)).filter(({ state }) => state === 'working');
   for (const { id: plan_id } of working) await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT);
+}
+
+export interface Production {
+  /** Undefined until they have been read. */
+  plans?: ConnectorPlanView[];
+  /** The one that makes the product's images now. */
+  plan?: ConnectorPlanView;
+  /** Small pictures of the finished images, by the id of their slot. */
+  pictures: ReadonlyMap<string, string>;
+  /** Why the last read has failed. */
+  failure?: string;
+  read(): Promise<void>;
+}
+
+/** Follows the images of a product while they are made. Their pictures are only read again when there are others. */
+export function useProduction(job: PlannedJob): Production {
+  const { content: plans, failure, read } = usePolled(POLL_MS, () => readPlans(job.id));
+  const plan = plans && planInProduction(job, plans);
+  const { id = '', slots = [] } = plan ?? {};
+  const made = slots.flatMap(({ asset }) => asset?.sha256 ?? []);
+  const question = made.length > 0 ? JSON.stringify([id, made]) : null;
+  const { content } = useAnswer(question, () => readPlan(id), id);
+  const pictures = new Map(
+    content?.slots.flatMap(({ id, asset, thumbnail }) => {
+      const isCurrent = slots.find(slot => slot.id === id)?.asset?.sha256 === asset?.sha256;
+      return thumbnail && isCurrent ? [[id, thumbnail] as const] : [];
+    }),
+  );
+  return { plans, plan, pictures, failure, read };
+}
+
+/** Whether the ordered images are still those that the seller has planned. Others have to be ordered first. */
+export function isOrderCurrent({ job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>): boolean {
+  const order = job && imageOrder(job);
+  if (!order || order.state === 'stale') return false;
+  const { image_draft: draft, adopted } = job.preparation.operation_plan ?? {};
+  if (!draft || isHandedOver(job)) return true;
+  return !unsaved.image_draft && same(draft.images.flatMap(ordered), adopted?.images?.flatMap(ordered));
+}
+
+/** What the seller decides about an image. One that waits for something isn't ordered. */
+function ordered(image: ImageSlot): object[] {
+  const { id, copy, scene, manual_theme, reference_ids, style_ref_ids } = image;
+  return isWaiting(image) ? [] : [{ id, copy, scene, manual_theme, reference_ids, style_ref_ids }];
+}
+
+/** Whether something is still missing for an image. The others can be made without it. */
+export function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
+  return Boolean(needs_input || needs_processing);
 }

@@ -1,4 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect, useSyncExternalStore } from 'react';
+import { ActionButton, type ActionButtonProps } from '../../kit/actions/index.ts';
+import { followedState } from '../../kit/followed-state.ts';
 import './suite-bar.css';
 
 interface Props {
@@ -8,6 +10,8 @@ interface Props {
   text: ReactNode;
   /** What else the seller should know. */
   hint?: ReactNode;
+  /** Something is missing before the images can be made. */
+  isMissing?: boolean;
   /** The share of finished images, while they are made. It guesses nothing. */
   progress?: number;
   /** The buttons. The last one is the next step. */
@@ -15,10 +19,10 @@ interface Props {
 }
 
 /** At the lower edge of the window, always in sight: what the images cost, how far they are, and the next step. */
-export function SuiteBar({ choice, text, hint, progress, children }: Props) {
+export function SuiteBar({ choice, text, hint, isMissing = false, progress, children }: Props) {
   return (
-    <section className="panel suite-bar" aria-label="制作图片">
-      {progress !== undefined && <progress value={progress} aria-label="已完成的图片" />}
+    <section className="panel suite-bar" aria-label="制作图片" data-missing={isMissing}>
+      {progress !== undefined && <progress className="progress" value={progress} aria-label="已完成的图片" />}
       {choice}
       <div role="status">
         <b>{text}</b>
@@ -27,4 +31,21 @@ export function SuiteBar({ choice, text, hint, progress, children }: Props) {
       <div className="controls-end">{children}</div>
     </section>
   );
+}
+
+const offered = followedState({ hasStep: false });
+
+/** The page has one main button. As long as the bar offers it, the one at the top stands back. */
+export function useHasImageStep(): boolean {
+  return useSyncExternalStore(offered.subscribe, () => offered.state().hasStep);
+}
+
+/** The step that brings the images nearer to the listing. */
+export function ImageStep(button: Omit<ActionButtonProps, 'type' | 'uiRole'>) {
+  const { disabled = false } = button;
+  useLayoutEffect(() => {
+    offered.change({ hasStep: !disabled });
+    return () => offered.change({ hasStep: false });
+  }, [disabled]);
+  return <ActionButton {...button} {...(!disabled && { type: 'primary', uiRole: 'primary' })} />;
 }

@@ -8,6 +8,7 @@ export const INPUT_NAMES: Record<keyof UnsavedInput, string> = {
   attributes: '商品属性',
   new_fact: '没填完的商品事实',
   image_draft: '图片规划',
+  rejected_images: '重做原因',
   instruction: '生成要求',
   final_title: '最终标题',
   execution_policy: '上架方式',

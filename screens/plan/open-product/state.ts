@@ -1,6 +1,7 @@
 import type { CopyValues } from '../../../contract/copy-skills.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
+import type { RejectedSlot } from '../../../contract/image-production.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/listing-jobs.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
@@ -48,6 +49,8 @@ export interface UnsavedInput extends Partial<CopyValues> {
   new_fact?: Pick<ProductFact, 'field' | 'value'>;
   /** Planned images. */
   image_draft?: DraftEdits;
+  /** Finished images that the seller wants made again. */
+  rejected_images?: RejectedSlot[];
   /** The next ones belong to the plan editor. */
   instruction?: string;
   final_title?: string;

@@ -4,8 +4,15 @@ import { untilLeft } from '../open-product/until-left.ts';
 import type { Editor } from './editor.ts';
 import { nextSteps, type Step, type Steps } from './next-step.ts';
 
+interface Props {
+  editor: Editor;
+  isAlone?: boolean;
+  /** The page has a more important step elsewhere. */
+  isSecond?: boolean;
+}
+
 /** The main button of the plan's page and of the plan editor. There, it stands beside the other step and what follows. */
-export function StepButtons({ editor, isAlone = false }: { editor: Editor; isAlone?: boolean }) {
+export function StepButtons({ editor, isAlone = false, isSecond = false }: Props) {
   const { product, state } = editor;
   // While a step is taken, the button keeps its name, although the product is changing.
   const [taken, keep] = useState<Steps>();
@@ -24,7 +31,7 @@ export function StepButtons({ editor, isAlone = false }: { editor: Editor; isAlo
     <>
       {!isAlone && <span className="plan-editor-hint">{hint}</span>}
       {!isAlone && second && <RunButton {...button(second)} />}
-      <RunButton {...button(main)} type="primary" uiRole="primary" />
+      <RunButton {...button(main)} {...(!isSecond && { type: 'primary', uiRole: 'primary' })} />
     </>
   );
 }

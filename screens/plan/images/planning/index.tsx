@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
-import { linesOf } from '../../../../contract/image-texts.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -14,6 +13,7 @@ import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { SectionProps } from '../../sections/section.ts';
 import { editDraft, editedDraft, isHandedOver } from '../edited-draft.ts';
+import { frameTexts } from '../frame-texts.ts';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ContentSources } from './content-sources.tsx';
@@ -115,16 +115,15 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
 function framesOf(draft: ImageDraft, photos: PlanMaterial[] = []): WallFrame[] {
   const names = distinctNames(draft.sku_display.rows);
   const frameOf = (image: ImageSlot): WallFrame => {
-    const { id, kind, role_label = '', copy, sku_ids, reference_ids } = image;
-    const words = linesOf(copy).flatMap(line => line.split(kind === 'sku' ? /(?: \/)? / : '、'));
+    const { id, kind, reference_ids } = image;
+    const texts = frameTexts(image, names);
     const lack = lackOf(image, draft);
     return {
       id,
       kind,
-      name: names.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
-      words,
+      ...texts,
       // An image without words shows the product as its photo does.
-      ...(words.length === 0 &&
+      ...(texts.words.length === 0 &&
         !lack && {
           isPhoto: true,
           picture: photos.find(({ asset_id }) => asset_id === reference_ids[0])?.data_url,

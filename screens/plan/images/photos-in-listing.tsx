@@ -2,7 +2,7 @@ import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../contract/product-photos.ts';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { PlannedJob } from '../open-product/index.ts';
@@ -12,8 +12,10 @@ import { ChoosePhoto } from '../photos/choose-photo.tsx';
 import { addPhotos, PHOTOS_PLACE, picturesOfSkus, skusWithoutPhoto } from '../photos/product-photos.ts';
 import { SkuPhoto } from '../photos/sku-photo.tsx';
 import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
+import { POLICY_PLACE } from '../plan-editor/policy.ts';
+import type { SectionProps } from '../sections/section.ts';
 import { PhotoSteps } from './photo-steps.tsx';
-import type { SectionProps } from './section.ts';
+import './photos-in-listing.css';
 
 /** What buyers see of the product's photos, and where. */
 export function PhotosInListing({ product, job, navigate }: SectionProps & { job: PlannedJob }) {
@@ -39,16 +41,9 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
           {lacking > 0 && <StatusTag status="待补齐">{lacking} 个SKU缺照片</StatusTag>}
         </>
       }
-      actions={
-        <>
-          {editable && hasPhotos && <PhotoSteps {...{ job, editable, choose, navigate }} />}
-          <ActionButton size="small" onClick={() => void navigate('plan-check')}>
-            换图片来源
-          </ActionButton>
-        </>
-      }
+      actions={editable && hasPhotos && <PhotoSteps {...{ job, editable, choose, navigate }} />}
     >
-      <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
+      <OutcomeLine outcome={outcomes[PHOTOS_PLACE] ?? outcomes[POLICY_PLACE]} />
       {!hasPhotos ? (
         <EmptyState
           title="还没有商品照片"

@@ -1,0 +1,17 @@
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { linesOf } from '../../../contract/image-texts.ts';
+import type { WallFrame } from './wall.tsx';
+
+/**
+ * What a frame on the wall says of its image: what the image is for, and its words. They are the same before the image is made
+ * and while it is made. `skus` are the short names of the SKUs, by their ids.
+ */
+export function frameTexts(
+  { kind, copy, sku_ids, role_label = '' }: Pick<ImageSlot, 'kind' | 'copy' | 'sku_ids' | 'role_label'>,
+  skus: ReadonlyMap<string, string>,
+): Pick<WallFrame, 'name' | 'words'> {
+  return {
+    name: skus.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
+    words: linesOf(copy).flatMap(line => line.split(kind === 'sku' ? /(?: \/)? / : '、')),
+  };
+}

@@ -1,0 +1,137 @@
+import { CheckOutlined, LoadingOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
+import { paidRequests, rangeText } from '../../../../contract/image-costs.ts';
+import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { NOT_OPEN_YET } from '../../../../contract/phrases.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { Duration } from '../../../kit/duration.tsx';
+import type { OpenProduct } from '../../open-product/index.ts';
+import { useProduct } from '../../open-product/open-products.ts';
+import { continueImages, pausePlan, STARTS, useStart } from '../start-images.ts';
+import { ImageStep, SuiteBar } from '../suite-bar.tsx';
+import type { ImagePlanView } from './image-plan-view.ts';
+import { rejectedImages } from './rejected-images.ts';
+
+interface Props {
+  product: OpenProduct;
+  plan: ConnectorPlanView;
+  view: ImagePlanView;
+  /** Shows at once what has become of the images. */
+  follow(): Promise<void>;
+}
+
+/** How far the ordered images are, what was paid for them, and the next step. */
+export function ProductionBar({ product, plan, view, follow }: Props) {
+  const { state, total, remaining, paid_images: paid, slots } = plan;
+  const { unsaved } = useProduct(product);
+  const start = useStart(product);
+  const { completed, unknown } = view.counts;
+  const rejected = rejectedImages(plan, unsaved);
+  const goOn = () => void continueImages(product, plan, rejected).then(follow);
+  const made = total - remaining;
+  const paidText = `已付费 ${paid} 次`;
+
+  if (state === 'working') return <AtWork {...{ product, plan, view, follow }} />;
+  if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · 共付费 ${paid} 次`} />;
+  if (state === 'uncertain')
+    return (
+      <SuiteBar
+        text={`${made}/${total} 张已完成 · ${paidText}${unknown > 0 ? `，另有 ${unknown} 次待核对` : ''}`}
+        hint={`核对后可以继续，做好的图片不会再付费。核对${NOT_OPEN_YET}`}
+      />
+    );
+  if (state === 'manual_review')
+    return <SuiteBar text={`${completed}/${total} 张通过检查 · ${paidText}`} hint="全部通过后才能验收" />;
+  if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText} isMissing />;
+
+  const ids = rejected.map(({ id }) => id);
+  const again = paidRequests(
+    slots.filter(({ id }) => ids.includes(id)),
+    ids,
+  );
+  // The set is checked again with the new images, and that can send back others.
+  const next = paidRequests(slots, ids);
+  const asking = start && STARTS[start];
+  if (state === 'paused')
+    return (
+      <SuiteBar
+        text={`已暂停 · ${made}/${total} 张已完成 · ${paidText}`}
+        hint={
+          asking ??
+          (next.images > 0
+            ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
+            : '图片都做好了，继续后检查图片')
+        }
+      >
+        <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
+          继续做图
+        </ImageStep>
+      </SuiteBar>
+    );
+
+  const accept = (
+    <ActionButton icon={<CheckOutlined />} disabled disabledReason={`验收图片${NOT_OPEN_YET}`}>
+      验收图片
+    </ActionButton>
+  );
+  if (ids.length === 0)
+    return (
+      <SuiteBar
+        text={`${total} 张图片都通过了检查 · 共付费 ${paid} 次`}
+        hint="验收后放进商品。点开图片可以看大图、写重做原因"
+      >
+        <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
+          重做图片
+        </ActionButton>
+        {accept}
+      </SuiteBar>
+    );
+  return (
+    <SuiteBar
+      text={`重做 ${again.images} 张，付费 ${rangeText(again.paid)} 次`}
+      hint={asking ?? `其他图片和新图不一致时也会重做，最多付费 ${next.paid[1]} 次`}
+    >
+      <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
+        重做 {ids.length} 张
+      </ImageStep>
+      {accept}
+    </SuiteBar>
+  );
+}
+
+function AtWork({ product, plan, view, follow }: Props) {
+  const { total, remaining, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
+  const { completed } = view.counts;
+  const made = total - remaining;
+  const step =
+    remaining > 0
+      ? `正在生成第 ${made + 1}/${total} 张`
+      : completed < total
+        ? `正在检查第 ${completed + 1}/${total} 张`
+        : '正在检查整套图片';
+  return (
+    <SuiteBar
+      // Each image has two steps: it is made, and it passes its check.
+      progress={(made + completed) / (2 * total)}
+      text={
+        isPausing ? (
+          '这张做完后暂停'
+        ) : (
+          <>
+            <LoadingOutlined aria-hidden /> {step} · 已用 <Duration since={Date.parse(approved_at ?? '')} /> ·
+            已付费 {paid} 次
+          </>
+        )
+      }
+      hint="可以去其他页面，不会中断"
+    >
+      <RunButton
+        icon={<PauseOutlined />}
+        disabled={isPausing}
+        disabledReason="这张做完后暂停"
+        run={() => pausePlan(product, plan.id).then(follow)}
+      >
+        暂停
+      </RunButton>
+    </SuiteBar>
+  );
+}

@@ -1,0 +1,152 @@
+import { Table } from 'antd';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import type { RightsStatus } from '../../../../contract/image-rights.ts';
+import { isFilled } from '../../../../contract/payload.ts';
+import { profileDisplayName } from '../../../kit/image-profiles.ts';
+import { shortTime } from '../../../kit/short-time.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import type { WallFrame } from '../wall.tsx';
+import { deriveImagePlanView, type ImagePlanView } from './image-plan-view.ts';
+import { pictureState } from './picture-state.ts';
+import './details.css';
+
+const UNKNOWN = '系统无法自动验证';
+const LICENSES: Record<RightsStatus, string> = {
+  verified: '已核实',
+  restricted: '受限',
+  unverified: '待核实',
+  unknown: UNKNOWN,
+};
+const METHODS: Record<string, string> = { source_passthrough: '原图直用' };
+
+interface Props {
+  plan: ConnectorPlanView;
+  view: ImagePlanView;
+  /** All plans of the product, this one among them. */
+  plans: ConnectorPlanView[];
+  /** The images as the wall shows them. */
+  frames: WallFrame[];
+}
+
+/** All that is known about how the images are made. Rarely needed. */
+export function ProductionDetails({ plan, view, plans, frames }: Props) {
+  const { model_info: model, license_registry_binding: rights, count_contract, slots } = plan;
+  const counts = count_contract?.final_delivery;
+  const style = styleOf(plan);
+  const others = plans.filter(({ id }) => id !== plan.id);
+  const answered = slots.filter(({ provider_diagnostic }) => provider_diagnostic);
+  return (
+    <div className="production-details">
+      <section>
+        <h3>模型、许可与参考图权利</h3>
+        <p>
+          模型名称：{known(model.model_name)} {model.model_version} · 连接器版本：{model.connector_version} ·
+          平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
+        </p>
+        <p className="hint">
+          参考图使用权：请确保你对所上传和使用的图片拥有合法使用权；该提醒不阻塞图片规划、生产或验收。
+        </p>
+      </section>
+      <section>
+        <h3>数量与风格</h3>
+        {counts && (
+          <p>
+            数量合同：主图 {counts.main} · 详情 {counts.detail} · SKU {counts.sku} · 共 {counts.total}{' '}
+            张（不含质检缩略图、返工记录和历史中间任务）
+          </p>
+        )}
+        {style && <p>整套视觉风格：{style}</p>}
+        {view.groups.map(({ name, total, counts, passthrough, retries }) => (
+          <p key={name}>
+            {name} {total} 张：{counts.completed} 张已通过 · 原图直用 {passthrough} 张 · 重做 {retries} 次
+          </p>
+        ))}
+      </section>
+      {others.length > 0 && (
+        <section>
+          <h3>以前的制作</h3>
+          {others.map(other => {
+            const { state } = deriveImagePlanView(other);
+            return (
+              <p key={other.id}>
+                {shortTime(other.created_at)} · {profileDisplayName(other.profile)} · 已付费{' '}
+                {other.paid_images} 次 <StatusTag kind={state.kind}>{state.text}</StatusTag>
+              </p>
+            );
+          })}
+        </section>
+      )}
+      <Table<ConnectorSlotView>
+        size="small"
+        rowKey="id"
+        pagination={false}
+        scroll={{ y: 320 }}
+        dataSource={slots}
+        columns={[
+          { title: '图片', width: 72, render: (_, slot) => slots.indexOf(slot) + 1 },
+          {
+            title: '用途',
+            render: (_, slot) =>
+              [frames[slots.indexOf(slot)]?.name, slot.main_decision_task].filter(Boolean).join(' · '),
+          },
+          {
+            title: '状态',
+            width: 100,
+            render: (_, slot) => {
+              const { text, kind } = pictureState(plan, slot);
+              return <StatusTag kind={kind}>{text}</StatusTag>;
+            },
+          },
+          {
+            title: '制作方式',
+            width: 100,
+            render: (_, { production }) => METHODS[production.method] ?? '模型生成',
+          },
+          {
+            title: '检查',
+            render: (_, { review }) => review && (review.passed ? '通过' : review.checks.issues.join('；')),
+          },
+          {
+            title: '重做',
+            width: 72,
+            align: 'right',
+            render: (_, { quality_retries }) => `${quality_retries} 次`,
+          },
+        ]}
+      />
+      {answered.length > 0 && (
+        <section>
+          <h3>服务诊断记录</h3>
+          {answered.map(slot => (
+            <Diagnostic key={slot.id} slot={slot} number={slots.indexOf(slot) + 1} />
+          ))}
+        </section>
+      )}
+    </div>
+  );
+}
+
+/** What the service has said about a request that gave no image. */
+function Diagnostic({ slot, number }: { slot: ConnectorSlotView; number: number }) {
+  const { label, provider_diagnostic: diagnostic, provider_request_id } = slot;
+  if (!diagnostic) return null;
+  const { model_id, http_status, provider_code, provider_message, category_label, next_action } = diagnostic;
+  return (
+    <p>
+      {number}. {label}：{category_label} · 模型 {known(model_id)} · HTTP状态 {http_status ?? '未返回'}
+      ；错误码：
+      {provider_code ?? '未返回'}；{provider_message ?? '未返回'} · 请求编号{' '}
+      {diagnostic.provider_request_id || provider_request_id || '未返回'}
+      <small> {next_action}</small>
+    </p>
+  );
+}
+
+function styleOf({ visual_dna }: ConnectorPlanView): string {
+  const direction = visual_dna?.suite_visual_direction;
+  return isFilled(direction) ? String(direction) : '';
+}
+
+function known(text: string): string {
+  return /^\s*(unknown)?\s*$/i.test(text) ? UNKNOWN : text;
+}

@@ -1,0 +1,74 @@
+import type { DraftAsset } from '../../../contract/drafts.ts';
+import { photoId, photoUses } from '../../../contract/product-photos.ts';
+import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
+import { RunButton } from '../../kit/actions/index.ts';
+import { Card, EmptyState } from '../../kit/page/index.ts';
+import { imageSource } from '../image-source.ts';
+import type { PlannedJob } from '../open-product/index.ts';
+import type { Editor } from '../plan-editor/editor.ts';
+import { chooseImageSource, whySourceIsFixed } from '../plan-editor/policy.ts';
+import type { SectionProps } from '../sections/section.ts';
+import { PhotosInListing } from './photos-in-listing.tsx';
+import { SuiteBar } from './suite-bar.tsx';
+
+/** The images of a listing that nobody has to make: the product's photos, or what the seller has added to the listing. */
+export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor }) {
+  const { job, state } = editor;
+  const usesPhotos = imageSource(job) === 'photos';
+  const listed = new Set(job.preparation.listed_photos?.map(({ sha256 }) => sha256));
+  const added = job.assets.filter(({ sha256 }) => !usesPhotos || !listed.has(sha256 ?? ''));
+  const fixed = whySourceIsFixed(editor);
+  const { main, detail, skus } = photoUses(job, job.form.skus);
+  const count = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId)).size;
+  return (
+    <>
+      {usesPhotos && <PhotosInListing {...props} job={job} />}
+      <ListedImages job={job} assets={added} />
+      {!usesPhotos && !hasImages(added) && (
+        <Card title="商品图片">
+          <EmptyState title="还没有图片" text="在商品填写页添加图片后，这里会列出来。" />
+        </Card>
+      )}
+      <SuiteBar
+        text={
+          usesPhotos
+            ? `用你的${count > 0 ? ` ${count} 张` : ''}照片上架，不收费`
+            : '用商品里的图片上架，不收费'
+        }
+      >
+        {!fixed && (
+          <RunButton
+            disabled={state.work !== null}
+            disabledReason="正在处理，请稍候"
+            run={() => chooseImageSource(editor, 'made')}
+          >
+            改用AI图片
+          </RunButton>
+        )}
+      </SuiteBar>
+    </>
+  );
+}
+
+/** The images that are in the listing already. */
+export function ListedImages({ job, assets }: { job: PlannedJob; assets: DraftAsset[] }) {
+  if (!hasImages(assets) || !job.builder_id) return null;
+  const shown = assets.filter(isShown);
+  return (
+    <Card title="已有图片" note={`${shown.length} 张图片`}>
+      <div className="finished-images">
+        {shown.map(asset => (
+          <BuilderAssetThumb key={asset.id} id={job.builder_id ?? ''} asset={asset} />
+        ))}
+      </div>
+    </Card>
+  );
+}
+
+function hasImages(assets: DraftAsset[]): boolean {
+  return assets.some(isShown);
+}
+
+function isShown({ category }: DraftAsset): boolean {
+  return category !== 'unused';
+}

@@ -1,0 +1,130 @@
+import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
+import { Select } from 'antd';
+import { useState } from 'react';
+import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
+import { MOST_RETRIES } from '../../../contract/image-production.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { profileDisplayName } from '../../kit/image-profiles.ts';
+import { readStored, writeStored } from '../../kit/storage.ts';
+import { areMadeHere, imageProgress } from '../image-progress.ts';
+import { readImageChannels } from '../image-source.ts';
+import type { Editor } from '../plan-editor/editor.ts';
+import { isHandedOver, saveDraft } from './edited-draft.ts';
+import { SuiteMenu } from './planning/index.tsx';
+import { isOrderCurrent, isWaiting } from './production.ts';
+import { STARTS, startImages, useStart } from './start-images.ts';
+import { ImageStep, SuiteBar } from './suite-bar.tsx';
+
+/** The id of the channel that the seller has chosen last. */
+const LAST_CHANNEL = 'plan.image-channel';
+
+interface Props {
+  editor: Editor;
+  images: readonly ImageSlot[];
+  /** Images were made already, as the product and its plan were before. */
+  hasMade: boolean;
+  /** Shows at once what has become of the images. */
+  follow(): Promise<void>;
+}
+
+/** What the planned images can cost, and the click that has them made. */
+export function PlannedBar({ editor, images, hasMade, follow }: Props) {
+  const { product, job, state, channels } = editor;
+  const start = useStart(product);
+  const { channel, choice } = useChannel(editor);
+  const [inDialog, openDialog] = useState(false);
+  const wanted = images.filter(image => !isWaiting(image));
+  const { paid } = paidRequests(wanted);
+  const isClosed = !state.editable && !state.work;
+
+  if (isOrderCurrent(state)) {
+    const progress = imageProgress(job);
+    if (!progress) return <SuiteBar text="图片已放进商品" />;
+    if (!areMadeHere(job)) return <SuiteBar text={progress.text} />;
+  }
+  if (channels.lack)
+    return (
+      <>
+        <SuiteBar text={channels.lack} hint="填写图片服务的密钥后，就能开始做图" isMissing>
+          <ImageStep icon={<KeyOutlined />} disabled={isClosed} onClick={() => openDialog(true)}>
+            添加渠道
+          </ImageStep>
+        </SuiteBar>
+        <ImageChannelDialog
+          open={inDialog}
+          onClose={() => openDialog(false)}
+          onSaved={() => void readImageChannels()}
+        />
+      </>
+    );
+
+  const costs = [
+    hasMade && '以前做好的也会重新制作',
+    channel?.price_note?.trim(),
+    `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
+  ];
+  const obstacle = isClosed
+    ? '商品已开始上架，不能再做图'
+    : wanted.length === 0
+      ? '每张图片都缺资料，请先补齐'
+      : channel
+        ? ''
+        : channels.failure
+          ? '图片渠道没有读取成功'
+          : '请先选择图片渠道';
+  return (
+    <SuiteBar
+      choice={choice}
+      text={wanted.length === 0 ? '还没有能做的图片' : `制作 ${wanted.length} 张，付费 ${rangeText(paid)} 次`}
+      hint={start ? STARTS[start] : costs.filter(Boolean).join('；')}
+    >
+      {!isHandedOver(job) && (
+        <RunButton
+          disabled={!state.unsaved.image_draft || start !== undefined}
+          disabledReason={start ? STARTS[start] : '图片规划没有改动'}
+          run={() => saveDraft(product)}
+        >
+          保存规划
+        </RunButton>
+      )}
+      <SuiteMenu product={product} />
+      <ImageStep
+        icon={<PictureOutlined />}
+        loading={start !== undefined}
+        disabled={obstacle !== '' || state.work !== null}
+        disabledReason={obstacle || '正在处理，请稍候'}
+        onClick={() => void startImages(product, channel?.id ?? '').then(follow)}
+      >
+        开始做图
+      </ImageStep>
+    </SuiteBar>
+  );
+}
+
+/** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */
+function useChannel({ job, facts, channels: { usable = [] } }: Editor) {
+  const [chosen, choose] = useState(() => readStored(LAST_CHANNEL));
+  const { adopted_version: version } = facts.record;
+  const isBound = isHandedOver(job) && version?.freeze_mode === 'image_only';
+  const ordered = isBound ? version.image_profile?.id : undefined;
+  const wishes = ordered ? [ordered] : [chosen, facts.policy.image_profile_id];
+  const found = wishes.map(id => usable.find(channel => channel.id === id)).find(Boolean);
+  const channel = found ?? (ordered ? undefined : usable[0]);
+  const choice = usable.length > 0 && (
+    <Select
+      className="suite-bar-channel"
+      aria-label="图片渠道"
+      placeholder="原来的渠道已停用"
+      disabled={ordered !== undefined}
+      options={usable.map(channel => ({ value: channel.id, label: profileDisplayName(channel) }))}
+      value={channel?.id}
+      onChange={id => {
+        writeStored(LAST_CHANNEL, id);
+        choose(id);
+      }}
+    />
+  );
+  return { channel, choice };
+}

@@ -1,0 +1,123 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { act } from 'react';
+import { SIDECAR_ENDED } from '../../../contract/phrases.ts';
+import { createOpenProduct } from '../open-product/index.ts';
+import { SUITE_PLACE } from './edited-draft.ts';
+import { continueImages, startImages } from './start-images.ts';
+
+interface Payload {
+  operation?: string;
+  confirmed_rule_hits?: string[];
+  rejected_slots?: object[];
+}
+
+/** What goes wrong with a step once: it isn't done, or it is done and the answer is lost. */
+type Mishap = [step: string, does: 'refuse' | 'lose'];
+
+let count = 0;
+
+/** A product with one planned image, and the host as far as it orders and makes that. */
+async function open(...mishaps: Mishap[]) {
+  const id = `start-${count++}`;
+  const done: string[] = [];
+  const image = { id: 'i', kind: 'main', copy: '加厚', scene: '', reference_ids: [] };
+  const draft: { revision: number; images: object[]; state?: string } = { revision: 1, images: [image] };
+  const plan: { image_draft: typeof draft; image_request_id?: string } = { image_draft: draft };
+  const requests: Record<string, object> = {};
+  const words: object[] = [];
+  let confirmed: string[] | undefined;
+  let revision = 1;
+  const view = () => ({
+    ...{ id, state: 'editing', revision: 1, form: {}, assets: [] },
+    preparation: { revision, requests, operation_plan: { revision: 1, ...plan } },
+  });
+  const steps: Record<string, (payload: Payload) => object> = {
+    start({ confirmed_rule_hits }) {
+      confirmed = confirmed_rule_hits;
+      revision += 1;
+      draft.state = 'promoted';
+      plan.image_request_id = 'r';
+      requests.r = { id: 'r', state: 'pending' };
+      return { ...view(), image_request_id: 'r' };
+    },
+    image_plan: () => ({ id: 'plan', approval_digest: 'digest' }),
+    image_run: () => ({}),
+  };
+  const invoke = async (type: string, payload: Payload) => {
+    const step = payload.operation ?? type.replace('sop.', '');
+    const [, mishap] = mishaps[0]?.[0] === step ? (mishaps.shift() as Mishap) : [];
+    if (mishap === 'refuse') throw new Error('现在不行');
+    const answer = steps[step]?.(payload) ?? { ...view(), words_to_confirm: words };
+    if (steps[step]) done.push(step);
+    if (mishap === 'lose') throw new Error(`${SIDECAR_ENDED}(1)`);
+    return structuredClone(answer);
+  };
+  Object.assign(window, { listingApp: { invoke } });
+  const product = createOpenProduct(id, async () => true);
+  await product.read();
+  return {
+    product,
+    done,
+    steps,
+    words,
+    confirmed: () => confirmed,
+    outcome: () => product.state().outcomes[SUITE_PLACE]?.kind,
+  };
+}
+
+test('after an interruption, the next click goes on from where the images stand', async () => {
+  const all = ['start', 'image_plan', 'image_run'];
+  const cases: [mishap: Mishap, outcome: string, done: string[]][] = [
+    [['start', 'refuse'], 'error', all],
+    // The images are ordered already.
+    [['start', 'lose'], 'warning', all],
+    [['image_plan', 'refuse'], 'error', all],
+    [['image_plan', 'lose'], 'warning', ['start', 'image_plan', 'image_plan', 'image_run']],
+    [['image_run', 'refuse'], 'error', ['start', 'image_plan', 'image_plan', 'image_run']],
+  ];
+  for (const [mishap, expected, steps] of cases) {
+    const { product, done, outcome } = await open(mishap);
+    await startImages(product, 'own');
+    assert.equal(outcome(), expected, mishap.join(' '));
+    await startImages(product, 'own');
+    assert.deepEqual(done, steps, mishap.join(' '));
+    assert.equal(outcome(), undefined);
+  }
+});
+
+test('words that the law forbids on images are confirmed before anything is ordered', async () => {
+  const { product, words, done, confirmed } = await open();
+  words.push({ id: 'w', label: '主图', word: '国家级', text: '国家级工艺' });
+  const started = startImages(product, 'own');
+  const settle = () => act(() => new Promise<void>(next => setTimeout(next, 50)));
+  await settle();
+  assert.match(document.body.textContent, /“国家级”（国家级工艺）/);
+  assert.deepEqual(done, []);
+  const agree = document.querySelector<HTMLElement>('.ant-modal-confirm-btns [data-ui-role=primary]');
+  await act(async () => agree?.click());
+  await settle();
+  await started;
+  assert.deepEqual(confirmed(), ['w']);
+});
+
+test('a second click asks nothing again, and what the seller has sent back is kept when they decline', async () => {
+  const { product, done, steps } = await open();
+  await Promise.all([startImages(product, 'own'), startImages(product, 'own')]);
+  assert.deepEqual(done, ['start', 'image_plan', 'image_run']);
+
+  const rejected = [{ id: 'i', asset_sha256: 'a', reason: '字太小' }];
+  product.keepInput({ rejected_images: rejected });
+  const answers = [{ cancelled: true }, {}];
+  const sent: unknown[] = [];
+  steps.image_run = ({ rejected_slots }) => {
+    sent.push(rejected_slots);
+    return answers.shift() ?? {};
+  };
+  const plan = { id: 'plan', approval_digest: 'digest' } as never;
+  await continueImages(product, plan, rejected);
+  assert.deepEqual(product.state().unsaved.rejected_images, rejected);
+  await continueImages(product, plan, rejected);
+  assert.equal(product.state().unsaved.rejected_images, undefined);
+  assert.deepEqual(sent, [rejected, rejected]);
+});

@@ -1,0 +1,120 @@
+import { useSyncExternalStore } from 'react';
+import type { ConnectorPlanView, RejectedSlot } from '../../../contract/image-production.ts';
+import { ask } from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { followedState } from '../../kit/followed-state.ts';
+import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { imageOrder } from '../image-source.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import { failureOutcome } from '../open-product/outcomes.ts';
+import { draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
+import { isOrderCurrent } from './production.ts';
+
+/** What happens between the click and the first image. */
+export const STARTS = {
+  ordering: '正在准备，请稍候',
+  asking: '请在弹出的窗口里确认费用',
+} as const;
+type Start = keyof typeof STARTS;
+
+/** By the product's id. The question stays open when the seller looks at another page. */
+const starts = followedState<Record<string, Start | undefined>>({});
+
+export function useStart({ id }: OpenProduct): Start | undefined {
+  return useSyncExternalStore(starts.subscribe, () => starts.state()[id]);
+}
+
+/**
+ * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an
+ * interruption, the next click goes on from where it stands.
+ */
+export function startImages(product: OpenProduct, profile_id: string): Promise<void> {
+  return starting(product, async () => {
+    const request_id = await orderImages(product, profile_id);
+    if (!request_id) return;
+    const wish = { id: product.id, request_id, profile_id };
+    await run(product, await invokeInBackground('sop.image_plan', wish, STEP_LIMIT));
+  });
+}
+
+/** Goes on with images whose making was planned or begun. Those that the seller has sent back are made again. */
+export function continueImages(
+  product: OpenProduct,
+  plan: ConnectorPlanView,
+  rejected_slots: RejectedSlot[] = [],
+): Promise<void> {
+  return starting(product, () => run(product, plan, rejected_slots));
+}
+
+async function starting(product: OpenProduct, begin: () => Promise<void>): Promise<void> {
+  const { id } = product;
+  if (starts.state()[id]) return;
+  starts.change({ [id]: 'ordering' });
+  product.tell(SUITE_PLACE, null);
+  try {
+    await begin();
+  } catch (failure) {
+    product.tell(SUITE_PLACE, failureOutcome(failure));
+  } finally {
+    starts.change({ [id]: undefined });
+  }
+}
+
+/** The id of the order. Undefined when the seller has changed their mind, and when it has failed: the page says why. */
+async function orderImages(product: OpenProduct, profile_id: string): Promise<string | undefined> {
+  const { job } = product.state();
+  if (job && isOrderCurrent(product.state())) return imageOrder(job)?.id;
+  if (!(await saveDraft(product))) return undefined;
+  const confirmed_rule_hits = await confirmWords(product);
+  if (!confirmed_rule_hits) return undefined;
+  const answer = await product.act(
+    'sop.preparation_image_workbench',
+    {
+      ...{ operation: 'start', image_system_version: 2, profile_id, confirmed_rule_hits },
+      ...draftContent(product.state()),
+    },
+    { place: SUITE_PLACE, saves: ['image_draft'] },
+  );
+  return answer?.image_request_id;
+}
+
+/** The seller looks at each word that the law forbids. It may have another meaning there. Undefined when they decline. */
+async function confirmWords(product: OpenProduct): Promise<string[] | undefined> {
+  const place = SUITE_PLACE;
+  const read = await product.act('sop.preparation_image_workbench', { operation: 'get' }, { place });
+  if (!read) return undefined;
+  const { words_to_confirm: words } = read;
+  const ids = words.map(({ id }) => id);
+  if (words.length === 0) return ids;
+  const agreed = await ask({
+    title: `有 ${words.length} 处违禁词`,
+    content: words.map(({ label, word, text }) => `${label}：“${word}”（${text}）`).join('\n'),
+    okText: '仍然使用',
+    cancelText: '返回修改',
+  });
+  return agreed ? ids : undefined;
+}
+
+async function run(
+  product: OpenProduct,
+  { id: plan_id, approval_digest }: ConnectorPlanView,
+  rejected_slots: RejectedSlot[] = [],
+): Promise<void> {
+  starts.change({ [product.id]: 'asking' });
+  const wish = { plan_id, approval_digest, rejected_slots };
+  // The question stays open for as long as the seller wants.
+  const { notice, cancelled } = await invokeInBackground('sop.image_run', wish, NO_LIMIT);
+  if (!cancelled) product.keepInput({ rejected_images: undefined });
+  if (!notice) return;
+  // The images were ordered anew, because the product has changed.
+  await product.read();
+  product.tell(SUITE_PLACE, { kind: 'warning', text: notice });
+}
+
+/** The image that is under way is still finished. */
+export async function pausePlan(product: OpenProduct, plan_id: string): Promise<void> {
+  product.tell(SUITE_PLACE, null);
+  await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT).catch(failure =>
+    product.tell(SUITE_PLACE, failureOutcome(failure)),
+  );
+}
