@@ -9,6 +9,7 @@ import { ARK } from '../contract/service-addresses.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
+import { clicksOn } from './setup/clicks.ts';
 import { openImageService } from './setup/image-service.ts';
 import { agree } from './setup/local-client.ts';
 import { openProgram } from './setup/program.ts';
@@ -26,7 +27,7 @@ const FACTS = {
 };
 
 /** Starts a product whose images are ordered, and returns their plan. */
-async function orderImages(page: Page): Promise<ConnectorPlanView> {
+async function orderImages(page: Page, facts: Record<string, string> = FACTS): Promise<ConnectorPlanView> {
   const invoke = invokeFrom(page);
   const profile_id = 'own';
   await invoke('sop.image_profile_save', {
@@ -34,7 +35,7 @@ async function orderImages(page: Page): Promise<ConnectorPlanView> {
     ...{ base_url: ARK.address, model: ARK.imagesModel },
   });
   const template = await writeTemplate({
-    商品: Object.entries(FACTS).map(([name, value]) => [name, value, '']),
+    商品: Object.entries(facts).map(([name, value]) => [name, value, '']),
     SKU: [['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '正面.png', '']],
   });
   const data = template.toString('base64');
@@ -94,4 +95,46 @@ test('a planned image under way when the window is closed is kept, and paid for 
   const { requests = {} } = (await invoke('sop.get', { id: job_id })).preparation ?? {};
   const order = Object.values(requests).find(({ module }) => module === 'images');
   assert.equal(order?.progress?.status, 'paused');
+});
+
+test('on their page, the seller has images made, stopped, continued and made again, and pays only for what they agree to', async t => {
+  const service = await openImageService();
+  t.after(() => service.close());
+  const program = await openProgram();
+  t.after(() => program.end());
+  const page = await pageOf(program.window);
+  await page.waitForSelector('main[data-action-page=home]');
+  // The other images lack facts, and aren't ordered.
+  const { total, job_id } = await orderImages(page, { 材质: '高硼硅玻璃', 特点: '盖子密封' });
+  const { button, says } = clicksOn(() => page);
+  const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
+  const paid = () => service.requests.images.length;
+  await page.evaluate(id => localStorage.setItem('sop.selected', id), job_id);
+  await page.locator('.nav-menu button[data-page=new-product]').click();
+  await page.locator('::-p-xpath(//button[normalize-space(.)="商品图片"])').click();
+
+  await says(`制作 ${total} 张，付费 ${total}至${3 * total} 次`);
+  await press('开始做图');
+  await agree(page, '暂不制作');
+  const held = Promise.withResolvers<undefined>();
+  service.next('images', undefined as never, held.promise);
+  await press('开始做图');
+  await agree(page, '同意付费并开始');
+  await service.taken('images', 2);
+  await press('暂停');
+  await says('这张做完后暂停');
+  held.resolve(undefined);
+  await says(`已暂停 · 2/${total} 张已完成 · 已付费 2 次`);
+  await press('继续做图');
+  await agree(page, '同意付费并开始');
+  await says(`${total} 张图片都通过了检查 · 共付费 ${total} 次`);
+
+  await page.locator('.image-wall li:nth-child(2) > button').click();
+  await page.locator('textarea[placeholder*=重做原因]').fill('字太小');
+  await page.keyboard.press('Escape');
+  await says('重做 1 张，付费 1至2 次');
+  await press('重做 1 张');
+  await agree(page, '同意付费并开始');
+  await says(`共付费 ${total + 1} 次`);
+  assert.equal(paid(), total + 1);
 });
