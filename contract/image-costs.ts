@@ -10,25 +10,33 @@ export interface PaidImage {
   state?: string;
   quality_retries?: number;
   production?: { method: string };
+  review?: { passed: boolean; anchor_verified: boolean } | null;
+  /** The whole set has passed with this picture, so it is only made again when the seller agrees to that. */
+  fits_set?: boolean;
 }
 
-/**
- * How often a run pays for these images. Photos that are taken as they are cost nothing. An image that fails its check is made again, and so is one that doesn't fit the others.
- * `rejected` are the ids of those that the seller wants made again.
- */
+/** How often a run pays for these images. `rejected` are the ids of those that the seller wants made again. */
 export function paidRequests(
   images: readonly PaidImage[],
   rejected: readonly string[] = [],
 ): { images: number; paid: CostRange } {
-  const made = images.filter(({ production }) => production?.method !== 'source_passthrough');
-  const wanted = made.filter(image => isNew(image) || rejected.includes(image.id)).length;
-  const most = made.reduce((sum, image) => sum + Number(isNew(image)) + triesLeft(image), 0);
-  return { images: wanted, paid: [wanted, most] };
+  const all = images.map(image => timesMade(image, rejected));
+  const paid = [0, 1].map(end => all.reduce((sum, times) => sum + (times[end] ?? 0), 0)) as CostRange;
+  return { images: paid[0], paid };
 }
 
-/** How often an image can still be made again. */
-export function triesLeft({ quality_retries = 0 }: Pick<PaidImage, 'quality_retries'>): number {
-  return Math.max(0, MOST_RETRIES - quality_retries);
+/**
+ * How often a run makes an image. One that fails its check is made again, and so is one that doesn't fit the others. A photo
+ * that is taken as it is costs nothing.
+ */
+export function timesMade(image: PaidImage, rejected: readonly string[]): CostRange {
+  const { id, production, quality_retries = 0, review, fits_set } = image;
+  if (production?.method === 'source_passthrough') return [0, 0];
+  const left = Math.max(0, MOST_RETRIES - quality_retries);
+  if (isNew(image)) return [1, 1 + left];
+  const isWrong = review && !(review.passed && review.anchor_verified);
+  if (isWrong || rejected.includes(id)) return [Math.min(1, left), left];
+  return [0, fits_set ? 0 : left];
 }
 
 /** Such as "25至75", or "3" when nothing can be added to it. */

@@ -79,6 +79,8 @@ export interface ConnectorSlotView
   asset: ImageAsset | null;
   /** How often the image was made again. */
   quality_retries: number;
+  /** The whole set has passed with this picture. */
+  fits_set: boolean;
   review: SlotReview | null;
   /** The image as a small data URL. Null in a list of plans, and when the file is gone or was changed. */
   thumbnail: string | null;

@@ -1,4 +1,4 @@
-import { rangeText } from '../../contract/image-costs.ts';
+import { rangeText, timesMade } from '../../contract/image-costs.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
@@ -15,7 +15,7 @@ export function approvalQuestion(
 ): Question {
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
-  const wanted = slots.filter(slot => rejected.includes(slot.id) || !slot.asset);
+  const wanted = slots.filter(slot => !slot.asset || timesMade(slot, rejected)[0] > 0);
   const passthrough = wanted.filter(isPassthrough).length;
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));

@@ -51,9 +51,12 @@ async function run(id: string, connector: Connector): Promise<End> {
     if (stopped) return stopped;
     const { slots } = plans.read(id);
     const failed = slots.filter((slot): slot is FinishedSlot => slot.asset !== undefined && !hasPassed(slot));
-    const again = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
+    const left = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
+    const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
     else if (refused.size > 0) return pausedBy(refused);
+    // The seller has agreed to other images only.
+    else if (left.length > 0) return { state: 'paused', error: oddText(left, slots) };
     else if (failed.length > 0) return { state: 'manual_review', error: failedText(failed, slots) };
     else {
       const end = await checkSet(id, connector);
@@ -224,7 +227,7 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     production: { method: 'provider_full_edit' },
     retry_issues: issues.length > 0 ? [...issues] : [WRONG_PRODUCT],
     quality_retries: (slot.quality_retries ?? 0) + 1,
-    ...{ asset: undefined, review: undefined, attempt: undefined, error: undefined },
+    ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
   };
 }
 
@@ -252,9 +255,16 @@ function numberOf({ id }: ConnectorSlot, { slots }: Pick<ConnectorPlan, 'slots'>
   return slots.findIndex(slot => slot.id === id) + 1;
 }
 
+function oddText(odd: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  return `第 ${numbersOf(odd, slots)} 张和重做的图片不一致。继续做图会重做这些图片，开始前会再问费用`;
+}
+
+function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  return some.map(slot => numberOf(slot, { slots: [...slots] })).join('、');
+}
+
 function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  const numbers = failed.map(slot => numberOf(slot, { slots: [...slots] })).join('、');
-  return `第 ${numbers} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
+  return `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
 }
 
 /** Tells the product how a run has ended, if it still wants the images. */

@@ -1,5 +1,5 @@
-import { type CostRange, paidRequests, triesLeft } from '../../contract/image-costs.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from './plan-record.ts';
+import { type CostRange, paidRequests, timesMade } from '../../contract/image-costs.ts';
+import { type ConnectorPlan, hasPassed } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 
 export interface ExpectedCosts {
@@ -11,31 +11,26 @@ export interface ExpectedCosts {
   checks: CostRange;
 }
 
-/**
- * What the next run of a plan can cost. An image that fails its check is made again, and so is one that doesn't fit the
- * others: each at most twice. `rejected` are those that the seller wants made again.
- */
+/** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
 export function expectedCosts(
-  { slots, references, set_qa }: ConnectorPlan,
+  { slots, references, set_qa }: Pick<ConnectorPlan, 'slots' | 'references' | 'set_qa'>,
   rejected: readonly string[] = [],
 ): ExpectedCosts {
-  const made = slots.filter(slot => !isPassthrough(slot));
   const { images, paid } = paidRequests(slots, rejected);
   const isFinished = images === 0 && slots.every(hasPassed) && set_qa?.status === 'passed';
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
-  const sum = (list: ConnectorSlot[], count: (slot: ConnectorSlot) => number) =>
-    list.reduce((total, slot) => total + count(slot), 0);
-  const groupsOf = (slot: ConnectorSlot) => reviewGroups(slot, references);
-  const unchecked = slots.filter(slot => rejected.includes(slot.id) || !hasPassed(slot));
-  const retries = sum(made, triesLeft);
-  return {
-    ...{ images, paid },
-    checks: [
-      sum(unchecked, groupsOf) + 1,
-      sum(unchecked, groupsOf) + sum(made, slot => triesLeft(slot) * groupsOf(slot)) + 1 + retries,
-    ],
-  };
+  const checks: CostRange = [0, 0];
+  for (const slot of slots) {
+    const [least, most] = timesMade(slot, rejected);
+    // What is paid already and wasn't checked yet.
+    const isOpen = slot.state === 'received' || (slot.asset !== undefined && !slot.review);
+    const groups = reviewGroups(slot, references);
+    checks[0] += groups * (least + Number(isOpen));
+    checks[1] += groups * (most + Number(isOpen));
+  }
+  // The set is checked once, and anew when an image had to be made again.
+  return { images, paid, checks: [checks[0] + 1, checks[1] + 1 + paid[1] - paid[0]] };
 }
 
 /** How many images were paid so far. One that was made again counts again. */

@@ -148,6 +148,25 @@ test('an image that does not fit the others is made again, and the set is checke
   assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /背景太暗/);
 });
 
+test('a run makes no image again that the seller has not agreed to', async t => {
+  const { images, questions, open, wish, finish, script } = await openOrderedImages(t);
+  const suites = open();
+  const plan = await suites.plan(wish);
+  const [first, , third] = (await finish(suites, plan)).slots;
+  const rejected = [{ id: first?.id ?? '', asset_sha256: first?.asset?.sha256 ?? '', reason: '太暗' }];
+  const odd = { passed: false, failed_slot_ids: [third?.id], issues: ['和其他图片不同'] };
+  script({ rules: [{ type: SET_REVIEW, do: 'merge', result: { ...odd, observed: { verdict: 'fail' } } }] });
+  const paused = await finish(suites, plan, rejected);
+  assert.match(questions.at(-1)?.detail ?? '', /制作 1 张.*付费 1至2 次.*共 2至4 次/s);
+  assert.match(paused.error, /^第 3 张和重做的图片不一致/);
+  assert.deepEqual(
+    [paused.state, paused.next_run.paid, images.requests.images.length],
+    ['paused', [1, 3], 6],
+  );
+  assert.equal((await finish(suites, paused)).state, 'ready');
+  assert.equal(images.requests.images.length, 7);
+});
+
 test('an image that the seller sends back is made again, and one whose file is gone comes back for nothing', async t => {
   const { images, open, wish, finish, folder, questions, act, order } = await openOrderedImages(t);
   const suites = open();

@@ -89,6 +89,8 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   provider_diagnostic?: ProviderDiagnostic;
   asset?: ImageAsset;
   quality_retries?: number;
+  /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */
+  fits_set?: boolean;
   review?: SlotReview;
   quality_review_attempt?: ReviewJournal;
   quality_review_attempt_history?: ReviewJournal[];

@@ -106,6 +106,7 @@ async function slotView(
     provider_diagnostic: slot.provider_diagnostic ?? null,
     asset: asset ?? null,
     quality_retries: slot.quality_retries ?? 0,
+    fits_set: slot.fits_set === true,
     review: slot.review ?? null,
     thumbnail: (file && thumbnails && (await cachedThumbnail(file, asset.sha256))) || null,
     src: file ? relative(root, file).replaceAll(sep, '/') : null,

@@ -8,7 +8,7 @@ import { approvalQuestion } from './approval-question.ts';
 import { createImagePlan } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
 import { hasOpenEnd, isOpenSetReview } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
@@ -63,7 +63,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     error: undefined,
     failure_reasons: undefined,
     pause_requested: undefined,
-    slots: slots.map(slot => withRejection(slot, rejected, at)),
+    slots: slots.map(slot => agreedTo(slot, rejected, at)),
   }));
   return { plan: started, begins: true };
 }
@@ -135,12 +135,14 @@ async function checkRejected(
   return wishes;
 }
 
-function withRejection(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): ConnectorSlot {
+/** The image as the seller has agreed to it: one that has failed, or that they send back, is made again. */
+function agreedTo(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): ConnectorSlot {
   const wish = rejected.find(({ id }) => id === slot.id);
-  if (!wish) return slot;
+  if (!wish) return hasPassed(slot) ? slot : { ...slot, fits_set: false };
   return {
     ...slot,
     state: 'downloaded',
+    fits_set: false,
     review: {
       passed: false,
       anchor_verified: false,

@@ -79,7 +79,10 @@ export async function reviewImageSet(
     hasVerdict: ({ observed, checks }) => VERDICTS.includes((observed ?? checks?.observed)?.verdict),
   });
   const set_qa = readAnswer(answer, sheet);
-  await plans.change(plan.id, { set_qa });
+  await plans.change(plan.id, ({ slots }) => ({
+    set_qa,
+    ...(set_qa.status === 'passed' && { slots: slots.map(slot => ({ ...slot, fits_set: true })) }),
+  }));
   return set_qa;
 }
 

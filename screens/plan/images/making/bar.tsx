@@ -44,11 +44,6 @@ export function ProductionBar({ product, plan, view, follow }: Props) {
   if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText} isMissing />;
 
   const ids = rejected.map(({ id }) => id);
-  const again = paidRequests(
-    slots.filter(({ id }) => ids.includes(id)),
-    ids,
-  );
-  // The set is checked again with the new images, and that can send back others.
   const next = paidRequests(slots, ids);
   const asking = start && STARTS[start];
   if (state === 'paused')
@@ -87,8 +82,8 @@ export function ProductionBar({ product, plan, view, follow }: Props) {
     );
   return (
     <SuiteBar
-      text={`重做 ${again.images} 张，付费 ${rangeText(again.paid)} 次`}
-      hint={asking ?? `其他图片和新图不一致时也会重做，最多付费 ${next.paid[1]} 次`}
+      text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
+      hint={asking ?? '重做后会再检查整套图片'}
     >
       <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
         重做 {ids.length} 张
