@@ -15,19 +15,11 @@ import { agree } from './setup/local-client.ts';
 import { openProgram } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
-const FACTS = {
-  材质: '高硼硅玻璃',
-  特点: '可微波加热，盖子密封，盒身透明',
-  用途: '装剩菜，装水果，带饭',
-  尺寸: '长18厘米，宽12厘米',
-  使用步骤: '洗净晾干，装入食物，盖紧盖子',
-  包装清单: '盒子1个，盖子1个',
-  注意事项: '盖子不能进烤箱',
-  结构: '盒身和盖子两部分',
-};
+/** Few, so that some images wait for others. They aren't ordered. */
+const FACTS = { 材质: '高硼硅玻璃', 特点: '盖子密封' };
 
 /** Starts a product whose images are ordered, and returns their plan. */
-async function orderImages(page: Page, facts: Record<string, string> = FACTS): Promise<ConnectorPlanView> {
+async function orderImages(page: Page): Promise<ConnectorPlanView> {
   const invoke = invokeFrom(page);
   const profile_id = 'own';
   await invoke('sop.image_profile_save', {
@@ -35,7 +27,7 @@ async function orderImages(page: Page, facts: Record<string, string> = FACTS): P
     ...{ base_url: ARK.address, model: ARK.imagesModel },
   });
   const template = await writeTemplate({
-    商品: Object.entries(facts).map(([name, value]) => [name, value, '']),
+    商品: Object.entries(FACTS).map(([name, value]) => [name, value, '']),
     SKU: [['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '正面.png', '']],
   });
   const data = template.toString('base64');
@@ -65,65 +57,54 @@ async function orderImages(page: Page, facts: Record<string, string> = FACTS): P
   return invoke('sop.image_plan', { id, request_id, profile_id });
 }
 
-test('a planned image under way when the window is closed is kept, and paid for only once', async t => {
+test('the seller has images made, stopped, continued and made again, and pays only for what they agree to', async t => {
   const service = await openImageService();
   t.after(() => service.close());
   let program = await openProgram();
   t.after(() => program.end());
   let page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
-  const { id: plan_id, approval_digest, job_id } = await orderImages(page);
-  const held = Promise.withResolvers<undefined>();
-  service.next('images', held.promise);
-  const begun = invokeFrom(page)('sop.image_run', { plan_id, approval_digest });
+  const { total, job_id } = await orderImages(page);
+  const { button, says } = clicksOn(() => page);
+  const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
+  const paid = () => service.requests.images.length;
+  /** Lets the image that is asked for next wait. */
+  const hold = () => {
+    const held = Promise.withResolvers<undefined>();
+    service.next('images', held.promise);
+    return () => held.resolve(undefined);
+  };
+  const openImages = async () => {
+    await page.evaluate(id => localStorage.setItem('sop.selected', id), job_id);
+    await page.locator('.nav-menu button[data-page=new-product]').click();
+    await page.locator('::-p-xpath(//button[normalize-space(.)="商品图片"])').click();
+  };
+  await openImages();
+  await says(`制作 ${total} 张，付费 ${total}至${3 * total} 次`);
+  await press('开始做图');
+  await agree(page, '暂不制作');
+  let release = hold();
+  await press('开始做图');
   await agree(page, '同意付费并开始');
-  assert.equal((await begun).state, 'working');
   await service.taken('images', 1);
+  await press('暂停');
+  await says('这张做完后暂停');
+  release();
+  await says(`已暂停 · 1/${total} 张已完成 · 已付费 1 次`);
 
+  release = hold();
+  await press('继续做图');
+  await agree(page, '同意付费并开始');
+  await service.taken('images', 2);
   program.close();
   while (!program.window.closed) await pause(20);
   assert.match(program.lastWork() ?? '', /^关闭软件时还有商品图片正在制作。软件在后台等它做好，/);
-  held.resolve(undefined);
+  release();
   await program.ended;
 
   program = await openProgram(program.root);
   page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
-  const invoke = invokeFrom(page);
-  const { state, paid_images } = (await invoke('sop.image_status', { plan_id })) as ConnectorPlanView;
-  assert.deepEqual([state, paid_images, service.requests.images.length], ['paused', 1, 1]);
-  const { requests = {} } = (await invoke('sop.get', { id: job_id })).preparation ?? {};
-  const order = Object.values(requests).find(({ module }) => module === 'images');
-  assert.equal(order?.progress?.status, 'paused');
-});
-
-test('on their page, the seller has images made, stopped, continued and made again, and pays only for what they agree to', async t => {
-  const service = await openImageService();
-  t.after(() => service.close());
-  const program = await openProgram();
-  t.after(() => program.end());
-  const page = await pageOf(program.window);
-  await page.waitForSelector('main[data-action-page=home]');
-  // The other images lack facts, and aren't ordered.
-  const { total, job_id } = await orderImages(page, { 材质: '高硼硅玻璃', 特点: '盖子密封' });
-  const { button, says } = clicksOn(() => page);
-  const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
-  const paid = () => service.requests.images.length;
-  await page.evaluate(id => localStorage.setItem('sop.selected', id), job_id);
-  await page.locator('.nav-menu button[data-page=new-product]').click();
-  await page.locator('::-p-xpath(//button[normalize-space(.)="商品图片"])').click();
-
-  await says(`制作 ${total} 张，付费 ${total}至${3 * total} 次`);
-  await press('开始做图');
-  await agree(page, '暂不制作');
-  const held = Promise.withResolvers<undefined>();
-  service.next('images', undefined as never, held.promise);
-  await press('开始做图');
-  await agree(page, '同意付费并开始');
-  await service.taken('images', 2);
-  await press('暂停');
-  await says('这张做完后暂停');
-  held.resolve(undefined);
+  await openImages();
   await says(`已暂停 · 2/${total} 张已完成 · 已付费 2 次`);
   await press('继续做图');
   await agree(page, '同意付费并开始');
