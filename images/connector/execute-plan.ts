@@ -216,6 +216,8 @@ async function prepareRetries(id: string, failed: FinishedSlot[], connector: Con
   for (const slot of failed) await archive(slot, request.output_directory);
   await plans.change(id, ({ slots }) => ({
     slots: slots.map(slot => (failed.some(({ id }) => id === slot.id) ? withoutImage(slot) : slot)),
+    // It was about the earlier images.
+    set_qa: undefined,
   }));
 }
 

@@ -1,6 +1,7 @@
 import { type CostRange, paidRequests, timesMade } from '../../contract/image-costs.ts';
 import { type ConnectorPlan, hasPassed } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
+import { isSetReviewed } from './reviews/set-review.ts';
 
 export interface ExpectedCosts {
   /** Images that are made. */
@@ -12,12 +13,10 @@ export interface ExpectedCosts {
 }
 
 /** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
-export function expectedCosts(
-  { slots, references, set_qa }: Pick<ConnectorPlan, 'slots' | 'references' | 'set_qa'>,
-  rejected: readonly string[] = [],
-): ExpectedCosts {
+export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] = []): ExpectedCosts {
+  const { slots, references } = plan;
   const { images, paid } = paidRequests(slots, rejected);
-  const isFinished = images === 0 && slots.every(hasPassed) && set_qa?.status === 'passed';
+  const isFinished = images === 0 && slots.every(hasPassed) && isSetReviewed(plan);
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
   const checks: CostRange = [0, 0];
