@@ -95,7 +95,7 @@ export function PlannedBar({ editor, images, hasMade, follow }: Props) {
         loading={start !== undefined}
         disabled={obstacle !== '' || state.work !== null}
         disabledReason={obstacle || '正在处理，请稍候'}
-        onClick={() => void startImages(product, channel?.id ?? '').then(follow)}
+        onClick={() => channel && void startImages(product, channel).then(follow)}
       >
         开始做图
       </ImageStep>

@@ -27,7 +27,9 @@ function planInProduction(
   plans: ConnectorPlanView[],
 ): ConnectorPlanView | undefined {
   const order = imageOrder(job);
-  return plans.findLast(({ request_id, replaced_by }) => request_id === order?.id && !replaced_by);
+  const own = plans.filter(({ request_id, replaced_by }) => request_id === order?.id && !replaced_by);
+  // The seller may have looked at the costs of several channels.
+  return own.findLast(({ state }) => state !== 'planned') ?? own.at(-1);
 }
 
 /** Stops what is being made for a product after the image that is under way. What was paid is kept. */

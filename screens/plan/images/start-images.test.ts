@@ -2,12 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { act } from 'react';
 import { SIDECAR_ENDED } from '../../../contract/phrases.ts';
+import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { createOpenProduct } from '../open-product/index.ts';
 import { SUITE_PLACE } from './edited-draft.ts';
 import { continueImages, startImages } from './start-images.ts';
 
 interface Payload {
   operation?: string;
+  profile_id?: string;
   confirmed_rule_hits?: string[];
   rejected_slots?: object[];
 }
@@ -15,6 +17,7 @@ interface Payload {
 /** What goes wrong with a step once: it isn't done, or it is done and the answer is lost. */
 type Mishap = [step: string, does: 'refuse' | 'lose'];
 
+const OWN = { id: 'own', protocol: 'ark_seedream_5_flash', model: 'image-1' } as const;
 let count = 0;
 
 /** A product with one planned image, and the host as far as it orders and makes that. */
@@ -23,21 +26,22 @@ async function open(...mishaps: Mishap[]) {
   const done: string[] = [];
   const image = { id: 'i', kind: 'main', copy: '加厚', scene: '', reference_ids: [] };
   const draft: { revision: number; images: object[]; state?: string } = { revision: 1, images: [image] };
-  const plan: { image_draft: typeof draft; image_request_id?: string } = { image_draft: draft };
+  const plan: Pick<ProductPlanRecord, 'image_request_id' | 'adopted_version'> = {};
   const requests: Record<string, object> = {};
   const words: object[] = [];
   let confirmed: string[] | undefined;
   let revision = 1;
   const view = () => ({
     ...{ id, state: 'editing', revision: 1, form: {}, assets: [] },
-    preparation: { revision, requests, operation_plan: { revision: 1, ...plan } },
+    preparation: { revision, requests, operation_plan: { revision: 1, image_draft: draft, ...plan } },
   });
   const steps: Record<string, (payload: Payload) => object> = {
-    start({ confirmed_rule_hits }) {
+    start({ confirmed_rule_hits, profile_id }) {
       confirmed = confirmed_rule_hits;
       revision += 1;
       draft.state = 'promoted';
       plan.image_request_id = 'r';
+      plan.adopted_version = { image_profile: { ...OWN, id: profile_id } } as never;
       requests.r = { id: 'r', state: 'pending' };
       return { ...view(), image_request_id: 'r' };
     },
@@ -78,18 +82,26 @@ test('after an interruption, the next click goes on from where the images stand'
   ];
   for (const [mishap, expected, steps] of cases) {
     const { product, done, outcome } = await open(mishap);
-    await startImages(product, 'own');
+    await startImages(product, OWN);
     assert.equal(outcome(), expected, mishap.join(' '));
-    await startImages(product, 'own');
+    await startImages(product, OWN);
     assert.deepEqual(done, steps, mishap.join(' '));
     assert.equal(outcome(), undefined);
   }
 });
 
+test('a seller who has declined the costs can choose another channel', async () => {
+  const { product, done, outcome } = await open();
+  await startImages(product, OWN);
+  await startImages(product, { ...OWN, id: 'cheaper' });
+  assert.deepEqual(done, ['start', 'image_plan', 'image_run', 'start', 'image_plan', 'image_run']);
+  assert.equal(outcome(), undefined);
+});
+
 test('words that the law forbids on images are confirmed before anything is ordered', async () => {
   const { product, words, done, confirmed } = await open();
   words.push({ id: 'w', label: '主图', word: '国家级', text: '国家级工艺' });
-  const started = startImages(product, 'own');
+  const started = startImages(product, OWN);
   const settle = () => act(() => new Promise<void>(next => setTimeout(next, 50)));
   await settle();
   assert.match(document.body.textContent, /“国家级”（国家级工艺）/);
@@ -103,7 +115,7 @@ test('words that the law forbids on images are confirmed before anything is orde
 
 test('a second click asks nothing again, and what the seller has sent back is kept when they decline', async () => {
   const { product, done, steps } = await open();
-  await Promise.all([startImages(product, 'own'), startImages(product, 'own')]);
+  await Promise.all([startImages(product, OWN), startImages(product, OWN)]);
   assert.deepEqual(done, ['start', 'image_plan', 'image_run']);
 
   const rejected = [{ id: 'i', asset_sha256: 'a', reason: '字太小' }];

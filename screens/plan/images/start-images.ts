@@ -1,11 +1,12 @@
 import { useSyncExternalStore } from 'react';
 import type { ConnectorPlanView, RejectedSlot } from '../../../contract/image-production.ts';
+import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { imageOrder } from '../image-source.ts';
-import type { OpenProduct } from '../open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
 import { isOrderCurrent } from './production.ts';
@@ -24,15 +25,17 @@ export function useStart({ id }: OpenProduct): Start | undefined {
   return useSyncExternalStore(starts.subscribe, () => starts.state()[id]);
 }
 
+type Channel = Pick<ImageChannel, 'id' | 'protocol' | 'model'>;
+
 /**
  * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an
  * interruption, the next click goes on from where it stands.
  */
-export function startImages(product: OpenProduct, profile_id: string): Promise<void> {
+export function startImages(product: OpenProduct, channel: Channel): Promise<void> {
   return starting(product, async () => {
-    const request_id = await orderImages(product, profile_id);
+    const request_id = await orderImages(product, channel);
     if (!request_id) return;
-    const wish = { id: product.id, request_id, profile_id };
+    const wish = { id: product.id, request_id, profile_id: channel.id };
     await run(product, await invokeInBackground('sop.image_plan', wish, STEP_LIMIT));
   });
 }
@@ -61,21 +64,27 @@ async function starting(product: OpenProduct, begin: () => Promise<void>): Promi
 }
 
 /** The id of the order. Undefined when the seller has changed their mind, and when it has failed: the page says why. */
-async function orderImages(product: OpenProduct, profile_id: string): Promise<string | undefined> {
+async function orderImages(product: OpenProduct, channel: Channel): Promise<string | undefined> {
   const { job } = product.state();
-  if (job && isOrderCurrent(product.state())) return imageOrder(job)?.id;
+  if (job && isOrderCurrent(product.state()) && isOrderedFrom(channel, job)) return imageOrder(job)?.id;
   if (!(await saveDraft(product))) return undefined;
   const confirmed_rule_hits = await confirmWords(product);
   if (!confirmed_rule_hits) return undefined;
   const answer = await product.act(
     'sop.preparation_image_workbench',
     {
-      ...{ operation: 'start', image_system_version: 2, profile_id, confirmed_rule_hits },
+      ...{ operation: 'start', image_system_version: 2, profile_id: channel.id, confirmed_rule_hits },
       ...draftContent(product.state()),
     },
     { place: SUITE_PLACE, saves: ['image_draft'] },
   );
   return answer?.image_request_id;
+}
+
+/** Images are made by the channel that was chosen when they were ordered, as it was then. */
+function isOrderedFrom({ id, protocol, model }: Channel, { preparation }: PlannedJob): boolean {
+  const chosen = preparation.operation_plan?.adopted_version?.image_profile;
+  return !chosen || (chosen.id === id && chosen.protocol === protocol && chosen.model === model);
 }
 
 /** The seller looks at each word that the law forbids. It may have another meaning there. Undefined when they decline. */
