@@ -3,6 +3,7 @@ import { appendFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from
 import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
+import { NO_VISION_MODEL } from '../../contract/image-reviews.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 
@@ -208,4 +209,53 @@ test('a service that gives useless images is paid for two of them, and an unknow
   const next = await suites.plan(await order());
   await assert.rejects(finish(suites, next), /第 3 张以前制作过，结果未知/);
   assert.equal(images.requests.images.length, 3);
+});
+
+test('a set that was made anew is checked anew, however often its checks are held up', async t => {
+  const { open, wish, finish, script, sent } = await openOrderedImages(t);
+  const suites = open();
+  let plan = await finish(suites, await suites.plan(wish));
+  const rejected = plan.slots
+    .slice(0, 2)
+    .map(({ id, asset }) => ({ id, asset_sha256: asset?.sha256 ?? '', reason: '杯子缺了把手' }));
+  const [first, second] = plan.slots;
+  const of = (slot: typeof first) => ({ match: { 'context.image_plan.id': slot?.plan_image_id } });
+  const refused = { do: 'error', message: NO_VISION_MODEL, times: 1 };
+  script({
+    rules: [
+      { type: IMAGE_REVIEW, ...of(first), do: 'merge', result: { passed: false }, times: 1 },
+      { type: IMAGE_REVIEW, ...of(second), ...refused },
+      { type: SET_REVIEW, ...refused },
+    ],
+  });
+  plan = await finish(suites, plan, rejected);
+  assert.deepEqual([plan.state, plan.next_run.images, plan.next_run.paid[0]], ['paused', 1, 1]);
+  plan = await finish(suites, plan);
+  assert.deepEqual([plan.state, plan.next_run.images, plan.next_run.checks[0]], ['paused', 0, 1]);
+  assert.equal((await finish(suites, plan)).state, 'ready');
+  assert.equal(sent(SET_REVIEW), 3);
+});
+
+test('the first channel makes no more images as soon as the seller has ordered them from another one', async t => {
+  const { images, open, wish, channels, act, finish } = await openOrderedImages(t);
+  const suites = open();
+  const { id: plan_id, approval_digest } = await suites.plan(wish);
+  const held = Promise.withResolvers<undefined>();
+  images.next('images', held.promise);
+  await suites.run({ plan_id, approval_digest });
+  await images.taken('images');
+
+  const other = 'other';
+  await channels.change(async all => [...all, { ...all[0], id: other } as never]);
+  await channels.storeKey(other, 'key');
+  await act('image_workbench', { operation: 'create', image_system_version: 2 });
+  const start = { operation: 'start', profile_id: other };
+  const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_workbench', start);
+  held.resolve(undefined);
+  const stopped = await suites.settled(plan_id);
+  assert.deepEqual([stopped.state, stopped.remaining], ['paused', 4]);
+  assert.match(stopped.error, /已改用另一个渠道/);
+  const next = await suites.plan({ ...wish, request_id, profile_id: other });
+  assert.equal((await finish(suites, next)).state, 'ready');
+  assert.equal(images.requests.images.length, 6);
 });

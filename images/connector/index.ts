@@ -72,7 +72,9 @@ export function create(options: ConnectorOptions): ImageConnector {
 
   async function run(wish: RunWish): Promise<ConnectorPlanView> {
     const connector = await open();
-    const { request_id } = await found(connector, wish.plan_id);
+    const { request_id, state } = await found(connector, wish.plan_id);
+    // One that has just stopped still tells the product so, and that can take a while.
+    if (state !== 'working') await running.get(wish.plan_id);
     if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
     if (asking.has(request_id)) throw refuse('该图片请求正在等待确认或执行，请勿重复开始');
     asking.add(request_id);

@@ -87,6 +87,10 @@ export async function checkExecutionPreconditions(
   const { state } = order.request;
   if (state === 'stale') throw refuse('商品资料有改动，这些图片已经停止制作。请重新开始做图');
   if (state === 'completed') throw refuse('商品的图片已经交付，不用再制作');
+  // With another channel, the same images are ordered anew. Nobody wants to pay for both.
+  const { image_request_id: followed } = order.job.preparation?.operation_plan ?? {};
+  if (followed && followed !== plan.request_id)
+    throw refuse('这个商品的图片已改用另一个渠道制作，这一组不再继续');
   await requireSameFiles(connector, plan, order.request);
   return order;
 }
