@@ -16,6 +16,7 @@ import {
 } from './digests.ts';
 import { presentRequest } from './files/index.ts';
 import { oneclickInput } from './oneclick/input.ts';
+import { hasWaitingImages } from './orders/requests.ts';
 import { planView } from './plan-stage/plan-view.ts';
 import { readinessIssues } from './readiness.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
@@ -68,8 +69,10 @@ export async function viewProduct(
 
 /** Nobody makes what was ordered for another listing. Only an action stores that. */
 function asOfNow(request: ProductionRequest, digestOf: InputDigests): ProductionRequest {
-  const isOpen = request.state === 'pending' || request.state === 'claimed';
-  const isOutdated = isOpen && effectiveDigest(request) !== digestOf(request.module);
+  const isPending = request.state === 'pending';
+  const isOutdated =
+    (isPending && hasWaitingImages(request)) ||
+    ((isPending || request.state === 'claimed') && effectiveDigest(request) !== digestOf(request.module));
   return isOutdated ? { ...request, state: 'stale' } : request;
 }
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
-import { channelProducer } from '../../../contract/orders.ts';
+import { channelProducer, type ProductionRequest } from '../../../contract/orders.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 
@@ -113,6 +113,19 @@ test('what images have waited for keeps no order from going on, and is in the ne
   const shows = (order: typeof first) =>
     order?.input.image_plan?.some(({ copy }) => copy.includes('收纳衣物'));
   assert.deepEqual([shows(first), shows(next)], [false, true]);
+});
+
+test('an order from before that nobody can make is given up for one without the images that wait', async t => {
+  const { adopt, read, start, store, plan } = await openPlanned(t);
+  await adopt({ execution_policy: BY_HAND }, 'listing_prepare');
+  const { image_request_id: id = '' } = await start();
+  const { requests = {} } = (await read()).preparation;
+  const order = requests[id] as ProductionRequest;
+  const input = { ...order.input, image_plan: (await plan()).adopted?.images };
+  assert.notEqual(input.image_plan?.length, order.input.image_plan?.length);
+  await store({ requests: { ...requests, [id]: { ...order, input } } });
+  assert.equal((await read()).preparation.requests?.[id]?.state, 'stale');
+  assert.notEqual((await start()).image_request_id, id);
 });
 
 test('words that the law forbids are confirmed before images show them', async t => {

@@ -10,6 +10,7 @@ import {
 } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
+import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';
@@ -63,7 +64,7 @@ export const openRequest: Step<
   // When the seller has changed a result, it has to be accepted again. A completed order can't do that.
   const current = earlier.find(
     request =>
-      request.state === 'pending' ||
+      (request.state === 'pending' && !hasWaitingImages(request)) ||
       (request.state === 'claimed' && !isOfOtherChannel(request, preparation)) ||
       holds(request, draft, () => input_digest),
   );
@@ -149,6 +150,12 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
   const request = Object.values(job.preparation.requests).find(request => request.id === id);
   if (!request || request.state === 'stale') return undefined;
   return request.input_digest === moduleInputDigest(job, draft, request.module) ? request : undefined;
+}
+
+/** Earlier orders had designed images that wait as well, so nobody could make them. The next one is without these. */
+export function hasWaitingImages({ input }: ProductionRequest): boolean {
+  const { image_system_version, image_plan = [] } = input;
+  return image_system_version === 2 && image_plan.some(isWaiting);
 }
 
 /** The seller has chosen another channel since. When they choose the earlier one again, its order goes on. */
