@@ -58,7 +58,12 @@ export interface SlotReviewResult {
   passed?: boolean;
   anchor_verified?: boolean;
   model?: string;
-  checks?: { issues?: string[]; observed_text?: string; text_matches?: boolean; observed?: ObservedImage };
+  checks?: ObservedImage & {
+    issues?: string[];
+    observed_text?: string;
+    text_matches?: boolean;
+    observed?: ObservedImage;
+  };
   observed?: ObservedImage | null;
 }
 

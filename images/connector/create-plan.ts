@@ -29,6 +29,11 @@ const JOB_ID = /^[\da-f]{64}$/;
 const REQUEST_ID = /^[\w-]{1,100}$/;
 const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
 
+/** What the seller has noted about the price of a channel's images. */
+export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): string {
+  return price_note || USUAL_COST_NOTICE;
+}
+
 /** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
 export async function createImagePlan(
   { id, request_id, profile_id }: PlanWish,
@@ -143,7 +148,7 @@ async function createV2ImagePlan(
     state: isWaiting ? 'needs_review' : 'planned',
     slots,
     detail_count: slots.filter(({ kind }) => kind === 'detail').length,
-    cost_notice: profile.price_note || USUAL_COST_NOTICE,
+    cost_notice: costNotice(profile),
     selection_digest,
     director: input.director,
     image_support: input.image_support,

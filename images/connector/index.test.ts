@@ -60,6 +60,7 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
   assert.equal(questions.length, 0);
 
   const [channel] = await channels.list();
+  await channels.change(async () => [{ ...channel, price_note: '约 0.40 元/张' } as never]);
   const changes: [() => Promise<unknown>, RegExp][] = [
     [() => channels.change(async () => [{ ...channel, enabled: false } as never]), /已删除或停用/],
     [async () => suites.pauseAll(), /正在退出或更新/],
@@ -76,6 +77,7 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
     assert.equal((await suites.settled(plan_id)).state, 'planned');
   }
   assert.deepEqual([questions.length, images.requests.images.length], [3, 0]);
+  assert.match(questions[0]?.detail ?? '', /约 0.40 元/);
 
   // A damaged file keeps only the images from being made, until the seller has put it away.
   await suites.close();

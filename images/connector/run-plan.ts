@@ -5,7 +5,7 @@ import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
-import { createImagePlan } from './create-plan.ts';
+import { costNotice, createImagePlan } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
@@ -37,7 +37,7 @@ const CONTINUED = '已按当前商品资料接续图片计划；旧记录保留�
 
 /** Checks that a plan can go on, and asks the seller. Nothing of it is stored before they agree. */
 export async function approveRun(wish: RunWish, connector: Connector): Promise<Approval> {
-  const { plans, ask } = connector;
+  const { plans, channels, ask } = connector;
   for (const [key, feature] of Object.entries(LATER))
     if (isGiven((wish as unknown as Record<string, unknown>)[key]))
       throw refuse(`${feature}${NOT_OPEN_YET}`, 503);
@@ -53,7 +53,10 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   if (paid[1] + checks[1] === 0) return { plan, begins: false };
 
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
-  if ((await ask(approvalQuestion(plan, ids, others))) !== 1) return { plan, begins: false, cancelled: true };
+  // The seller may have noted another price since the plan was made.
+  const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
+  const question = approvalQuestion({ ...plan, cost_notice: costNotice(channel) }, ids, others);
+  if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
 import type { ImageAsset, SlotReview } from '../../../contract/image-production.ts';
-import type { SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
+import type { ObservedImage, SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import type { ProductionRequest } from '../../../contract/orders.ts';
@@ -71,11 +71,8 @@ export async function reviewSlotQuality(
     checks: { issues: [...new Set(answers.flatMap(({ checks }) => checks?.issues ?? []))] },
     batches: answers,
     planned: plannedDesign(slot),
-    observed: answers.map(({ observed, checks }) => observed ?? checks?.observed ?? null),
-    fingerprint_observed: answers.map(
-      ({ observed, checks }) =>
-        observed?.observed_fingerprint ?? checks?.observed?.observed_fingerprint ?? null,
-    ),
+    observed: answers.map(observedIn),
+    fingerprint_observed: answers.map(answer => observedIn(answer).observed_fingerprint ?? null),
     asset_sha256: asset.sha256,
     at: new Date().toISOString(),
   };
@@ -162,13 +159,18 @@ async function picturesOf(
   return pictures;
 }
 
+/** What a model has taken an image for. Some answers tell it among their checks. */
+function observedIn({ observed, checks = {} }: SlotReviewResult): ObservedImage {
+  return observed ?? checks.observed ?? checks;
+}
+
 /** What a model overlooks: a text that isn't there, and an image that serves another purpose than the planned one. */
 function corrected(answer: SlotReviewResult, plan: ConnectorPlan, slot: ConnectorSlot): SlotReviewResult {
   const { checks = {} } = answer;
   const issues = [...(checks.issues ?? [])];
   const isTextMissing = linesOf(slot.copy).length > 0 && checks.observed_text === '';
   if (isTextMissing) issues.push(`计划要求文字，但实际图片未读到文字：${linesOf(slot.copy).join(' ')}`);
-  const { observed_role_id, observed_image_type } = answer.observed ?? checks.observed ?? {};
+  const { observed_role_id, observed_image_type } = observedIn(answer);
   const { role, image_type } = slotBinding(slot);
   const isOther =
     plan.design_qa_version === 2 && (observed_role_id !== role || observed_image_type !== image_type);

@@ -7,6 +7,7 @@ import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
+import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { readImageChannels } from '../image-source.ts';
@@ -17,7 +18,7 @@ import { isOrderCurrent, isWaiting } from './production.ts';
 import { STARTS, startImages, useStart } from './start-images.ts';
 import { ImageStep, SuiteBar } from './suite-bar.tsx';
 
-/** The id of the channel that the seller has chosen last. */
+/** The id of the channel that the seller has chosen last, for whichever product. */
 const LAST_CHANNEL = 'plan.image-channel';
 
 interface Props {
@@ -105,11 +106,11 @@ export function PlannedBar({ editor, images, hasMade, follow }: Props) {
 
 /** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */
 function useChannel({ job, facts, channels: { usable = [] } }: Editor) {
-  const [chosen, choose] = useState(() => readStored(LAST_CHANNEL));
+  const [chosen, choose] = usePageState(`images.channel:${job.id}`, '');
   const { adopted_version: version } = facts.record;
   const isBound = isHandedOver(job) && version?.freeze_mode === 'image_only';
   const ordered = isBound ? version.image_profile?.id : undefined;
-  const wishes = ordered ? [ordered] : [chosen, facts.policy.image_profile_id];
+  const wishes = ordered ? [ordered] : [chosen, facts.policy.image_profile_id, readStored(LAST_CHANNEL)];
   const found = wishes.map(id => usable.find(channel => channel.id === id)).find(Boolean);
   const channel = found ?? (ordered ? undefined : usable[0]);
   const choice = usable.length > 0 && (
