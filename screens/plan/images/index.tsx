@@ -27,7 +27,7 @@ import { StoppedNotice } from './making/stopped-notice.tsx';
 import { ListedImages, OwnImages } from './own-images.tsx';
 import { PlannedBar } from './planned-bar.tsx';
 import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
-import { isOrderCurrent, isWaiting, type Production, useProduction } from './production.ts';
+import { isOrderCurrent, isWaiting, type Production, readyLater, useProduction } from './production.ts';
 import { QualificationQuestion } from './qualification-question.tsx';
 import { ImageStep } from './suite-bar.tsx';
 import { Wall, type WallFrame } from './wall.tsx';
@@ -47,6 +47,7 @@ function ImageSuite(props: Props) {
   const production = useProduction(job);
   const { plans, failure, read } = production;
   const draft = editedDraft(state);
+  const [withLater, takeLater] = useState(false);
   // The product notes how far its images are, and the top of the page says so.
   const { state: progress } = production.plan ?? {};
   useEffect(() => void (progress && editor.product.read()), [progress, editor.product]);
@@ -63,7 +64,10 @@ function ImageSuite(props: Props) {
   const images = draft?.images ?? [];
   if (!plan && images.length === 0) return <NoImages {...props} />;
   const view = plan && deriveImagePlanView(plan);
-  const isMade = plan?.state === 'working' || isOrderCurrent(state);
+  const later = readyLater(job);
+  // What was begun is paid for, so it can always be finished.
+  const canGoOn = (plan?.state === 'paused' || plan?.state === 'ready') && isOrderCurrent(state, later);
+  const isMade = plan?.state === 'working' || isOrderCurrent(state) || (canGoOn && !withLater);
   return (
     <>
       {plan && view ? (
@@ -74,12 +78,19 @@ function ImageSuite(props: Props) {
       <ListedImages job={job} assets={job.assets} />
       {failure && <FailedNotice title="图片进度暂时没有更新" reason={failure} retry={read} />}
       {plan && view && isMade ? (
-        <ProductionBar product={editor.product} {...{ plan, view }} follow={read} />
+        <ProductionBar
+          product={editor.product}
+          {...{ plan, view }}
+          later={later.length}
+          takeLater={() => takeLater(true)}
+          follow={read}
+        />
       ) : (
         <PlannedBar
           editor={editor}
           images={images}
           hasMade={plan !== undefined && plan.remaining < plan.total}
+          goBack={canGoOn ? () => takeLater(false) : undefined}
           follow={read}
         />
       )}
@@ -120,7 +131,7 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
   const { product, navigate } = props;
   const { plans = [], pictures } = production;
   const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
-  const [isPlanOpen, openPlan] = useState(() => !isOrderCurrent(state));
+  const [isPlanOpen, openPlan] = useState(() => !isOrderCurrent(state, readyLater(job)));
   const [areDetailsOpen, openDetails] = useState(false);
   const on = (wall: 'planned' | 'made') => ({
     chosen: chosen?.wall === wall ? chosen.id : undefined,

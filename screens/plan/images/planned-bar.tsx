@@ -5,7 +5,7 @@ import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../../contract/image-production.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
 import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
@@ -26,12 +26,14 @@ interface Props {
   images: readonly ImageSlot[];
   /** Images were made already, as the product and its plan were before. */
   hasMade: boolean;
+  /** To the images that were ordered before. Missing when they can't be finished any more. */
+  goBack?(): void;
   /** Shows at once what has become of the images. */
   follow(): Promise<void>;
 }
 
 /** What the planned images can cost, and the click that has them made. */
-export function PlannedBar({ editor, images, hasMade, follow }: Props) {
+export function PlannedBar({ editor, images, hasMade, goBack, follow }: Props) {
   const { product, job, state, channels } = editor;
   const start = useStart(product);
   const { channel, choice } = useChannel(editor);
@@ -81,6 +83,11 @@ export function PlannedBar({ editor, images, hasMade, follow }: Props) {
       text={wanted.length === 0 ? '还没有能做的图片' : `制作 ${wanted.length} 张，付费 ${rangeText(paid)} 次`}
       hint={start ? STARTS[start] : costs.filter(Boolean).join('；')}
     >
+      {goBack && (
+        <ActionButton icon={null} disabled={start !== undefined} onClick={goBack}>
+          不加新图
+        </ActionButton>
+      )}
       {!isHandedOver(job) && (
         <RunButton
           disabled={!state.unsaved.image_draft || start !== undefined}

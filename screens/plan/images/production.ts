@@ -67,13 +67,27 @@ export function useProduction(job: PlannedJob): Production {
   return { plans, plan, pictures, failure, read };
 }
 
-/** Whether the ordered images are still those that the seller has planned. Others have to be ordered first. */
-export function isOrderCurrent({ job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>): boolean {
+/**
+ * Whether the ordered images are still those that the seller has planned, apart from `later` ones. Others have to be ordered
+ * first.
+ */
+export function isOrderCurrent(
+  { job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>,
+  later: readonly ImageSlot[] = [],
+): boolean {
   const order = job && imageOrder(job);
   if (!order || order.state === 'stale') return false;
   const { image_draft: draft, adopted } = job.preparation.operation_plan ?? {};
   if (!draft || isHandedOver(job)) return true;
-  return !unsaved.image_draft && same(draft.images.flatMap(ordered), adopted?.images?.flatMap(ordered));
+  const planned = draft.images.filter(image => !later.includes(image));
+  return !unsaved.image_draft && same(planned.flatMap(ordered), adopted?.images?.flatMap(ordered));
+}
+
+/** The images that have got what they lacked since the others were ordered. The order is good without them. */
+export function readyLater({ preparation }: Pick<PlannedJob, 'preparation'>): ImageSlot[] {
+  const { image_draft: draft, adopted } = preparation.operation_plan ?? {};
+  const waited = new Set(adopted?.images?.filter(isWaiting).map(({ id }) => id));
+  return draft?.images.filter(image => waited.has(image.id) && !isWaiting(image)) ?? [];
 }
 
 /** What the seller decides about an image. One that waits for something isn't ordered. */
