@@ -81,8 +81,7 @@ async function createV2ImagePlan(
   )
     throw refuse('V2图片计划当前只支持国内Ark Seedream 5.0 Flash');
   const producer = channelProducer(profile.id);
-  if (request.producer && request.producer !== producer)
-    throw refuse('原请求已由其他执行方接单，请继续原执行方，不重复生成');
+  requireProducer(request, producer);
 
   const { input } = request;
   const { image_plan: images = [], facts = [], form, count_contract } = input;
@@ -155,6 +154,11 @@ async function createV2ImagePlan(
     lineage_requirement: input.lineage_requirement,
   };
   return plans.add({ ...plan, approval_digest: writtenDigest(plan) });
+}
+
+/** Fails when somebody else makes the images of an order already. */
+export function requireProducer({ producer }: ProductionRequest, own: string): void {
+  if (producer && producer !== own) throw refuse('原请求已由其他执行方接单，请继续原执行方，不重复生成');
 }
 
 /** The photos that the images are made from, and the main ones of the product. */

@@ -5,7 +5,7 @@ import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
-import { costNotice, createImagePlan } from './create-plan.ts';
+import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
@@ -82,6 +82,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   const plan = plans.read(wish.plan_id);
   requireShown(wish, plan);
   const { request } = await checkExecutionPreconditions(connector, plan);
+  requireProducer(request, plan.producer);
   checkProfileDrift(plan, await channels.list());
   const [issue] = planInputIssues(plan);
   if (issue) throw refuse(issue.reason);
