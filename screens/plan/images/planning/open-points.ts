@@ -1,7 +1,9 @@
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';
 import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { isOrderCurrent } from '../production.ts';
 
 /** Something that planned images lack, and where the seller settles it. */
 export interface OpenPoint {
@@ -41,8 +43,8 @@ export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcom
   if (!draft) return [];
   const { kind, text = '' } = state.outcomes[SUITE_PLACE] ?? {};
   const failed: OpenPoint[] = kind === 'error' ? [{ kind, text, images: [] }] : [];
-  // Images that were handed over are made as they are.
-  if (draft.state === 'promoted') return failed;
+  // Images that were handed over are made as they are, and a listing that has its images lacks nothing.
+  if (draft.state === 'promoted' || areDelivered(state)) return failed;
   return [
     ...failed,
     ...withoutMainPhoto(draft),
@@ -50,6 +52,11 @@ export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcom
     ...outdated(draft),
     ...waiting(draft),
   ];
+}
+
+function areDelivered(state: Pick<ProductState, 'job' | 'unsaved'>): boolean {
+  const order = state.job && imageOrder(state.job);
+  return order?.state === 'completed' && isOrderCurrent(state);
 }
 
 function withoutMainPhoto({ material_selection }: ImageDraft): OpenPoint[] {
