@@ -34,7 +34,7 @@ export async function openPlans(state: string): Promise<ImagePlans> {
 
   function read(id: unknown): ConnectorPlan {
     const plan = store.read(String(id));
-    if (!plan) throw refuse('图片计划不存在', 404);
+    if (!plan) throw refuse('图片连接计划不存在', 404);
     return plan;
   }
 

@@ -229,11 +229,15 @@ function Notices({ editor, isPlanShown }: Pick<Props, 'editor'> & { isPlanShown:
 function NoImages({ editor, product, navigate }: Props) {
   const { job, state } = editor;
   const { editable, outcomes } = state;
+  const { adopted, proposed } = job.preparation.operation_plan ?? {};
+  const hasOldImages = Boolean((proposed ?? adopted)?.images?.length);
   const button = { icon: null, disabled: !editable } as const;
   const content = hasMainPhoto(job)
     ? {
-        title: '还没有图片规划',
-        text: '图片规划列出每一张图片要表达的内容。创建它不收费。',
+        title: hasOldImages ? '图片规划要更新' : '还没有图片规划',
+        text: hasOldImages
+          ? '这是旧版图片规划。要调整内容、素材或风格，请创建可编辑图片规划。'
+          : '图片规划列出每一张图片要表达的内容。创建它不收费。',
         actions: (
           <ImageStep {...button} onClick={() => void planImages(product)}>
             创建图片规划

@@ -48,7 +48,7 @@ const PLAN_STATES: Record<ImagePlanState, ImagePlanView['state']> = {
   needs_review: { text: '待补齐', kind: 'warning' },
   manual_review: { text: '一致性质检未通过，待人工处理', kind: 'warning' },
   ready: { text: '待验收', kind: 'warning' },
-  accepted: { text: '已验收', kind: 'success' },
+  accepted: { text: '历史已验收（只读）', kind: 'success' },
 };
 
 const BUCKETS: Record<ImageSlotState, Bucket> = {

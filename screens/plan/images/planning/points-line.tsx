@@ -106,7 +106,9 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
       </div>
       {hasMore && showsAll && !adopted && (
         <section className="suite-part" aria-label="图片规划需要处理">
-          <p className="hint">缺资料的图片先不做，其他图片照常制作。补齐后，它们会自动更新。</p>
+          <p className="hint">
+            以下仅影响资料不足的可选图片，已有足够资料的图片规划可继续使用。本页不会补造商品事实。
+          </p>
           <ul className="suite-reasons">
             {texts.flatMap(point =>
               point.images.map(image => (
