@@ -12,7 +12,7 @@ import { readStored, writeStored } from '../../kit/storage.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
-import { isHandedOver, saveDraft } from './edited-draft.ts';
+import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent, isWaiting } from './production.ts';
 import { STARTS, startImages, useStart } from './start-images.ts';
@@ -41,6 +41,8 @@ export function PlannedBar({ editor, images, hasMade, goBack, follow }: Props) {
   const wanted = images.filter(image => !isWaiting(image));
   const { paid } = paidRequests(wanted);
   const isClosed = !state.editable && !state.work;
+  // Only designed images can be made. Planned anew, they are.
+  const isOld = images.length > 0 && editedDraft(state)?.image_system_version !== 2;
 
   if (isOrderCurrent(state)) {
     const progress = imageProgress(job);
@@ -101,8 +103,8 @@ export function PlannedBar({ editor, images, hasMade, goBack, follow }: Props) {
       <ImageStep
         icon={<PictureOutlined />}
         loading={start !== undefined}
-        disabled={obstacle !== '' || state.work !== null}
-        disabledReason={obstacle || '正在处理，请稍候'}
+        disabled={obstacle !== '' || isOld || state.work !== null}
+        disabledReason={isOld ? '这是旧版图片规划，请先重新规划' : obstacle || '正在处理，请稍候'}
         onClick={() => channel && void startImages(product, channel).then(follow)}
       >
         开始做图
