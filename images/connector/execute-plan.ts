@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
 import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
@@ -7,6 +8,7 @@ import { Refusal, refuse } from '../../platform/refusal.ts';
 import { fileName, generateSlotImage, restoreImage } from './generate-image.ts';
 import { checkProfileDrift } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import { ReviewFailure } from './reviews/journal.ts';
 import { isSetReviewed, reviewImageSet } from './reviews/set-review.ts';
 import { reviewSlotQuality } from './reviews/slot-review.ts';
@@ -24,6 +26,9 @@ const PAUSED: End = { state: 'paused', error: undefined };
 const WRONG_PRODUCT = '商品主体与产品锚点不一致';
 /** After so many images that were paid and can't be used, the others would probably cost as much for nothing. */
 const MOST_WASTED = 2;
+/** To tell a product how its images are, when it can't be reached. */
+const MOST_TRIES = 60;
+const BETWEEN_TRIES_MS = 2000;
 /** In the output directory: the images that were made again, each with its check. */
 const ARCHIVE = 'retries';
 
@@ -33,11 +38,13 @@ const ARCHIVE = 'retries';
  */
 export async function executePlan(id: string, connector: Connector): Promise<void> {
   const { plans } = connector;
-  const end = await run(id, connector).catch((error): End => {
-    const isOpen = plans.read(id).slots.some(isUnanswered);
-    return { state: isOpen ? 'uncertain' : 'paused', error: messageOf(error) };
-  });
-  await tellProduct(connector, await plans.change(id, { ...end, pause_requested: undefined }));
+  const end = await run(id, connector).catch((error): End => ({ state: 'paused', error: messageOf(error) }));
+  const isOpen = end.state === 'paused' && hasOpenEnds(plans.read(id));
+  const known = isOpen ? { state: 'uncertain' as const, error: end.error ?? UNKNOWN } : end;
+  const ended = await plans.change(id, { ...known, pause_requested: undefined });
+  if (await tellProduct(connector, ended)) return;
+  // Without the sidecar, nobody can be told. It is back soon, and the seller shouldn't read for ever that images are being made.
+  void tellLater(connector, ended);
 }
 
 async function run(id: string, connector: Connector): Promise<End> {
@@ -269,9 +276,24 @@ function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): s
   return `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
 }
 
-/** Tells the product how a run has ended, if it still wants the images. */
-export async function tellProduct(connector: Pick<Connector, 'service'>, plan: ConnectorPlan): Promise<void> {
-  await postJobStatus(connector, plan, ...progressAt(plan)).catch(() => {});
+/** Tells the product how a run has ended, if it still wants the images. Returns false when it couldn't be reached. */
+export async function tellProduct(
+  connector: Pick<Connector, 'service'>,
+  plan: ConnectorPlan,
+): Promise<boolean> {
+  return postJobStatus(connector, plan, ...progressAt(plan)).then(
+    () => true,
+    ({ cause }) => cause instanceof Refusal,
+  );
+}
+
+async function tellLater(connector: Connector, ended: ConnectorPlan): Promise<void> {
+  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+    await pause(BETWEEN_TRIES_MS, undefined, { ref: false });
+    // The seller may have gone on with it already.
+    const isPast = connector.isClosing() || connector.plans.read(ended.id).state !== ended.state;
+    if (isPast || (await tellProduct(connector, ended))) return;
+  }
 }
 
 function progressAt({ state, error = '' }: End): [ProgressStatus, string] {

@@ -6,7 +6,7 @@ import type { Connector } from './surroundings.ts';
 
 const INTERRUPTED = '软件中途退出，图片停止制作。做好的图片都已保留';
 const FOUND = '上次的结果已经查到，可以继续做图';
-const UNKNOWN = '有请求的结果未知，可能已经扣费，不会自动重发';
+export const UNKNOWN = '有请求的结果未知，可能已经扣费，不会自动重发';
 const NOT_RECEIVED = '软件中途退出，没有收到图片，可能已经扣费';
 
 /**
@@ -21,7 +21,7 @@ export async function recoverPlan(
   if (!isCutOff && plan.state !== 'uncertain') return plan;
   const slots: ConnectorSlot[] = [];
   for (const slot of plan.slots) slots.push(await recoverSlot(slot, provider));
-  const isOpen = slots.some(hasOpenEnd) || isOpenSetReview(plan);
+  const isOpen = hasOpenEnds({ ...plan, slots });
   const isSame = slots.every((slot, place) => slot === plan.slots[place]);
   if (!isCutOff && isOpen && isSame) return plan;
   const stored = { slots, pause_requested: undefined };
@@ -43,11 +43,8 @@ async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider'])
   return isOpen ? { ...slot, state: 'qa_unknown' } : { ...slot, state: 'downloaded', error: undefined };
 }
 
-/** Whether a person has to say what has become of a request or of a check. */
-export function hasOpenEnd(slot: ConnectorSlot): boolean {
-  return isUnanswered(slot) || slot.state === 'qa_unknown';
-}
-
-export function isOpenSetReview(plan: ConnectorPlan): boolean {
-  return isOpenReview(plan.set_qa_attempt, questionOf(plan).asset_sha256);
+/** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */
+export function hasOpenEnds(plan: ConnectorPlan): boolean {
+  const isOpen = (slot: ConnectorSlot) => isUnanswered(slot) || slot.state === 'qa_unknown';
+  return plan.slots.some(isOpen) || isOpenReview(plan.set_qa_attempt, questionOf(plan).asset_sha256);
 }

@@ -9,7 +9,7 @@ import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
-import { hasOpenEnd, isOpenSetReview } from './recover-plan.ts';
+import { hasOpenEnds } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
 export interface RunWish {
@@ -97,7 +97,7 @@ function isGiven(value: unknown): boolean {
 
 /** Nothing is sent as long as nobody knows what has become of the same image before, here or in another plan. */
 function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
-  if (plan.slots.some(hasOpenEnd) || isOpenSetReview(plan))
+  if (hasOpenEnds(plan))
     throw refuse('有图片的结果未知，可能已经扣费。核对之前不会重发，也不会继续制作其他图片');
   if (plan.state === 'manual_review')
     throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 
 test('after an update that was not installed, the images go on where they stopped', async t => {
@@ -19,4 +21,20 @@ test('after an update that was not installed, the images go on where they stoppe
   resume();
   assert.equal((await finish(suites, plan)).state, 'ready');
   assert.equal(images.requests.images.length, plan.total);
+});
+
+test('when the sidecar ends during a check, the plan waits for a person, and the product learns it later', async t => {
+  let isAway = false;
+  const { open, wish, finish, read } = await openOrderedImages(t, invoke => async (type, payload) => {
+    isAway ||= type === 'builder.sop_single_image_review';
+    if (isAway) throw new Error(SIDECAR_ENDED);
+    return invoke(type as never, payload as never);
+  });
+  const suites = open();
+  const plan = await finish(suites, await suites.plan(wish));
+  assert.equal(plan.state, 'uncertain');
+  isAway = false;
+  const progress = async () => (await read()).preparation.requests?.[wish.request_id]?.progress?.status;
+  while ((await progress()) === 'working') await pause(100);
+  assert.equal(await progress(), 'uncertain');
 });
