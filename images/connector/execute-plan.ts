@@ -41,10 +41,7 @@ export async function executePlan(id: string, connector: Connector): Promise<voi
   const end = await run(id, connector).catch((error): End => ({ state: 'paused', error: messageOf(error) }));
   const isOpen = end.state === 'paused' && hasOpenEnds(plans.read(id));
   const known = isOpen ? { state: 'uncertain' as const, error: end.error ?? UNKNOWN } : end;
-  const ended = await plans.change(id, { ...known, pause_requested: undefined });
-  if (await tellProduct(connector, ended)) return;
-  // Without the sidecar, nobody can be told. It is back soon, and the seller shouldn't read for ever that images are being made.
-  void tellLater(connector, ended);
+  await tellProduct(connector, await plans.change(id, { ...known, pause_requested: undefined }));
 }
 
 async function run(id: string, connector: Connector): Promise<End> {
@@ -276,24 +273,27 @@ function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): s
   return `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
 }
 
-/** Tells the product how a run has ended, if it still wants the images. Returns false when it couldn't be reached. */
-export async function tellProduct(
-  connector: Pick<Connector, 'service'>,
-  plan: ConnectorPlan,
-): Promise<boolean> {
+/** Tells the product how its images stand now that nobody works on them, if it still wants them. */
+export async function tellProduct(connector: Connector, plan: ConnectorPlan): Promise<void> {
+  // Without the sidecar, the product can't be reached. It is back soon, and nobody waits for it.
+  if (!(await isTold(connector, plan))) void tellLater(connector, plan);
+}
+
+async function tellLater(connector: Connector, plan: ConnectorPlan): Promise<void> {
+  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+    await pause(BETWEEN_TRIES_MS, undefined, { ref: false });
+    // The seller may have gone on with it already.
+    const isPast = connector.isClosing() || connector.plans.read(plan.id).state !== plan.state;
+    if (isPast || (await isTold(connector, plan))) return;
+  }
+}
+
+/** A refusal is an answer, too. */
+async function isTold(connector: Connector, plan: ConnectorPlan): Promise<boolean> {
   return postJobStatus(connector, plan, ...progressAt(plan)).then(
     () => true,
     ({ cause }) => cause instanceof Refusal,
   );
-}
-
-async function tellLater(connector: Connector, ended: ConnectorPlan): Promise<void> {
-  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-    await pause(BETWEEN_TRIES_MS, undefined, { ref: false });
-    // The seller may have gone on with it already.
-    const isPast = connector.isClosing() || connector.plans.read(ended.id).state !== ended.state;
-    if (isPast || (await tellProduct(connector, ended))) return;
-  }
 }
 
 function progressAt({ state, error = '' }: End): [ProgressStatus, string] {

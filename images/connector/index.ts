@@ -4,8 +4,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
-import { recoverCutOffPlans } from './cut-off-plans.ts';
-import { executePlan } from './execute-plan.ts';
+import { executePlan, tellProduct } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
@@ -63,7 +62,13 @@ export function create(options: ConnectorOptions): ImageConnector {
   async function found(connector: Connector, id: unknown) {
     const plan = connector.plans.read(id);
     if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
-    return inTurn(plan.id, () => recoverPlan(connector.plans.read(id), connector));
+    return inTurn(plan.id, async () => {
+      const before = connector.plans.read(id);
+      const after = await recoverPlan(before, connector);
+      // Its product still says what was known before.
+      if (after !== before) void tellProduct(connector, after);
+      return after;
+    });
   }
 
   async function view(connector: Connector, id: unknown, thumbnails = true): Promise<ConnectorPlanView> {
@@ -137,7 +142,8 @@ export function create(options: ConnectorOptions): ImageConnector {
     rights: registry,
     async recover() {
       const connector = await open();
-      await recoverCutOffPlans(connector, id => found(connector, id));
+      const cutOff = connector.plans.readAll().filter(({ state }) => state === 'working');
+      for (const { id } of cutOff) await found(connector, id);
     },
     async settled(id) {
       await running.get(id);
