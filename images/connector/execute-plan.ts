@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
 import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
@@ -281,7 +280,7 @@ export async function tellProduct(connector: Connector, plan: ConnectorPlan): Pr
 
 async function tellLater(connector: Connector, plan: ConnectorPlan): Promise<void> {
   for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-    await pause(BETWEEN_TRIES_MS, undefined, { ref: false });
+    await new Promise(resolve => setTimeout(resolve, BETWEEN_TRIES_MS).unref());
     // The seller may have gone on with it already.
     const isPast = connector.isClosing() || connector.plans.read(plan.id).state !== plan.state;
     if (isPast || (await isTold(connector, plan))) return;

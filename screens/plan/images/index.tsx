@@ -131,7 +131,8 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
   const { product, navigate } = props;
   const { plans = [], pictures } = production;
   const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
-  const [isPlanOpen, openPlan] = useState(() => !isOrderCurrent(state, readyLater(job)));
+  const [opened, openPlan] = useState<boolean>();
+  const isPlanOpen = opened ?? !isOrderCurrent(state);
   const [areDetailsOpen, openDetails] = useState(false);
   const on = (wall: 'planned' | 'made') => ({
     chosen: chosen?.wall === wall ? chosen.id : undefined,
