@@ -12,9 +12,10 @@ import { type Connector, readJob } from '../surroundings.ts';
 
 /** In pixels a side. Models see no more, and large photos would hold up everything else. */
 const LARGEST = 2048;
-/** Long enough for the texts of another product, which the same model may be writing. */
-const LONGEST_WAIT_MS = 120_000;
-const BETWEEN_TRIES_MS = 1000;
+/** Long enough for the texts and checks of other products, with which the same model may be busy. */
+const LONGEST_WAIT_MS = 30 * 60_000;
+/** Each try sends the pictures again. */
+const BETWEEN_TRIES_MS = 3000;
 
 /**
  * Asks a model through the sidecar. The seller works on meanwhile: a question for an earlier revision of the listing, or for a

@@ -6,18 +6,22 @@ import { askOnce, REVIEW_LIMIT_MS, type Review } from './journal.ts';
 const QUESTION = { input_digest: 'question', schema_version: 2, asset_sha256: 'image' };
 
 test('a check without an answer has an unknown end, until the answer comes after all', async t => {
-  t.mock.timers.enable({ apis: ['setTimeout'] });
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] });
   const stored: ReviewJournal[] = [];
   const record = () => ({
     ...{ last: stored.at(-1), earlier: [] },
     write: async (journal: ReviewJournal) => void stored.push(journal),
   });
+  const free = Promise.withResolvers<void>();
   const late = Promise.withResolvers<{ passed: boolean }>();
   let asked = 0;
   const review: Review<string, { passed: boolean }> = {
     prepare: async () => 'context',
-    ask() {
+    async ask(_, note) {
       asked += 1;
+      // The model was busy until now.
+      await free.promise;
+      note();
       return late.promise;
     },
     hasVerdict: ({ passed }) => passed !== undefined,
@@ -25,6 +29,15 @@ test('a check without an answer has an unknown end, until the answer comes after
 
   const answer = askOnce(record(), QUESTION, review);
   while (asked === 0) await Promise.resolve();
+  assert.equal(stored.at(-1)?.status, 'started');
+  t.mock.timers.tick(REVIEW_LIMIT_MS - 1);
+  free.resolve();
+  const settle = async () => {
+    for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
+  };
+  await settle();
+  t.mock.timers.tick(2);
+  await settle();
   assert.equal(stored.at(-1)?.status, 'started');
   t.mock.timers.tick(REVIEW_LIMIT_MS);
   await assert.rejects(answer, /结果未知/);

@@ -21,7 +21,8 @@ export interface ReviewRecord {
 export interface Review<Context, Answer> {
   /** Puts together what the model gets. When it fails, nothing was asked. */
   prepare(): Promise<Context>;
-  ask(context: Context): Promise<Answer>;
+  /** It may take long until a model is free. `asked` says when it gets the question. */
+  ask(context: Context, asked: () => void): Promise<Answer>;
   hasVerdict(answer: Answer): boolean;
 }
 
@@ -79,11 +80,17 @@ export async function askOnce<Context, Answer extends object>(
     throw new ReviewFailure(error, status);
   };
 
-  const asked = ask(context).then(
+  let since = Date.now();
+  const note = () => {
+    since = Date.now();
+  };
+  const asked = ask(context, note).then(
     result => ({ result }),
     (error: unknown) => ({ error }),
   );
-  const answer = await waitAtMost(REVIEW_LIMIT_MS, asked);
+  let answer: Awaited<typeof asked> | undefined;
+  for (let left = REVIEW_LIMIT_MS; !answer && left > 0; left = since + REVIEW_LIMIT_MS - Date.now())
+    answer = await waitAtMost(left, asked);
   if (!answer) {
     // An answer that still comes is paid, too. It settles the check, unless the program has ended by then.
     void asked.then(async late => {

@@ -74,8 +74,11 @@ export async function reviewImageSet(
         },
       ],
     }),
-    ask: context =>
-      askReviewer(connector, plan, context, order => connector.invoke('builder.sop_image_review', order)),
+    ask: (context, asked) =>
+      askReviewer(connector, plan, context, order => {
+        asked();
+        return connector.invoke('builder.sop_image_review', order);
+      }),
     hasVerdict: ({ observed, checks }) => VERDICTS.includes((observed ?? checks?.observed)?.verdict),
   });
   const set_qa = readAnswer(answer, sheet);

@@ -54,10 +54,11 @@ export async function reviewSlotQuality(
     };
     const answer = await askOnce(recordOf(plan, slot, connector), question, {
       prepare: async () => ({ ...context, images: await picturesOf(image, asset, photos) }),
-      ask: asked =>
-        askReviewer(connector, plan, asked, order =>
-          connector.invoke('builder.sop_single_image_review', order),
-        ),
+      ask: (context, asked) =>
+        askReviewer(connector, plan, context, order => {
+          asked();
+          return connector.invoke('builder.sop_single_image_review', order);
+        }),
       hasVerdict: ({ passed, anchor_verified, observed, checks }) =>
         typeof passed === 'boolean' &&
         typeof anchor_verified === 'boolean' &&
