@@ -47,7 +47,7 @@ function ImageSuite(props: Props) {
   const production = useProduction(job);
   const { plans, failure, read } = production;
   const draft = editedDraft(state);
-  const [withLater, takeLater] = useState(false);
+  const [chosen, choose] = useState<'ordered' | 'planned'>();
   // The product notes how far its images are, and the top of the page says so.
   const { state: progress } = production.plan ?? {};
   useEffect(() => void (progress && editor.product.read()), [progress, editor.product]);
@@ -64,10 +64,11 @@ function ImageSuite(props: Props) {
   const images = draft?.images ?? [];
   if (!plan && images.length === 0) return <NoImages {...props} />;
   const view = plan && deriveImagePlanView(plan);
-  const later = readyLater(job);
-  // What was begun is paid for, so it can always be finished.
-  const canGoOn = (plan?.state === 'paused' || plan?.state === 'ready') && isOrderCurrent(state, later);
-  const isMade = plan?.state === 'working' || isOrderCurrent(state) || (canGoOn && !withLater);
+  const isCurrent = isOrderCurrent(state);
+  // What was begun is paid for, so it can always be finished, whatever the seller has planned since.
+  const canGoOn = imageOrder(job)?.state !== 'stale' && (plan?.state === 'paused' || plan?.state === 'ready');
+  const usual = isOrderCurrent(state, readyLater(job)) ? 'ordered' : 'planned';
+  const isMade = plan?.state === 'working' || isCurrent || (canGoOn && (chosen ?? usual) === 'ordered');
   return (
     <>
       {plan && view ? (
@@ -81,8 +82,7 @@ function ImageSuite(props: Props) {
         <ProductionBar
           product={editor.product}
           {...{ plan, view }}
-          later={later.length}
-          takeLater={() => takeLater(true)}
+          toPlanned={isCurrent ? undefined : () => choose('planned')}
           follow={read}
         />
       ) : (
@@ -90,7 +90,7 @@ function ImageSuite(props: Props) {
           editor={editor}
           images={images}
           hasMade={plan !== undefined && plan.remaining < plan.total}
-          goBack={canGoOn ? () => takeLater(false) : undefined}
+          toOrdered={canGoOn ? () => choose('ordered') : undefined}
           follow={read}
         />
       )}

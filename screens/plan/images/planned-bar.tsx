@@ -26,14 +26,14 @@ interface Props {
   images: readonly ImageSlot[];
   /** Images were made already, as the product and its plan were before. */
   hasMade: boolean;
-  /** To the images that were ordered before. Missing when they can't be finished any more. */
-  goBack?(): void;
+  /** Goes back to the images that were ordered before. Missing when they can't be finished any more. */
+  toOrdered?(): void;
   /** Shows at once what has become of the images. */
   follow(): Promise<void>;
 }
 
 /** What the planned images can cost, and the click that has them made. */
-export function PlannedBar({ editor, images, hasMade, goBack, follow }: Props) {
+export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const start = useStart(product);
   const { channel, choice } = useChannel(editor);
@@ -85,9 +85,9 @@ export function PlannedBar({ editor, images, hasMade, goBack, follow }: Props) {
       text={wanted.length === 0 ? '还没有能做的图片' : `制作 ${wanted.length} 张，付费 ${rangeText(paid)} 次`}
       hint={start ? STARTS[start] : costs.filter(Boolean).join('；')}
     >
-      {goBack && (
-        <ActionButton icon={null} disabled={start !== undefined} onClick={goBack}>
-          不加新图
+      {toOrdered && (
+        <ActionButton icon={null} disabled={start !== undefined} onClick={toOrdered}>
+          按原规划做
         </ActionButton>
       )}
       {!isHandedOver(job) && (

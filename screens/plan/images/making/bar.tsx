@@ -15,16 +15,14 @@ interface Props {
   product: OpenProduct;
   plan: ConnectorPlanView;
   view: ImagePlanView;
-  /** How many more images could be made now than were ordered. */
-  later: number;
-  /** Shows what it costs to make them, too. */
-  takeLater(): void;
+  /** Shows what it costs to make the images as they are planned now. Missing when they are those that were ordered. */
+  toPlanned?(): void;
   /** Shows at once what has become of the images. */
   follow(): Promise<void>;
 }
 
 /** How far the ordered images are, what was paid for them, and the next step. */
-export function ProductionBar({ product, plan, view, later, takeLater, follow }: Props) {
+export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
   const { state, total, remaining, paid_images: paid, slots } = plan;
   const { unsaved } = useProduct(product);
   const start = useStart(product);
@@ -50,9 +48,9 @@ export function ProductionBar({ product, plan, view, later, takeLater, follow }:
   const ids = rejected.map(({ id }) => id);
   const next = paidRequests(slots, ids);
   const asking = start && STARTS[start];
-  const more = later > 0 && (
-    <ActionButton icon={null} disabled={start !== undefined} onClick={takeLater}>
-      加 {later} 张新图
+  const anew = toPlanned && (
+    <ActionButton icon={null} disabled={start !== undefined} onClick={toPlanned}>
+      按新规划做
     </ActionButton>
   );
   if (state === 'paused')
@@ -66,7 +64,7 @@ export function ProductionBar({ product, plan, view, later, takeLater, follow }:
             : '图片都做好了，继续后检查图片')
         }
       >
-        {more}
+        {anew}
         <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
           继续做图
         </ImageStep>
@@ -84,7 +82,7 @@ export function ProductionBar({ product, plan, view, later, takeLater, follow }:
         text={`${total} 张图片都通过了检查 · 共付费 ${paid} 次`}
         hint="验收后放进商品。点开图片可以看大图、写重做原因"
       >
-        {more}
+        {anew}
         <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
           重做图片
         </ActionButton>
@@ -104,7 +102,7 @@ export function ProductionBar({ product, plan, view, later, takeLater, follow }:
   );
 }
 
-function AtWork({ product, plan, view, follow }: Omit<Props, 'later' | 'takeLater'>) {
+function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
   const { total, remaining, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
