@@ -6,12 +6,14 @@ import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from
 
 /**
  * The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again, and
- * `others` the product's other plans, from which no image is taken over.
+ * `others` the product's other plans, from which no image is taken over. Several products can ask at the same time, so the
+ * question has the product's name.
  */
 export function approvalQuestion(
   plan: ConnectorPlan,
   rejected: readonly string[],
   others: readonly ConnectorPlan[],
+  name: string,
 ): Question {
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
@@ -23,7 +25,7 @@ export function approvalQuestion(
   const paidText =
     paid[1] > 0 ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
   return {
-    title: '制作商品图片',
+    title: ['制作商品图片', name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',
     detail: [
       wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),

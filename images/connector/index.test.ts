@@ -28,6 +28,7 @@ test('the seller agrees once to what a plan can cost, and works on while its ima
   assert.equal(started.status, 'fulfilled');
   assert.match(String(second.status === 'rejected' && second.reason), /正在等待确认或执行/);
   assert.equal(questions.length, 1);
+  assert.equal(questions[0]?.title, `制作商品图片 · ${(await read()).preparation.name}`);
   assert.match(questions[0]?.detail ?? '', /付费 5至15 次.*共 6至26 次/s);
 
   // Neither a price nor a title makes the images outdated.

@@ -55,7 +55,8 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
-  const question = approvalQuestion({ ...plan, cost_notice: costNotice(channel) }, ids, others);
+  const shown = { ...plan, cost_notice: costNotice(channel) };
+  const question = approvalQuestion(shown, ids, others, order?.request.input.name ?? '');
   if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
