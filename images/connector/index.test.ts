@@ -240,7 +240,7 @@ test('a set that was made anew is checked anew, however often its checks are hel
 });
 
 test('the first channel makes no more images as soon as the seller has ordered them from another one', async t => {
-  const { images, open, wish, channels, act, finish } = await openOrderedImages(t);
+  const { images, open, wish, channels, act, read, finish } = await openOrderedImages(t);
   const suites = open();
   const { id: plan_id, approval_digest } = await suites.plan(wish);
   const held = Promise.withResolvers<undefined>();
@@ -258,6 +258,7 @@ test('the first channel makes no more images as soon as the seller has ordered t
   const stopped = await suites.settled(plan_id);
   assert.deepEqual([stopped.state, stopped.remaining], ['paused', 4]);
   assert.match(stopped.error, /已改用另一个渠道/);
+  assert.equal((await read()).preparation.status, '准备中');
   const next = await suites.plan({ ...wish, request_id, profile_id: other });
   assert.equal((await finish(suites, next)).state, 'ready');
   assert.equal(images.requests.images.length, 6);

@@ -140,7 +140,9 @@ export const reportProgress: Step<ProductionRequest> = async ({ job, draft, body
   const { status, evidence } = body;
   if (!isProgress(status) || !isFilled(evidence)) throw refuse('生产进度无效，请提供状态和依据', 400);
   request.progress = { status, evidence, at: new Date().toISOString() };
-  job.preparation.status = STATUS_AFTER[status];
+  // An order that another channel's has replaced says nothing about the product any more.
+  const { image_request_id: followed = request.id } = job.preparation.operation_plan ?? {};
+  if (request.module !== 'images' || followed === request.id) job.preparation.status = STATUS_AFTER[status];
   await persist();
   return presentRequest(root, structuredClone(request));
 };
