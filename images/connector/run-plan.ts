@@ -107,14 +107,15 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
+  const awaited = others.filter(({ state }) => state === 'working').flatMap(({ slots }) => slots);
+  const isAwaited = ({ asset, content_digest }: ConnectorSlot) =>
+    !asset && awaited.some(slot => slot.state === 'submitting' && slot.content_digest === content_digest);
+  if (plan.slots.some(isAwaited)) throw refuse('有一张图片还在按原来的规划制作，请等它做完，再开始做图');
+  const open = others.flatMap(({ slots }) => slots.filter(({ state }) => state === 'submitting'));
   const wanted = plan.slots.filter(({ asset }) => !asset);
-  const isSame = ({ state, content_digest }: ConnectorSlot) =>
-    state === 'submitting' && wanted.some(slot => slot.content_digest === content_digest);
-  const holder = others.find(({ slots }) => slots.some(isSame));
-  if (!holder) return;
-  const open = holder.slots.find(isSame)?.content_digest;
-  const number = plan.slots.findIndex(slot => !slot.asset && slot.content_digest === open) + 1;
-  if (holder.state === 'working') throw refuse(`第 ${number} 张还在按原来的规划制作，请等它做完，再开始做图`);
+  const same = wanted.find(slot => open.some(({ content_digest }) => content_digest === slot.content_digest));
+  if (!same) return;
+  const number = plan.slots.indexOf(same) + 1;
   throw refuse(
     `第 ${number} 张以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
   );

@@ -27,7 +27,7 @@ import { StoppedNotice } from './making/stopped-notice.tsx';
 import { ListedImages, OwnImages } from './own-images.tsx';
 import { PlannedBar } from './planned-bar.tsx';
 import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
-import { isOrderCurrent, isWaiting, type Production, readyLater, useProduction } from './production.ts';
+import { isOrderCurrent, isWaiting, type Production, useProduction } from './production.ts';
 import { QualificationQuestion } from './qualification-question.tsx';
 import { ImageStep } from './suite-bar.tsx';
 import { Wall, type WallFrame } from './wall.tsx';
@@ -67,7 +67,7 @@ function ImageSuite(props: Props) {
   const isCurrent = isOrderCurrent(state);
   // What was begun is paid for, so it can always be finished, whatever the seller has planned since.
   const canGoOn = imageOrder(job)?.state !== 'stale' && (plan?.state === 'paused' || plan?.state === 'ready');
-  const usual = isOrderCurrent(state, readyLater(job)) ? 'ordered' : 'planned';
+  const usual = isOrderCurrent(state, { orGoesOn: true }) ? 'ordered' : 'planned';
   const isMade = plan?.state === 'working' || isCurrent || (canGoOn && (chosen ?? usual) === 'ordered');
   return (
     <>

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { PlannedJob } from '../open-product/index.ts';
-import { isOrderCurrent, readyLater } from './production.ts';
+import { isOrderCurrent } from './production.ts';
 
 const image = { scene: '', reference_ids: [] };
 const made = { ...image, id: 'made', copy: '加厚' };
@@ -21,6 +21,9 @@ test('images that get what they lacked leave an order as it is, and changed ones
     const requests = { r: { id: 'r', state: 'claimed' } };
     const job = { preparation: { operation_plan, requests } } as unknown as PlannedJob;
     const state = { job, unsaved: {} };
-    assert.deepEqual([isOrderCurrent(state), isOrderCurrent(state, readyLater(job))], [isCurrent, canGoOn]);
+    assert.deepEqual(
+      [isOrderCurrent(state), isOrderCurrent(state, { orGoesOn: true })],
+      [isCurrent, canGoOn],
+    );
   }
 });

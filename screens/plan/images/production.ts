@@ -68,26 +68,20 @@ export function useProduction(job: PlannedJob): Production {
 }
 
 /**
- * Whether the ordered images are still those that the seller has planned, apart from `later` ones. Others have to be ordered
- * first.
+ * Whether the ordered images are still those that the seller has planned. Others have to be ordered first. With `orGoesOn`,
+ * some may have got what they lacked since: the order is good without them.
  */
 export function isOrderCurrent(
   { job, unsaved }: Pick<ProductState, 'job' | 'unsaved'>,
-  later: readonly ImageSlot[] = [],
+  { orGoesOn = false } = {},
 ): boolean {
   const order = job && imageOrder(job);
   if (!order || order.state === 'stale') return false;
   const { image_draft: draft, adopted } = job.preparation.operation_plan ?? {};
   if (!draft || isHandedOver(job)) return true;
-  const planned = draft.images.filter(image => !later.includes(image));
+  const waited = new Set(orGoesOn ? adopted?.images?.filter(isWaiting).map(({ id }) => id) : []);
+  const planned = draft.images.filter(({ id }) => !waited.has(id));
   return !unsaved.image_draft && same(planned.flatMap(ordered), adopted?.images?.flatMap(ordered));
-}
-
-/** The images that have got what they lacked since the others were ordered. The order is good without them. */
-export function readyLater({ preparation }: Pick<PlannedJob, 'preparation'>): ImageSlot[] {
-  const { image_draft: draft, adopted } = preparation.operation_plan ?? {};
-  const waited = new Set(adopted?.images?.filter(isWaiting).map(({ id }) => id));
-  return draft?.images.filter(image => waited.has(image.id) && !isWaiting(image)) ?? [];
 }
 
 /** What the seller decides about an image. One that waits for something isn't ordered. */
