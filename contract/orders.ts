@@ -48,6 +48,9 @@ export interface ProductionRequest {
   outcome?: string;
 }
 
+/** What a product is told of finished images. With any other text, “manual_review” means that some have failed their check. */
+export const IMAGES_FINISHED = '图片已做好，待验收';
+
 export type ProgressStatus = 'working' | 'paused' | 'uncertain' | 'failed' | 'manual_review';
 
 /** What a result has to be like, in words. */

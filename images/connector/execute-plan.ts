@@ -1,5 +1,5 @@
 import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
-import type { ProductionRequest, ProgressStatus } from '../../contract/orders.ts';
+import { IMAGES_FINISHED, type ProductionRequest, type ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
@@ -296,7 +296,7 @@ async function isTold(connector: Connector, plan: ConnectorPlan): Promise<boolea
 }
 
 function progressAt({ state, error = '' }: End): [ProgressStatus, string] {
-  if (state === 'ready') return ['manual_review', '图片已做好，待验收'];
+  if (state === 'ready') return ['manual_review', IMAGES_FINISHED];
   if (state === 'manual_review') return ['manual_review', error];
   if (state === 'uncertain') return ['uncertain', error];
   return error ? ['failed', error] : ['paused', '已暂停'];

@@ -1,4 +1,4 @@
-import { isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
+import { IMAGES_FINISHED, isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
@@ -18,6 +18,8 @@ export interface ImageProgress {
   /** Only when they can begin, or go on, on the page of the images. */
   advice?: string;
 }
+
+const NOT_PASSED = { tag: '待处理', short: '有图片没有通过检查' } as const;
 
 const BEGIN = '请到“商品图片”开始';
 const GO_ON = '请到“商品图片”继续';
@@ -74,10 +76,17 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     const needsSeller = status === 'failed' || status === 'manual_review';
     return { ...STOPPED[status], needsSeller, text: `做图程序：${reason}` };
   }
+  const hasFailed = status === 'manual_review' && evidence !== IMAGES_FINISHED;
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
-    (status === 'manual_review' && `${reason}。验收图片${NOT_OPEN_YET}`) ||
+    (status === 'manual_review' && `${reason}。${hasFailed ? '再做一次' : '验收图片'}${NOT_OPEN_YET}`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';
-  return { ...STOPPED[status], needsSeller: true, text, ...(canGoOn && { advice: GO_ON }) };
+  return {
+    ...STOPPED[status],
+    ...(hasFailed && NOT_PASSED),
+    needsSeller: true,
+    text,
+    ...(canGoOn && { advice: GO_ON }),
+  };
 }

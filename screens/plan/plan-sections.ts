@@ -53,7 +53,7 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     if (!step || section.page !== 'plan-images') return { ...section, step };
     const photos = photoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
-    const progress = !photos && source === 'made' && imageProgress(job);
+    const progress = source === 'made' && imageProgress(job);
     if (progress) return { ...section, ...stageOf(progress) };
     const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
     return isLater ? { ...section, later: '采用方案后制作' } : { ...section, step: photos ?? step };

@@ -71,12 +71,14 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
         )
       }
       extra={
-        <>
+        <div className="controls">
           {step('上一张', <LeftOutlined />, place - 1)}
           {step('下一张', <RightOutlined />, place + 1)}
-        </>
+        </div>
       }
       footer={footer}
+      // The seller may have gone on to another image since.
+      focusable={{ focusTriggerAfterClose: false }}
       onClose={() => {
         // The seller goes on there.
         chosenFrame()?.focus();

@@ -111,7 +111,7 @@ function SuiteInPlan({ editor, draft, ...props }: Props & { draft?: ImageDraft }
       note={`数量合同：${counts.join(' · ')} · 共 ${draft?.images.length} 张`}
       actions={<SuiteVersions product={props.product} />}
     >
-      <Notices editor={editor} isPlanShown />
+      <Notices editor={editor} />
       <PlannedSuite {...props} {...{ job, chosen, choose }} />
     </Card>
   );
@@ -156,7 +156,7 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
         </>
       }
       actions={
-        <>
+        <div className="fold-buttons">
           <FoldButton
             name="图片规划"
             note={waiting > 0 && <StatusTag kind="warning">{waiting} 张待补齐</StatusTag>}
@@ -164,10 +164,10 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
             open={openPlan}
           />
           <FoldButton name="制作明细" isOpen={areDetailsOpen} open={openDetails} />
-        </>
+        </div>
       }
     >
-      <Notices editor={editor} isPlanShown={isPlanOpen} />
+      <Notices editor={editor} />
       <StoppedNotice {...{ plan, view, navigate }} isOutdated={imageOrder(job)?.state === 'stale'} />
       {isPlanOpen && (
         <section className="suite-opened" aria-label="图片规划">
@@ -206,7 +206,7 @@ function resultText(
 }
 
 /** What the last click has come to, and what has to be settled before the next one. */
-function Notices({ editor, isPlanShown }: Pick<Props, 'editor'> & { isPlanShown: boolean }) {
+function Notices({ editor }: Pick<Props, 'editor'>) {
   const { state, channels } = editor;
   const outcome = state.outcomes[SUITE_PLACE];
   const line = useRef<HTMLDivElement>(null);
@@ -216,9 +216,8 @@ function Notices({ editor, isPlanShown }: Pick<Props, 'editor'> & { isPlanShown:
   }, [outcome]);
   return (
     <>
-      <div ref={line} className="suite-outcome" hidden={!outcome}>
-        {/* The line with what the plan lacks begins with errors. */}
-        {!(isPlanShown && outcome?.kind === 'error') && <OutcomeLine outcome={outcome} />}
+      <div ref={line} hidden={!outcome}>
+        <OutcomeLine outcome={outcome} />
       </div>
       <UnreadChannels channels={channels} />
       {!isOrderCurrent(state) && <QualificationQuestion editor={editor} />}

@@ -15,6 +15,7 @@ import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent, isWaiting } from './production.ts';
+import { isQualificationOpen } from './qualification-question.tsx';
 import { STARTS, startImages, useStart } from './start-images.ts';
 import { ImageStep, SuiteBar } from './suite-bar.tsx';
 
@@ -74,11 +75,13 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
     ? '商品已开始上架，不能再做图'
     : wanted.length === 0
       ? '每张图片都缺资料，请先补齐'
-      : channel
-        ? ''
-        : channels.failure
+      : !channel
+        ? channels.failure
           ? '图片渠道没有读取成功'
-          : '请先选择图片渠道';
+          : '请先选择图片渠道'
+        : !isOrderCurrent(state) && isQualificationOpen(editor)
+          ? '请先回答这个类目是否需要资质'
+          : '';
   return (
     <SuiteBar
       choice={choice}

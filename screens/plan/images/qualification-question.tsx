@@ -3,12 +3,17 @@ import type { ProductData } from '../../../contract/preparation.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 
-/** Images are made for the answer, so it is asked before they are ordered. */
-export function QualificationQuestion({ editor }: { editor: Editor }) {
-  const { product, job, state, open } = editor;
+/** Nobody knows yet whether the category demands certificates. Images are made for the answer. */
+export function isQualificationOpen({ job, state }: Editor): boolean {
   const { qualification, platform_qualification: found } = job.preparation;
   const isKnown = qualification && qualification.status !== 'unknown';
-  if (isKnown || found?.status === 'clear' || !state.editable) return null;
+  return !isKnown && found?.status !== 'clear' && state.editable;
+}
+
+export function QualificationQuestion({ editor }: { editor: Editor }) {
+  const { product, job, open } = editor;
+  const { qualification } = job.preparation;
+  if (!isQualificationOpen(editor)) return null;
   const refuse = (): ProductData => ({
     qualification: { ...qualification, status: 'not_applicable', source: '卖家在商品图片中确认' },
   });

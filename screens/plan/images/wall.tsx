@@ -30,6 +30,9 @@ interface Props {
   choose(id: string): void;
 }
 
+/** In characters. It fits into the narrowest frame. */
+const LONGEST_PART = 6;
+
 /** All images of a listing at once. A click opens one of them. */
 export function Wall({ frames, countOf, chosen, choose }: Props) {
   return (
@@ -44,14 +47,22 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
               <small>{countOf(own)}</small>
             </h3>
             <ol data-kind={kind}>
-              {own.map(frame => (
-                <li key={frame.id}>
-                  <Frame frame={frame} isChosen={frame.id === chosen} open={() => choose(frame.id)} />
-                  <small title={frame.name}>
-                    {frames.indexOf(frame) + 1} {frame.name}
-                  </small>
-                </li>
-              ))}
+              {own.map(frame => {
+                const title = `${frames.indexOf(frame) + 1} ${frame.name}`;
+                return (
+                  <li key={frame.id}>
+                    <Frame
+                      frame={frame}
+                      title={title}
+                      isChosen={frame.id === chosen}
+                      open={() => choose(frame.id)}
+                    />
+                    <small title={frame.name} aria-hidden>
+                      {title}
+                    </small>
+                  </li>
+                );
+              })}
             </ol>
           </section>
         );
@@ -60,17 +71,39 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
   );
 }
 
-function Frame({ frame, isChosen, open }: { frame: WallFrame; isChosen: boolean; open(): void }) {
-  const { name, words, picture, isPhoto, tag, isBusy } = frame;
+interface FrameProps {
+  frame: WallFrame;
+  title: string;
+  isChosen: boolean;
+  open(): void;
+}
+
+function Frame({ frame, title, isChosen, open }: FrameProps) {
+  const { words, picture, isPhoto, tag, isBusy } = frame;
   return (
-    <button type="button" className="image-frame" aria-label={name} aria-pressed={isChosen} onClick={open}>
+    <button
+      type="button"
+      className="image-frame"
+      aria-label={tag ? `${title}，${tag.text}` : title}
+      aria-pressed={isChosen}
+      // A frame has room for four short lines.
+      title={words.join('\n')}
+      onClick={open}
+    >
       {picture ? (
-        <img src={picture} alt={name} draggable={false} data-photo={isPhoto} />
+        <img src={picture} alt="" draggable={false} data-photo={isPhoto} />
       ) : (
-        !isBusy && <span>{words.join('\n')}</span>
+        !isBusy && <span>{words.flatMap(line => [...inParts(line), '\n'])}</span>
       )}
       {isBusy && !picture && <LoadingOutlined aria-hidden />}
       {tag && <StatusTag kind={tag.kind}>{tag.text}</StatusTag>}
     </button>
   );
+}
+
+/** A line breaks after "适用人群：" rather than within it. */
+function inParts(line: string): ReactNode[] {
+  return line
+    .split(/(?<=[：，；])/)
+    .map((part, index) => (part.length > LONGEST_PART ? part : <span key={index}>{part}</span>));
 }

@@ -114,8 +114,7 @@ function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
         : '正在检查整套图片';
   return (
     <SuiteBar
-      // Each image has two steps: it is made, and it passes its check.
-      progress={(made + completed) / (2 * total)}
+      progress={made / total}
       text={
         isPausing ? (
           '这张做完后暂停'

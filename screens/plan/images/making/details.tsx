@@ -40,8 +40,8 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
       <section>
         <h3>模型、许可与参考图权利</h3>
         <p>
-          模型名称：{known(model.model_name)} {model.model_version} · 连接器版本：{model.connector_version} ·
-          平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
+          模型名称：{known(model.model_name)} · 版本：{known(model.model_version)} · 连接器版本：
+          {model.connector_version} · 平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
         </p>
         <p className="hint">
           参考图使用权：请确保你对所上传和使用的图片拥有合法使用权；该提醒不阻塞图片规划、生产或验收。
@@ -86,8 +86,11 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           { title: '图片', width: 72, render: (_, slot) => slots.indexOf(slot) + 1 },
           {
             title: '用途',
-            render: (_, slot) =>
-              [frames[slots.indexOf(slot)]?.name, slot.main_decision_task].filter(Boolean).join(' · '),
+            render: (_, slot) => {
+              const name = frames[slots.indexOf(slot)]?.name;
+              // Some tasks begin with the name already.
+              return [name, slot.main_decision_task?.replace(`${name}：`, '')].filter(Boolean).join(' · ');
+            },
           },
           {
             title: '状态',

@@ -52,9 +52,10 @@ function photosInUse({ images, material_selection, reference_mode, style_referen
 
 /** Some tasks begin with the role already. */
 function taskWithRole(image: ImageSlot): string {
-  const role = image.role_label ?? KIND_NAMES[image.kind];
+  const { kind, role_label } = image;
+  const role = (kind !== 'sku' && role_label) || KIND_NAMES[kind];
   const task = taskOf(image) || '还没有规划';
-  return task.startsWith(role) ? task : `${role}：${task}`;
+  return task.startsWith(role) ? task : `${role}：${task.replace('：', '，')}`;
 }
 
 export function taskOf({ main_decision_task, recipe }: ImageSlot): string {

@@ -60,7 +60,7 @@ test('a seller goes through the images with the keyboard, and moves and removes 
   const root = createRoot(document.getElementById('root') as HTMLElement);
   const theme = { token: { motion: false } };
   await act(async () => root.render(<ConfigProvider theme={theme}>{<Page />}</ConfigProvider>));
-  await click('.image-frame[aria-label=主图二]');
+  await click('.image-frame[aria-label$="主图二"]');
   await press('ArrowRight', '.ant-drawer-title');
   assert.match(title() ?? '', /^3\. 详情一/);
   await press('ArrowLeft', '.planned-image textarea');

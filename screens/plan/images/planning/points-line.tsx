@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import { FoldButton } from '../fold-button.tsx';
 import type { WallFrame } from '../wall.tsx';
 import type { OpenPoint, WayOut } from './open-points.ts';
 
@@ -94,13 +95,15 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
             )}
           </div>
         )}
-        <div className="suite-folds">
+        <div className="fold-buttons">
           {folds.map(({ key, title, note }) => (
-            <button key={key} type="button" aria-expanded={open.includes(key)} onClick={() => flip(key)}>
-              {title}
-              {note && <small>{note}</small>}
-              <b>{open.includes(key) ? '收起' : '展开'}</b>
-            </button>
+            <FoldButton
+              key={key}
+              name={title}
+              note={note}
+              isOpen={open.includes(key)}
+              open={() => flip(key)}
+            />
           ))}
         </div>
       </div>

@@ -94,6 +94,7 @@ export function SuitePhotos({ product, job, photos, editable }: SuiteProps) {
                   <span title={skuLabel(sku)}>{name}</span>
                   <Select
                     aria-label={`SKU主体 ${name}`}
+                    size="small"
                     placeholder="选择该SKU使用的真实主体图；可清除"
                     allowClear
                     suffixIcon={<DownOutlined />}
