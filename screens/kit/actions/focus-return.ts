@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 
 /**
@@ -36,6 +36,30 @@ export function changeAround(button: Element, change: () => void): void {
   const around = button.closest('section');
   flushSync(change);
   if (!button.isConnected) focusPart(around);
+}
+
+/** Where the seller has clicked or typed last, when it is one of the places below. */
+let placeInUse: string | undefined;
+
+/**
+ * For a part of the page that takes the place of another one, such as a bar whose buttons follow the work. When the button that
+ * had the focus has gone with the old part, the seller goes on in the new one.
+ */
+export function useFocusInPlace(place: string): RefObject<HTMLDivElement | null> {
+  const part = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (placeInUse === place && document.activeElement === document.body) focusPart(part.current);
+    const follow = ({ target }: Event) => {
+      if (part.current?.contains(target as Node)) placeInUse = place;
+      else if (placeInUse === place) placeInUse = undefined;
+    };
+    const uses = ['focusin', 'pointerdown'];
+    for (const use of uses) document.addEventListener(use, follow);
+    return () => {
+      for (const use of uses) document.removeEventListener(use, follow);
+    };
+  }, [place]);
+  return part;
 }
 
 /** The seller goes on in this part of the page. */

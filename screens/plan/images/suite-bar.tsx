@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useSyncExternalStore } from 'react';
-import { ActionButton, type ActionButtonProps } from '../../kit/actions/index.ts';
+import { ActionButton, type ActionButtonProps, useFocusInPlace } from '../../kit/actions/index.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import './suite-bar.css';
 
@@ -20,6 +20,7 @@ interface Props {
 
 /** At the lower edge of the window, always in sight: what the images cost, how far they are, and the next step. */
 export function SuiteBar({ choice, text, hint, isMissing = false, progress, children }: Props) {
+  const buttons = useFocusInPlace('suite-bar');
   return (
     <section className="panel suite-bar" aria-label="制作图片" data-missing={isMissing}>
       {progress !== undefined && <progress className="progress" value={progress} aria-label="已完成的图片" />}
@@ -28,7 +29,9 @@ export function SuiteBar({ choice, text, hint, isMissing = false, progress, chil
         <b>{text}</b>
         {hint && <small>{hint}</small>}
       </div>
-      <div className="controls-end">{children}</div>
+      <div ref={buttons} className="controls-end">
+        {children}
+      </div>
     </section>
   );
 }

@@ -1,5 +1,5 @@
-import { type ReactNode, useState } from 'react';
-import { ActionButton } from '../../../kit/actions/index.ts';
+import { type ComponentProps, type ReactNode, useState } from 'react';
+import { ActionButton, useFocusInPlace } from '../../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import { FoldButton } from '../fold-button.tsx';
 import type { WallFrame } from '../wall.tsx';
@@ -61,9 +61,9 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
     <>
       <div className="suite-line">
         {adopted ? (
-          <div className="suite-points">{adopted}</div>
+          <Points key="adopted">{adopted}</Points>
         ) : (
-          <div className="suite-points" role="status">
+          <Points key="open" role="status">
             {COUNTS.map(([kind, label, tone]) => {
               const of = points.filter(point => point.kind === kind);
               const count = of.reduce((sum, { images }) => sum + Math.max(images.length, 1), 0);
@@ -93,7 +93,7 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
                 {showsAll ? '收起' : '查看全部'}
               </ActionButton>
             )}
-          </div>
+          </Points>
         )}
         <div className="fold-buttons">
           {folds.map(({ key, title, note }) => (
@@ -136,4 +136,8 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
         ))}
     </>
   );
+}
+
+function Points(props: ComponentProps<'div'>) {
+  return <div {...props} ref={useFocusInPlace('suite-points')} className="suite-points" />;
 }
