@@ -11,6 +11,7 @@ import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { PHOTOS_PLACE } from '../../photos/product-photos.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
+import { showSku } from '../../sections/copy/sku-focus.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { editDraft, editedDraft, isHandedOver } from '../edited-draft.ts';
 import { frameTexts } from '../frame-texts.ts';
@@ -56,8 +57,10 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
   const goTo = (way: WayOut) => {
     if ('skus' in way) choosePhotoFor(way.skus);
     else if ('fold' in way) setOpen(folds => [...new Set([...folds, way.fold])]);
-    else if ('page' in way) void navigate(way.page);
-    else choose(way.image);
+    else if ('page' in way) {
+      if ('sku' in way && way.sku) showSku(job, way.sku);
+      void navigate(way.page);
+    } else choose(way.image);
   };
   const shared = { product, job, draft, photos, editable };
   const folds: Fold[] = [

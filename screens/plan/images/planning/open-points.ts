@@ -19,7 +19,7 @@ export type WayOut =
   | { label: '选择照片'; skus: string[] }
   | { label: '选主照片'; fold: 'photos' }
   | { label: '补充资料'; page: 'plan-basic' }
-  | { label: '修改SKU'; page: 'plan-copy' }
+  | { label: '修改SKU'; page: 'plan-copy'; sku?: string }
   | { label: '修改文字'; image: string };
 
 /** Why an image can't be made yet, in the words of its frame. */
@@ -90,7 +90,7 @@ function waiting(draft: ImageDraft): OpenPoint[] {
   return [
     ...point(photos, '缺照片', { label: '选择照片', skus: skusWithoutPhoto }),
     ...point(others, '缺资料', { label: '补充资料', page: 'plan-basic' }),
-    ...point(skus, '缺规格资料', { label: '修改SKU', page: 'plan-copy' }),
+    ...point(skus, '缺规格资料', { label: '修改SKU', page: 'plan-copy', sku: skus[0]?.sku_ids[0] }),
     ...lacking('文字待改').flatMap(image =>
       point([image], '的文字要改', { label: '修改文字', image: image.id }),
     ),
@@ -122,5 +122,6 @@ function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {
 function subject(images: ImageSlot[]): string {
   const [first, ...others] = images;
   if (!first || others.length > 0) return `${images.length} 张图片`;
-  return `“${first.kind === 'sku' && first.copy ? first.copy : (first.role_label ?? KIND_NAMES[first.kind])}”`;
+  const name = first.kind === 'sku' ? first.copy : first.role_label;
+  return `“${name || KIND_NAMES[first.kind]}”`;
 }
