@@ -10,7 +10,8 @@ import { toListing } from '../../plan-editor/next-step.ts';
 export function AdoptedVersion({ editor: { job, facts, navigate } }: { editor: Editor }) {
   const { operation_plan: plan, listing_handoff: handoff } = job.preparation;
   const { adopted_version: version } = plan ?? {};
-  if (!version) return null;
+  // When only the images were adopted, the next step adopts the rest.
+  if (!version || version.freeze_mode === 'image_only') return null;
   const isChanged = facts.isAdopted && textDifferences(job, job.form).length > 0;
   // With its stores, it needs no hand-off: it goes on to its publish tasks by itself. What the seller settles in the plan's
   // sections is said there.
