@@ -3,6 +3,7 @@ import { photoId, photoUses } from '../../../contract/product-photos.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
+import { hasPlan } from '../generate-plan.ts';
 import { imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
@@ -38,8 +39,8 @@ export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor 
       >
         {!fixed && (
           <RunButton
-            disabled={state.work !== null}
-            disabledReason="正在处理，请稍候"
+            disabled={state.work !== null || !hasPlan(job)}
+            disabledReason={state.work ? '正在处理，请稍候' : '请先生成商品方案'}
             run={() => chooseImageSource(editor, 'made')}
           >
             改用AI图片
