@@ -192,7 +192,7 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
 const NOT_MADE = { text: '待生成', kind: 'neutral' } as const;
 
 function countMade(frames: WallFrame[]): number {
-  return frames.filter(({ tag, picture, isPhoto }) => !tag && picture && !isPhoto).length;
+  return frames.filter(({ tag, isMade }) => isMade && !tag).length;
 }
 
 function resultText(

@@ -48,13 +48,14 @@ export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown:
   const isQuiet = tag.kind === 'success' || tag.kind === 'neutral';
   const isBusy = tag.text === '生成中';
   const texts = frameTexts(slot, shown.skus);
-  const isPhoto = !asset && !isBusy && texts.words.length === 0;
   // The small picture may not have been read yet.
   const large = asset && src && plan.state !== 'working' ? localImageUrl(src) : undefined;
+  const picture = shown.pictures.get(id) ?? large;
+  const isPhoto = !picture && !isBusy && texts.words.length === 0;
   return {
-    ...{ id, kind, isBusy, isPhoto },
+    ...{ id, kind, isBusy, isPhoto, isMade: asset !== undefined },
     ...texts,
-    picture: isPhoto ? shown.photo : (shown.pictures.get(id) ?? large),
+    picture: isPhoto ? shown.photo : picture,
     ...(!isQuiet && { tag }),
   };
 }
