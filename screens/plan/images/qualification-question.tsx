@@ -1,6 +1,6 @@
 import { Alert } from 'antd';
 import type { ProductData } from '../../../contract/preparation.ts';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, changeAround } from '../../kit/actions/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 
 /** Nobody knows yet whether the category demands certificates. Images are made for the answer. */
@@ -26,7 +26,10 @@ export function QualificationQuestion({ editor }: { editor: Editor }) {
       description="证书和图片一起交给店铺，所以要先确认。"
       action={
         <div className="controls">
-          <ActionButton size="small" onClick={() => product.editData(refuse)}>
+          <ActionButton
+            size="small"
+            onClick={({ currentTarget }) => changeAround(currentTarget, () => product.editData(refuse))}
+          >
             不需要资质
           </ActionButton>
           <ActionButton size="small" onClick={() => open('check')}>

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
-import { ActionButton } from '../../../kit/actions/index.ts';
+import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { PlannedJob } from '../../open-product/index.ts';
@@ -84,7 +84,10 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
       />
       <Wall frames={frames} countOf={own => `${own.length} 张`} chosen={chosen} choose={choose} />
       {draft.deleted_images.length > 0 && editable && (
-        <ActionButton size="small" onClick={() => restore(draft)}>
+        <ActionButton
+          size="small"
+          onClick={({ currentTarget }) => changeAround(currentTarget, () => restore(draft))}
+        >
           恢复已删除的 {draft.deleted_images.length} 张图片
         </ActionButton>
       )}
