@@ -1,13 +1,15 @@
 import { Alert } from 'antd';
+import { categoryNames } from '../../../contract/drafts.ts';
 import type { ProductData } from '../../../contract/preparation.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 
-/** Nobody knows yet whether the category demands certificates. Images are made for the answer. */
+/** Nobody knows yet whether the category demands certificates. Images are made for the answer. Without a category, nobody can say. */
 export function isQualificationOpen({ job, state }: Editor): boolean {
   const { qualification, platform_qualification: found } = job.preparation;
   const isKnown = qualification && qualification.status !== 'unknown';
-  return !isKnown && found?.status !== 'clear' && state.editable;
+  const hasCategory = categoryNames(job.form).every(Boolean);
+  return hasCategory && !isKnown && found?.status !== 'clear' && state.editable;
 }
 
 export function QualificationQuestion({ editor }: { editor: Editor }) {
