@@ -7,10 +7,10 @@ import type { LongWork, OpenProduct } from './open-product/index.ts';
 export function WorkLine({ product, work }: { product: OpenProduct; work: LongWork }) {
   const { label, since, stop } = work;
   return (
-    <div className="work-line" role="status">
+    <div className="work-line">
       <LoadingOutlined aria-hidden />
       <span>
-        {label} · 已用 <Duration since={since} />
+        <span role="status">{label}</span> · 已用 <Duration since={since} />
       </span>
       <small>
         {stop === 'refused'

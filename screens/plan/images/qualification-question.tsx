@@ -4,7 +4,10 @@ import type { ProductData } from '../../../contract/preparation.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 
-/** Nobody knows yet whether the category demands certificates. Images are made for the answer. Without a category, nobody can say. */
+/**
+ * Nobody has said yet whether the category demands certificates. Images are made for the answer. Without a category, there is
+ * none.
+ */
 export function isQualificationOpen({ job, state }: Editor): boolean {
   const { qualification, platform_qualification: found } = job.preparation;
   const isKnown = qualification && qualification.status !== 'unknown';

@@ -25,7 +25,8 @@ export function SuiteBar({ choice, text, hint, isMissing = false, progress, chil
     <section className="panel suite-bar" aria-label="制作图片" data-missing={isMissing}>
       {progress !== undefined && <progress className="progress" value={progress} aria-label="已完成的图片" />}
       {choice}
-      <div role="status">
+      {/* While images are made, the text has the time. Read aloud each second, it would drown everything else. */}
+      <div role={progress === undefined ? 'status' : undefined}>
         <b>{text}</b>
         {hint && <small>{hint}</small>}
       </div>

@@ -117,11 +117,11 @@ function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
       progress={made / total}
       text={
         isPausing ? (
-          '这张做完后暂停'
+          <span role="status">这张做完后暂停</span>
         ) : (
           <>
-            <LoadingOutlined aria-hidden /> {step} · 已用 <Duration since={Date.parse(approved_at ?? '')} /> ·
-            已付费 {paid} 次
+            <LoadingOutlined aria-hidden /> <span role="status">{step}</span> · 已用{' '}
+            <Duration since={Date.parse(approved_at ?? '')} /> · 已付费 {paid} 次
           </>
         )
       }

@@ -53,7 +53,7 @@ export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown:
   const picture = shown.pictures.get(id) ?? large;
   const isPhoto = !picture && !isBusy && texts.words.length === 0;
   return {
-    ...{ id, kind, isBusy, isPhoto, isMade: asset !== undefined },
+    ...{ id, kind, isBusy, isPhoto, isMade: asset !== null },
     ...texts,
     picture: isPhoto ? shown.photo : picture,
     ...(!isQuiet && { tag }),
