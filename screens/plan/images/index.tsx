@@ -26,7 +26,7 @@ import { frameOf, pictureState } from './making/picture-state.ts';
 import { StoppedNotice } from './making/stopped-notice.tsx';
 import { ListedImages, OwnImages } from './own-images.tsx';
 import { PlannedBar } from './planned-bar.tsx';
-import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
+import { lackOf, PlannedSuite, SuiteVersions } from './planning/index.tsx';
 import { isOrderCurrent, isWaiting, type Production, useProduction } from './production.ts';
 import { QualificationQuestion } from './qualification-question.tsx';
 import { ImageStep } from './suite-bar.tsx';
@@ -143,7 +143,7 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
   const photo = useProductPhotos(product, job)?.find(isMainPhoto)?.data_url;
   const skus = distinctNames(job.form.skus ?? []);
   const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
-  const waiting = images.filter(isWaiting).length;
+  const lacks = lacksText(images.filter(isWaiting), editedDraft(state));
   const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
   return (
     <Card
@@ -159,7 +159,7 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
         <div className="fold-buttons">
           <FoldButton
             name="图片规划"
-            note={waiting > 0 && <StatusTag kind="warning">{waiting} 张待补齐</StatusTag>}
+            note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
             isOpen={isPlanOpen}
             open={openPlan}
           />
@@ -190,6 +190,15 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
 }
 
 const NOT_MADE = { text: '待生成', kind: 'neutral' } as const;
+
+/** What the planned images lack that weren't ordered for that reason. */
+function lacksText(waiting: readonly ImageSlot[], draft?: ImageDraft): string {
+  const { length } = waiting;
+  if (length === 0 || !draft) return '';
+  return waiting.every(image => lackOf(image, draft) === '缺照片')
+    ? `${length} 个SKU缺照片`
+    : `${length} 张待补齐`;
+}
 
 function countMade(frames: WallFrame[]): number {
   return frames.filter(({ tag, isMade }) => isMade && !tag).length;
