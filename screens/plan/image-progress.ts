@@ -19,8 +19,6 @@ export interface ImageProgress {
   advice?: string;
 }
 
-const NOT_PASSED = { tag: '待处理', short: '有图片没有通过检查' } as const;
-
 const BEGIN = '请到“商品图片”开始';
 const GO_ON = '请到“商品图片”继续';
 const STOPPED: Record<Exclude<ProgressStatus, 'working'>, Pick<ImageProgress, 'tag' | 'tone' | 'short'>> = {
@@ -76,17 +74,15 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     const needsSeller = status === 'failed' || status === 'manual_review';
     return { ...STOPPED[status], needsSeller, text: `做图程序：${reason}` };
   }
-  const hasFailed = status === 'manual_review' && evidence !== IMAGES_FINISHED;
+  if (status === 'manual_review' && evidence !== IMAGES_FINISHED)
+    return {
+      ...{ tag: '待处理', tone: 'warning', short: '有图片没有通过检查', needsSeller: true },
+      text: `${reason}。再做一次${NOT_OPEN_YET}`,
+    };
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
-    (status === 'manual_review' && `${reason}。${hasFailed ? '再做一次' : '验收图片'}${NOT_OPEN_YET}`) ||
+    (status === 'manual_review' && `${reason}。验收图片${NOT_OPEN_YET}`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';
-  return {
-    ...STOPPED[status],
-    ...(hasFailed && NOT_PASSED),
-    needsSeller: true,
-    text,
-    ...(canGoOn && { advice: GO_ON }),
-  };
+  return { ...STOPPED[status], needsSeller: true, text, ...(canGoOn && { advice: GO_ON }) };
 }

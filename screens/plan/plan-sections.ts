@@ -8,7 +8,7 @@ import { missingAttributes } from './category-rules.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan } from './generate-plan.ts';
 import { type ImageProgress, imageProgress } from './image-progress.ts';
-import { imageSource } from './image-source.ts';
+import { imageOrder, imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
 import { photoStep } from './photos/product-photos.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
@@ -55,6 +55,8 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
     const progress = source === 'made' && imageProgress(job);
     if (progress) return { ...section, ...stageOf(progress) };
+    if (!photos && source === 'made' && imageOrder(job)?.state === 'stale')
+      return { ...section, step: '商品资料有改动，图片要重新做' };
     const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
     return isLater ? { ...section, later: '采用方案后制作' } : { ...section, step: photos ?? step };
   });
