@@ -65,7 +65,9 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
       title={
         frame && (
           <>
-            {place + 1}. {frame.name}
+            <span title={frame.name}>
+              {place + 1}. {frame.name}
+            </span>
             {typeof tag === 'string' ? <StatusTag status={tag} /> : tag}
           </>
         )

@@ -59,7 +59,8 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
                       open={() => choose(frame.id)}
                     />
                     <small title={frame.name} aria-hidden>
-                      {title}
+                      {/* A long name breaks itself rather than leave its number alone. */}
+                      {title.replace(' ', '\u00a0')}
                     </small>
                   </li>
                 );
