@@ -31,7 +31,7 @@ export function paidRequests(
  */
 export function timesMade(image: PaidImage, rejected: readonly string[]): CostRange {
   const { id, production, quality_retries = 0, review, fits_set } = image;
-  if (production?.method === 'source_passthrough') return [0, 0];
+  if (production?.method === 'source_passthrough' || isLost(image)) return [0, 0];
   const left = Math.max(0, MOST_RETRIES - quality_retries);
   if (isNew(image)) return [1, 1 + left];
   const isWrong = review && !(review.passed && review.anchor_verified);
@@ -46,4 +46,9 @@ export function rangeText([least, most]: Readonly<CostRange>): string {
 
 function isNew({ asset, state }: PaidImage): boolean {
   return !asset && state !== ('received' satisfies ImageSlotState);
+}
+
+/** Whether an image was paid, and what came can't be used. Only the seller decides about another payment. */
+export function isLost({ state }: Pick<PaidImage, 'state'>): boolean {
+  return state === ('expired' satisfies ImageSlotState);
 }

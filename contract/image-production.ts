@@ -37,6 +37,7 @@ export type ImageSlotState =
   | 'rejected'
   | 'paused'
   | 'needs_review'
+  /** Paid, but no usable picture will ever come of it. Nothing is sent for it before the seller has decided. */
   | 'expired'
   /** The image is here, but nobody knows how its check has ended. */
   | 'qa_unknown';

@@ -40,8 +40,8 @@ const CASES: Case[] = [
   ['a lost answer', { images: 'break-off' }, 'uncertain', /结果未知/, [1, 0, 0]],
   ['no picture', { images: answered() }, 'uncertain', /没有返回图片，可能已经扣费/, [1, 0, 0]],
   ['a broken picture', { images: answered({ b64_json: 'AAAA' }) }, 'uncertain', /无法解码/, [1, 0, 0]],
-  ['two pictures', { images: answered(square, square) }, 'paused', /给出了 2 张/, [1, 0, 0]],
-  ['wrong proportions', { images: answered(wide) }, 'paused', /比例/, [1, 0, 0]],
+  ['two pictures', { images: answered(square, square) }, 'manual_review', /给出了 2 张/, [1, 0, 0]],
+  ['wrong proportions', { images: answered(wide) }, 'manual_review', /比例/, [1, 0, 0]],
   [
     'a foreign host',
     { images: answered({ url: `https://${FOREIGN}/1.png` }), foreign: { body: bytesOf(square) } },
@@ -99,10 +99,11 @@ test('whatever a service answers, no image and no check is paid twice', async t 
     assert.equal(plan.state, state, `${name}: ${plan.error}`);
     assert.match(plan.error, error, name);
     if (state === 'uncertain') await assert.rejects(finish(suites, plan), /结果未知/, name);
+    // Another run would pay for nothing.
+    if (state === 'manual_review') await assert.rejects(finish(suites, plan), /人工/, name);
     if (state === 'paused') {
       await channels.change(async all => all.map(channel => ({ ...channel, download_hosts: [FOREIGN] })));
-      const isUsable = expected[2] > 0;
-      assert.equal((await finish(suites, plan)).state, isUsable ? 'ready' : 'paused', name);
+      assert.equal((await finish(suites, plan)).state, 'ready', name);
     }
     assert.deepEqual(
       countSent().map((count, kind) => count - (earlier[kind] ?? 0)),

@@ -1,3 +1,4 @@
+import { isLost } from '../../contract/image-costs.ts';
 import { type ImageAsset, MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
 import { IMAGES_FINISHED, type ProductionRequest, type ProgressStatus } from '../../contract/orders.ts';
 import { currentDigest } from '../../platform/digest.ts';
@@ -11,7 +12,7 @@ import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import { ReviewFailure } from './reviews/journal.ts';
 import { isSetReviewed, reviewImageSet } from './reviews/set-review.ts';
 import { reviewSlotQuality } from './reviews/slot-review.ts';
-import { actOn, type Connector, checkExecutionPreconditions } from './surroundings.ts';
+import { actOn, type Connector, checkExecutionPreconditions, isStopping } from './surroundings.ts';
 
 type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
 
@@ -57,10 +58,11 @@ async function run(id: string, connector: Connector): Promise<End> {
     const left = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
     const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
-    else if (refused.size > 0) return pausedBy(refused);
+    else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return pausedBy(refused);
     // The seller has agreed to other images only.
     else if (left.length > 0) return { state: 'paused', error: oddText(left, slots) };
-    else if (failed.length > 0) return { state: 'manual_review', error: failedText(failed, slots) };
+    else if (failed.length > 0 || slots.some(isLost))
+      return { state: 'manual_review', error: failedText(failed, slots) };
     else {
       const end = await checkSet(id, connector);
       if (end) return end;
@@ -79,7 +81,7 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     if (isStopping(id, connector)) return PAUSED;
     const plan = plans.read(id);
     const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
-    if (refused.has(slot_id)) continue;
+    if (refused.has(slot_id) || isLost(slot)) continue;
     const { request } = await checkExecutionPreconditions(connector, plan);
     if (slot.asset) {
       await requireImage(plan, slot as FinishedSlot, request, connector);
@@ -145,7 +147,8 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
       const state = error.isOpen ? 'qa_unknown' : 'downloaded';
       await plans.changeSlot(id, slot_id, { state, error: error.message });
       // The others would meet the same.
-      if (error.end === 'not_sent') return { state: 'paused', error: error.message };
+      if (error.end === 'not_sent')
+        return isStopping(id, connector) ? PAUSED : { state: 'paused', error: error.message };
       (error.isOpen ? open : unjudged).push(`第 ${numberOf(slot, plan)} 张：${error.message}`);
     }
   }
@@ -185,6 +188,7 @@ async function checkSet(id: string, connector: Connector): Promise<End | undefin
     return undefined;
   } catch (error) {
     if (!(error instanceof ReviewFailure)) throw error;
+    if (error.end === 'not_sent' && isStopping(id, connector)) return PAUSED;
     return { state: error.isOpen ? 'uncertain' : 'paused', error: error.message };
   }
 }
@@ -251,10 +255,6 @@ async function archive(slot: FinishedSlot, output_directory: string): Promise<vo
   await replaceFile(folder('review.json'), JSON.stringify({ asset, review, attempt }, null, 2));
 }
 
-function isStopping(id: string, { plans, isClosing }: Connector): boolean {
-  return isClosing() || plans.read(id).pause_requested === true;
-}
-
 /** Its place among all images, as the seller sees it. */
 function numberOf({ id }: ConnectorSlot, { slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.findIndex(slot => slot.id === id) + 1;
@@ -269,7 +269,10 @@ function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): stri
 }
 
 function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  return `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查。其余图片都已保留`;
+  const reasons = slots.filter(isLost).map(slot => `第 ${numbersOf([slot], slots)} 张：${slot.error}`);
+  if (failed.length > 0)
+    reasons.unshift(`第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`);
+  return `${reasons.join('；')}。其余图片都已保留`;
 }
 
 /** Tells the product how its images stand now that nobody works on them, if it still wants them. */

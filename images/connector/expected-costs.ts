@@ -1,4 +1,4 @@
-import { type CostRange, paidRequests, timesMade } from '../../contract/image-costs.ts';
+import { type CostRange, isLost, paidRequests, timesMade } from '../../contract/image-costs.ts';
 import { type ConnectorPlan, hasPassed } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { isSetReviewed } from './reviews/set-review.ts';
@@ -35,6 +35,6 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
 /** How many images were paid so far. One that was made again counts again. */
 export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.reduce((sum, { asset, state, quality_retries = 0 }) => {
-    return sum + quality_retries + (asset || state === 'received' ? 1 : 0);
+    return sum + quality_retries + (asset || state === 'received' || isLost({ state }) ? 1 : 0);
   }, 0);
 }

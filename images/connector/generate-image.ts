@@ -25,8 +25,6 @@ import type { Connector } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
-/** The seller alone decides about another payment for the same image. */
-const CHANGE_IT = '不会自动重发；要重新制作，请在图片规划里修改或删除这一张';
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
 /** What became of an image, and whether the others can go on. */
@@ -145,17 +143,17 @@ async function keep(
   { output_directory }: ProductionRequest,
   { plans }: Connector,
 ): Promise<Made> {
+  // The seller alone decides about another payment for the same image.
   const unusable = async (error: string): Promise<Made> => {
-    await plans.changeSlot(plan.id, slot.id, { state: 'received', provider_request_id, error });
+    await plans.changeSlot(plan.id, slot.id, { state: 'expired', provider_request_id, error });
     return { state: 'failed', error, wasted: slot.state !== 'received' };
   };
-  if (answered_pictures > 1)
-    return unusable(`图片服务给出了 ${answered_pictures} 张图片，不能确定用哪一张。${CHANGE_IT}`);
+  if (answered_pictures > 1) return unusable(`图片服务给出了 ${answered_pictures} 张图片，不能确定用哪一张`);
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, 'connector-originals', name), picture);
   if (Math.abs(width / height - slot.width / slot.height) > RATIO_TOLERANCE)
-    return unusable(`生成图片比例与计划不符，不能使用，原图已保留。${CHANGE_IT}`);
+    return unusable('生成图片比例与计划不符，不能使用');
 
   const size = { width: slot.width, height: slot.height };
   const image = await (await (await nativeImage.decode(picture)).resize(size)).png();

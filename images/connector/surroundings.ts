@@ -45,6 +45,11 @@ export interface ImageOrder {
   request: ProductionRequest;
 }
 
+/** Whether a plan has to stop after what is under way: the seller wants a pause, or the program ends. */
+export function isStopping(id: string, { plans, isClosing }: Connector): boolean {
+  return isClosing() || plans.read(id).pause_requested === true;
+}
+
 const JOBS = '/api/v1/preparation-jobs';
 
 export async function readJob({ service }: Pick<Connector, 'service'>, id: string): Promise<JobView> {

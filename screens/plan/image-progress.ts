@@ -1,6 +1,7 @@
 import { IMAGES_FINISHED, isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { userErrorText } from '../kit/error-text.ts';
+import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { imageOrder, isStartedHere } from './image-source.ts';
 import type { PlannedJob } from './open-product/index.ts';
@@ -69,7 +70,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
       short: isHere && evidence.startsWith('正在') ? evidence : making,
       text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，完成后自动放入商品`,
     };
-  const reason = userErrorText(evidence).replace(/。$/, '');
+  const reason = userErrorText(withoutServiceCode(evidence)).replace(/。$/, '');
   if (!isHere) {
     const needsSeller = status === 'failed' || status === 'manual_review';
     return { ...STOPPED[status], needsSeller, text: `做图程序：${reason}` };

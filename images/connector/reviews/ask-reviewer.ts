@@ -8,7 +8,7 @@ import { messageOf } from '../../../platform/failure.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { ConnectorPlan } from '../plan-record.ts';
-import { type Connector, readJob } from '../surroundings.ts';
+import { type Connector, isStopping, readJob } from '../surroundings.ts';
 
 /** In pixels a side. Models see no more, and large photos would hold up everything else. */
 const LARGEST = 2048;
@@ -23,7 +23,7 @@ const BETWEEN_TRIES_MS = 3000;
  */
 export async function askReviewer<Context, Answer>(
   connector: Connector,
-  { job_id, builder_id }: Pick<ConnectorPlan, 'job_id' | 'builder_id'>,
+  { id: plan_id, job_id, builder_id }: Pick<ConnectorPlan, 'id' | 'job_id' | 'builder_id'>,
   context: Context,
   send: (order: ReviewOrder<Context>) => Promise<Answer>,
 ): Promise<Answer> {
@@ -37,7 +37,7 @@ export async function askReviewer<Context, Answer>(
       return await send({ id: builder_id, revision, context });
     } catch (error) {
       const isEarly = [REVISION_CONFLICT, MODEL_BUSY].some(refusal => messageOf(error).includes(refusal));
-      if (!isEarly || Date.now() > until || connector.isClosing()) throw error;
+      if (!isEarly || Date.now() > until || isStopping(plan_id, connector)) throw error;
       await pause(BETWEEN_TRIES_MS);
     }
   }

@@ -208,10 +208,10 @@ function resultText(
   { state, total, remaining }: ConnectorPlanView,
   { counts: { completed } }: ImagePlanView,
 ): string {
-  if (remaining > 0) return `${total - remaining}张已完成 · ${remaining}张待生成`;
   const left = total - completed;
-  if (left === 0) return `${total}张已完成`;
-  return `${completed}张已完成 · ${left}张${state === 'manual_review' ? '待处理' : '待检查'}`;
+  if (state === 'manual_review' && left > 0) return `${completed}张已完成 · ${left}张待处理`;
+  if (remaining > 0) return `${total - remaining}张已完成 · ${remaining}张待生成`;
+  return left === 0 ? `${total}张已完成` : `${completed}张已完成 · ${left}张待检查`;
 }
 
 /** What the last click has come to, and what has to be settled before the next one. */

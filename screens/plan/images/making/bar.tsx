@@ -21,12 +21,15 @@ interface Props {
   follow(): Promise<void>;
 }
 
+/** What the seller can do as long as these images can't go on. Nothing is taken over from them. */
+const CHANGE_PLAN = '也可以修改图片规划后重新做图，全部图片另外付费';
+
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
   const { state, total, remaining, paid_images: paid, slots } = plan;
   const { unsaved } = useProduct(product);
   const start = useStart(product);
-  const { completed, unknown } = view.counts;
+  const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
   const made = total - remaining;
@@ -34,15 +37,23 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 
   if (state === 'working') return <AtWork {...{ product, plan, view, follow }} />;
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · 共付费 ${paid} 次`} />;
-  if (state === 'uncertain')
+  if (state === 'uncertain') {
+    // The images whose check has an unknown end are here, and paid.
+    const open = slots.filter(({ asset, state }) => !asset && state === 'submitting').length;
     return (
       <SuiteBar
-        text={`${made}/${total} 张已完成 · ${paidText}${unknown > 0 ? `，另有 ${unknown} 次待核对` : ''}`}
-        hint={`核对后可以继续，做好的图片不会再付费。核对${NOT_OPEN_YET}`}
+        text={`${made}/${total} 张已完成 · ${paidText}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
+        hint={`核对${NOT_OPEN_YET}。${CHANGE_PLAN}`}
       />
     );
+  }
   if (state === 'manual_review')
-    return <SuiteBar text={`${completed}/${total} 张通过检查 · ${paidText}`} hint="全部通过后才能验收" />;
+    return (
+      <SuiteBar
+        text={`${completed}/${total} 张通过检查 · ${paidText}`}
+        hint={`${completed < total ? '全部' : '整套'}通过后才能验收。${CHANGE_PLAN}`}
+      />
+    );
   if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText} isMissing />;
 
   const ids = rejected.map(({ id }) => id);
@@ -61,7 +72,9 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
           asking ??
           (next.images > 0
             ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
-            : '图片都做好了，继续后检查图片')
+            : made < total && slots.some(({ state }) => state === 'received')
+              ? '有图片已经付费，还没有收到。继续后收取，不再付费'
+              : '图片都做好了，继续后检查图片')
         }
       >
         {anew}

@@ -1,6 +1,7 @@
 import { PictureOutlined } from '@ant-design/icons';
 import { Alert, Input } from 'antd';
 import { useState } from 'react';
+import { isLost } from '../../../../contract/image-costs.ts';
 import {
   type ConnectorPlanView,
   type ConnectorSlotView,
@@ -43,7 +44,7 @@ export function MadeImage({ product, plan, slot, picture }: Props) {
       {asset && <LargePicture key={asset.sha256} small={picture} path={src} name={slot.label} />}
       {faults.length > 0 && <p className="made-image-fault">{faults.join('；')}</p>}
       {text === '待核对' && <OpenOutcome slot={slot} />}
-      {text === '失败' && error && (
+      {(text === '失败' || isLost(slot)) && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
@@ -71,7 +72,7 @@ function OpenOutcome({ slot }: { slot: ConnectorSlotView }) {
       <Alert
         type="warning"
         title={asset ? '图片已经收到，检查结果未知' : '可能已经扣费，但没有收到图片'}
-        description={`${asset ? '' : '请在服务商控制台或客服核对这次请求。'}不会自动重发。核对后继续的${NOT_OPEN_YET}。`}
+        description={`${asset ? '不会自动再检查。' : '请在服务商控制台或客服核对这次请求。不会自动重发。'}核对后继续的${NOT_OPEN_YET}。`}
       />
       {!asset && attempt && (
         <dl>

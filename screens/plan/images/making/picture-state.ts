@@ -28,6 +28,7 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
   if (state === 'submitting' || state === 'submitted')
     return isWorking ? { text: '生成中', kind: 'info' } : { text: '待核对', kind: 'warning' };
   if (state === 'received') return { text: '待下载', kind: 'info' };
+  if (state === 'expired') return { text: '未通过', kind: 'error' };
   if (state === 'rejected') return { text: '失败', kind: 'error' };
   if (state === 'needs_review') return { text: '缺资料', kind: 'warning' };
   return { text: '待生成', kind: 'neutral' };

@@ -1,6 +1,12 @@
 import { Alert } from 'antd';
 import { useState } from 'react';
-import { type ConnectorPlanView, MOST_RETRIES } from '../../../../contract/image-production.ts';
+import { isLost } from '../../../../contract/image-costs.ts';
+import {
+  type ConnectorPlanView,
+  type ConnectorSlotView,
+  MOST_RETRIES,
+} from '../../../../contract/image-production.ts';
+import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -10,8 +16,11 @@ import { readImageChannels } from '../../image-source.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { pictureState } from './picture-state.ts';
 
-/** The service doesn't take the key, or not for this. */
-const KEY_REFUSED = [401, 403];
+/** What the seller can change in the channel, by the words that a reason then has. */
+const CHANNEL_STEPS = [
+  [`${KEY_REFUSED}，`, '更换密钥'],
+  ['下载域名', '设置渠道'],
+] as const;
 
 interface Props {
   plan: ConnectorPlanView;
@@ -24,7 +33,7 @@ interface Props {
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
   const [inDialog, openDialog] = useState(false);
-  const { state, error, slots } = plan;
+  const { state, error, slots, set_qa } = plan;
   if (isOutdated)
     return (
       <Alert
@@ -55,17 +64,24 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         ))}
       </>
     );
-  const numbers = (text: string) =>
-    slots.flatMap((slot, index) => (pictureState(plan, slot).text === text ? index + 1 : [])).join('、');
+  const numbers = (text: string, isMeant = (_: ConnectorSlotView) => true) =>
+    slots
+      .flatMap((slot, index) => (pictureState(plan, slot).text === text && isMeant(slot) ? index + 1 : []))
+      .join('、');
   if (state === 'uncertain') {
-    const open = numbers('待核对');
+    const missing = numbers('待核对', ({ asset }) => !asset);
+    const checked = numbers('待核对');
     return (
       <Alert
         className="alert-line"
         type="warning"
         showIcon
         title="生成结果未知，已停止后续调用"
-        description={open ? `第 ${open} 张可能已经扣费，请先核对。` : userErrorText(error)}
+        description={
+          missing
+            ? `第 ${missing} 张可能已经扣费，请先核对。`
+            : `${checked ? `第 ${checked} 张` : '整套图片'}的检查结果未知，可能已经计费。图片都已保留。`
+        }
       />
     );
   }
@@ -83,15 +99,17 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
             : '每张图片都通过了，整套没有通过检查'
         }
         description={
-          failed ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。` : userErrorText(error)
+          failed && !slots.some(isLost)
+            ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
+            : (!failed && set_qa?.issues.join('；')) || userErrorText(error)
         }
       />
     );
   }
   if (state !== 'paused' || !error) return null;
-  const isKeyRefused = slots.some(
-    ({ state, http_status }) => state === 'rejected' && KEY_REFUSED.includes(http_status ?? 0),
-  );
+  const [, step] = CHANNEL_STEPS.find(([words]) => error.includes(words)) ?? [];
+  // Some reasons say more than that the key was refused, and another key wouldn't help.
+  const reason = withoutServiceCode(error).replace(`${KEY_REFUSED}：`, '');
   return (
     <>
       <Alert
@@ -99,11 +117,11 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         type="warning"
         showIcon
         title="做图停了下来"
-        description={userErrorText(withoutServiceCode(error))}
+        description={userErrorText(reason)}
         action={
-          isKeyRefused && (
+          step && (
             <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openDialog(true)}>
-              更换密钥
+              {step}
             </ActionButton>
           )
         }
