@@ -1,5 +1,6 @@
 import { IMAGES_FINISHED, isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/tones.tsx';
@@ -46,6 +47,11 @@ export function areBeingMade(product: Pick<Product, 'preparation'>): boolean {
   return state === 'claimed' && (progress?.status ?? 'working') === 'working';
 }
 
+/** Why images aren't made any more. Some refusals of a key say more than that, and another key wouldn't help. */
+export function stoppedText(reason: string): string {
+  return userErrorText(withoutServiceCode(reason).replace(`${KEY_REFUSED}：`, ''));
+}
+
 /** Undefined when no images are ordered, or when they are delivered already. */
 export function imageProgress(product: Product): ImageProgress | undefined {
   const order = imageOrder(product);
@@ -70,7 +76,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
       short: isHere && evidence.startsWith('正在') ? evidence : making,
       text: isHere ? `${evidence || making}，可以先去其他页面` : `做图程序${making}，完成后自动放入商品`,
     };
-  const reason = userErrorText(withoutServiceCode(evidence)).replace(/。$/, '');
+  const reason = stoppedText(evidence).replace(/。$/, '');
   if (!isHere) {
     const needsSeller = status === 'failed' || status === 'manual_review';
     return { ...STOPPED[status], needsSeller, text: `做图程序：${reason}` };
@@ -82,6 +88,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     };
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
+    (status === 'uncertain' && '有请求的结果未知，可能已经扣费，不会自动重发') ||
     (status === 'manual_review' && `${reason}。验收图片${NOT_OPEN_YET}`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';

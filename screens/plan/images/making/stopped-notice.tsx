@@ -11,7 +11,7 @@ import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
-import { withoutServiceCode } from '../../../kit/service-code.ts';
+import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { pictureState } from './picture-state.ts';
@@ -108,8 +108,6 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
   }
   if (state !== 'paused' || !error) return null;
   const [, step] = CHANNEL_STEPS.find(([words]) => error.includes(words)) ?? [];
-  // Some reasons say more than that the key was refused, and another key wouldn't help.
-  const reason = withoutServiceCode(error).replace(`${KEY_REFUSED}：`, '');
   return (
     <>
       <Alert
@@ -117,7 +115,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         type="warning"
         showIcon
         title="做图停了下来"
-        description={userErrorText(reason)}
+        description={stoppedText(error)}
         action={
           step && (
             <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openDialog(true)}>
