@@ -63,12 +63,14 @@ const FIXED_REFUSALS = new Map([
     '没有能看图的AI模型，图片还没有检查。有了模型再继续，做好的图片都保留着',
   ],
   ['套图复核未能定位具体失败图片槽，请人工核对整套图片', '检查没有指出是哪几张，请自己核对整套图片'],
+  ['provider图片URL域名未获准', '图片已付费，但它所在的域名还没有获准'],
   ['标题已由其他生产方接单', '标题正由另一个程序制作，请等它完成'],
 ]);
 
-/** A refusal as the seller reads it. */
+/** A refusal as the seller reads it. What comes after its first sentence stays. */
 export function sellerText(message: string): string {
-  return FIXED_REFUSALS.get(message) ?? message;
+  const [first = '', ...rest] = message.split('。');
+  return FIXED_REFUSALS.has(first) ? [FIXED_REFUSALS.get(first), ...rest].join('。') : message;
 }
 
 const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');

@@ -1,4 +1,6 @@
 import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
+import { KIND_NAMES } from '../../contract/image-suite.ts';
+import { linesOf } from '../../contract/image-texts.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { currentDigest } from '../../platform/digest.ts';
@@ -115,10 +117,14 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const wanted = plan.slots.filter(({ asset }) => !asset);
   const same = wanted.find(slot => open.some(({ content_digest }) => content_digest === slot.content_digest));
   if (!same) return;
-  const number = plan.slots.indexOf(same) + 1;
   throw refuse(
-    `第 ${number} 张以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
+    `${nameOf(same)}以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
   );
+}
+
+/** Among the planned images, an ordered one has another number: those that lack facts stand there, too. */
+function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
+  return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
 }
 
 /** Only images that the seller has seen, and that have a try left. */

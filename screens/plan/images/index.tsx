@@ -50,7 +50,13 @@ function ImageSuite(props: Props) {
   const [chosen, choose] = useState<'ordered' | 'planned'>();
   // The product notes how far its images are, and the top of the page says so.
   const { state: progress } = production.plan ?? {};
-  useEffect(() => void (progress && editor.product.read()), [progress, editor.product]);
+  useEffect(() => {
+    if (!progress) return;
+    void editor.product.read();
+    // It is told a moment after the plan has changed.
+    const later = setTimeout(() => void editor.product.read(), 1000);
+    return () => clearTimeout(later);
+  }, [progress, editor.product]);
   if (imageOrder(job) && !plans)
     return (
       <Card title="商品图片">

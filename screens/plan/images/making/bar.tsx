@@ -125,12 +125,13 @@ function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
       : completed < total
         ? `正在检查第 ${completed + 1}/${total} 张`
         : '正在检查整套图片';
+  const pausing = remaining > 0 ? '这张做完后暂停' : '这次检查完后暂停';
   return (
     <SuiteBar
       progress={made / total}
       text={
         isPausing ? (
-          <span role="status">这张做完后暂停</span>
+          <span role="status">{pausing}</span>
         ) : (
           <>
             <LoadingOutlined aria-hidden /> <span role="status">{step}</span> · 已用{' '}
@@ -143,7 +144,7 @@ function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
       <RunButton
         icon={<PauseOutlined />}
         disabled={isPausing}
-        disabledReason="这张做完后暂停"
+        disabledReason={pausing}
         run={() => pausePlan(product, plan.id).then(follow)}
       >
         暂停
