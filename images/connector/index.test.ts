@@ -210,7 +210,7 @@ test('a service that gives useless images is paid for two of them, and an unknow
 
   await act('save', { data: { name: '另一个名称' } });
   const next = await suites.plan(await order());
-  await assert.rejects(finish(suites, next), /^详情图“.+”以前制作过，结果未知/);
+  await assert.rejects(finish(suites, next), /详情图“.+”以前制作过，结果未知/);
   assert.equal(images.requests.images.length, 3);
 });
 

@@ -32,6 +32,9 @@ interface Props {
   picture?: string;
 }
 
+/** An image that is planned in another way is a new one, and nobody has paid for it yet. */
+const CHANGE_IT = '现在要重新制作，请在图片规划里修改或删除这一张。';
+
 /** One ordered image in full: what it was planned to say, what the check has found, and why it should be made again. */
 export function MadeImage({ product, plan, slot, picture }: Props) {
   const { asset, src, copy, review, error } = slot;
@@ -47,6 +50,7 @@ export function MadeImage({ product, plan, slot, picture }: Props) {
       {(text === '失败' || isLost(slot)) && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
+      {isLost(slot) && <p className="hint">已经付费，不会自动重做。{CHANGE_IT}</p>}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
       {words.length > 0 && <p className="hint">规划的文字：{words.join(' · ')}</p>}
       {isReviewed && <Reason key={slot.id} {...{ product, slot }} />}
@@ -72,7 +76,7 @@ function OpenOutcome({ slot }: { slot: ConnectorSlotView }) {
       <Alert
         type="warning"
         title={asset ? '图片已经收到，检查结果未知' : '可能已经扣费，但没有收到图片'}
-        description={`${asset ? '不会自动再检查。' : '请在服务商控制台或客服核对这次请求。不会自动重发。'}核对后继续的${NOT_OPEN_YET}。`}
+        description={`${asset ? '不会自动再检查。' : '请在服务商控制台或客服核对这次请求。不会自动重发。'}核对后继续的${NOT_OPEN_YET}。${asset ? '' : CHANGE_IT}`}
       />
       {!asset && attempt && (
         <dl>
