@@ -140,6 +140,9 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
   const [opened, openPlan] = useState<boolean>();
   const isPlanOpen = opened ?? !isOrderCurrent(state);
   const [areDetailsOpen, openDetails] = useState(false);
+  const { kind: lastClick = 'success' } = state.outcomes[SUITE_PLACE] ?? {};
+  // Why the last click has failed is newer than why the images have stopped.
+  const hasFailed = lastClick !== 'success';
   const on = (wall: 'planned' | 'made') => ({
     chosen: chosen?.wall === wall ? chosen.id : undefined,
     choose: (id?: string) => choose({ wall, id }),
@@ -174,7 +177,9 @@ function SuiteInProduction({ editor, plan, view, production, images, ...props }:
       }
     >
       <Notices editor={editor} />
-      <StoppedNotice {...{ plan, view, navigate }} isOutdated={imageOrder(job)?.state === 'stale'} />
+      {!(plan.state === 'paused' && hasFailed) && (
+        <StoppedNotice {...{ plan, view, navigate }} isOutdated={imageOrder(job)?.state === 'stale'} />
+      )}
       {isPlanOpen && (
         <section className="suite-opened" aria-label="图片规划">
           <SuiteVersions product={product} />
