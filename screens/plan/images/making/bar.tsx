@@ -35,7 +35,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const made = total - remaining;
   const paidText = `已付费 ${paid} 次`;
 
-  if (state === 'working') return <AtWork {...{ product, plan, view, follow }} />;
+  if (state === 'working') return <AtWork {...{ product, plan, view, toPlanned, follow }} />;
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · 共付费 ${paid} 次`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
@@ -115,7 +115,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   );
 }
 
-function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
+function AtWork({ product, plan, view, toPlanned, follow }: Props) {
   const { total, remaining, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
@@ -139,7 +139,7 @@ function AtWork({ product, plan, view, follow }: Omit<Props, 'toPlanned'>) {
           </>
         )
       }
-      hint="可以去其他页面，不会中断"
+      hint={toPlanned ? '图片规划有改动，这次还按原来的做。要改，请先暂停' : '可以去其他页面，不会中断'}
     >
       <RunButton
         icon={<PauseOutlined />}
