@@ -84,7 +84,7 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     if (refused.has(slot_id) || isLost(slot)) continue;
     const { request } = await checkExecutionPreconditions(connector, plan);
     if (slot.asset) {
-      await requireImage(plan, slot as FinishedSlot, request, connector);
+      await requireImage(plan, slot, request, connector);
       continue;
     }
     checkProfileDrift(plan, await connector.channels.list());
@@ -107,19 +107,19 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
   return undefined;
 }
 
-/** An image that is there can be deleted or changed by anybody. */
-async function requireImage(
+/** An image that is there can be deleted or changed by anybody. It comes back for nothing. */
+export async function requireImage(
   plan: ConnectorPlan,
-  slot: FinishedSlot,
+  slot: ConnectorSlot,
   request: ProductionRequest,
   connector: Connector,
 ): Promise<void> {
-  const { path, sha256 } = slot.asset;
+  const { path = '', sha256 } = slot.asset ?? {};
   const file = insideFolder(request.output_directory, path);
   if ((await currentDigest(file, connector.known)) === sha256) return;
   await restoreImage(plan, slot, request, connector).catch(cause => {
-    const number = numberOf(slot, plan);
-    throw Object.assign(refuse(`第 ${number} 张图片的文件已被改动或删除，也无法恢复，已停止做图`), { cause });
+    const lost = `第 ${numberOf(slot, plan)} 张图片的文件已被改动或删除，没有恢复成功：${messageOf(cause)}`;
+    throw Object.assign(refuse(`${lost}。也可以在图片规划里修改或删除这一张，再重新做图`), { cause });
   });
 }
 

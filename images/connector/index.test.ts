@@ -177,7 +177,7 @@ test('an image that the seller sends back is made again, and one whose file is g
   const plan = await suites.plan(wish);
   const { slots } = await finish(suites, plan);
   const [first, second] = slots;
-  rmSync(join(folder, second?.asset?.path ?? ''));
+  for (const image of [first, second]) rmSync(join(folder, image?.asset?.path ?? ''));
   const asset_sha256 = first?.asset?.sha256 ?? '';
   const rejected = { id: first?.id ?? '', asset_sha256, reason: '杯子缺了把手' };
   await assert.rejects(finish(suites, plan, [{ ...rejected, asset_sha256: 'other' }]), /有变化/);

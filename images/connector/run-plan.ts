@@ -1,13 +1,13 @@
 import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
-import { currentDigest } from '../../platform/digest.ts';
-import { insideFolder } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
+import { requireImage } from './execute-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
@@ -91,7 +91,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   if (issue) throw refuse(issue.reason);
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
-  return checkRejected(wish.rejected_slots, plan, connector);
+  return checkRejected(wish.rejected_slots, plan, request, connector);
 }
 
 function isGiven(value: unknown): boolean {
@@ -130,21 +130,22 @@ function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
 /** Only images that the seller has seen, and that have a try left. */
 async function checkRejected(
   rejected: unknown,
-  { slots, job_id, request_id }: ConnectorPlan,
-  { known, folderOf }: Connector,
+  plan: ConnectorPlan,
+  request: ProductionRequest,
+  connector: Connector,
 ): Promise<RejectedSlot[]> {
   const wishes = asList(rejected).filter(isRecord) as unknown as RejectedSlot[];
   if (new Set(wishes.map(({ id }) => id)).size < asList(rejected).length)
     throw refuse('要重做的图片有重复或无效，请重新选择', 400);
   for (const { id, asset_sha256, reason } of wishes) {
-    const { asset, quality_retries = 0 } = slots.find(slot => slot.id === id) ?? {};
+    const slotOf = ({ slots }: ConnectorPlan) => slots.find(slot => slot.id === id);
+    const slot = slotOf(plan);
     if (typeof reason !== 'string' || reason.trim() === '' || reason.length > LONGEST_REASON)
       throw refuse(`请填写重做原因，最多 ${LONGEST_REASON} 字`, 400);
-    const path = asset && insideFolder(folderOf(job_id, request_id), asset.path);
-    const isSeen =
-      asset?.sha256 === asset_sha256 && path && (await currentDigest(path, known)) === asset_sha256;
-    if (!isSeen) throw refuse('要重做的图片有变化，请核对现在的图片后再重做');
-    if (quality_retries >= MOST_RETRIES)
+    if (slot?.asset) await requireImage(plan, slot, request, connector);
+    const isSeen = slotOf(connector.plans.read(plan.id))?.asset?.sha256 === asset_sha256;
+    if (!slot || !isSeen) throw refuse('要重做的图片有变化，请核对现在的图片后再重做');
+    if ((slot.quality_retries ?? 0) >= MOST_RETRIES)
       throw refuse(`这张图片已经重做 ${MOST_RETRIES} 次，再做一次${NOT_OPEN_YET}`, 503);
   }
   return wishes;
