@@ -1,4 +1,4 @@
-import { rangeText, timesMade } from '../../contract/image-costs.ts';
+import { isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
@@ -17,7 +17,7 @@ export function approvalQuestion(
 ): Question {
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
-  const wanted = slots.filter(slot => !slot.asset || timesMade(slot, rejected)[0] > 0);
+  const wanted = slots.filter(slot => !(slot.asset || isLost(slot)) || timesMade(slot, rejected)[0] > 0);
   const passthrough = wanted.filter(isPassthrough).length;
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
@@ -44,7 +44,7 @@ export function approvalQuestion(
 }
 
 function leftToCheck(slots: ConnectorSlot[]): string {
-  const count = slots.filter(slot => !hasPassed(slot)).length;
+  const count = slots.filter(slot => !hasPassed(slot) && !isLost(slot)).length;
   return count > 0 ? `图片都做好了，还有 ${count} 张要检查` : '图片都做好了，还要检查整套图片';
 }
 

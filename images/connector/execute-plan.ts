@@ -102,7 +102,10 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     }
     refused.set(slot_id, { error, wasted: made.wasted });
     const wasted = [...refused.values()].filter(({ wasted }) => wasted).length;
-    if (wasted === MOST_WASTED) return pausedBy(refused);
+    if (wasted === MOST_WASTED) {
+      const { state, error } = pausedBy(refused);
+      return { state, error: `${error}。其他图片可能也会白付费，请先核对图片服务，再继续做图` };
+    }
   }
   return undefined;
 }

@@ -194,7 +194,7 @@ test('an image that the seller sends back is made again, and one whose file is g
 });
 
 test('a service that gives useless images is paid for two of them, and an unknown one is never ordered again', async t => {
-  const { images, open, wish, finish, act, order } = await openOrderedImages(t);
+  const { images, open, wish, finish, act, order, questions } = await openOrderedImages(t);
   const suites = open();
   const plan = await suites.plan(wish);
   const wide = await sharp({ create: { width: 300, height: 100, channels: 3, background: '#888' } })
@@ -206,6 +206,7 @@ test('a service that gives useless images is paid for two of them, and an unknow
   assert.match(stopped.error, /^第 1 张.*；第 2 张.*比例/);
   assert.equal(images.requests.images.length, 2);
   assert.equal((await finish(suites, stopped)).state, 'uncertain');
+  assert.match(questions.at(-1)?.detail ?? '', /^这次制作 3 张/);
   assert.equal(images.requests.images.length, 3);
 
   await act('save', { data: { name: '另一个名称' } });
