@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { deriveImagePlanView } from './image-plan-view.ts';
+import { StoppedNotice } from './stopped-notice.tsx';
+
+const slot = { production: { method: 'provider_full_generation' }, quality_retries: 0, review: null };
+const asset = {};
+const passed = { ...slot, asset, state: 'completed' };
+
+test('the seller reads what has stopped the images, and gets a button only where it helps', async () => {
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  const refused = (reason: string) => ({ state: 'paused', error: `Seedream HTTP 403 Reason：${reason}` });
+  const cases: [plan: object, text: RegExp, button: string][] = [
+    [refused('密钥被拒绝，请更换密钥'), /密钥被拒绝，请更换密钥/, '更换密钥'],
+    // Another key wouldn't pay the bill.
+    [refused('密钥被拒绝：账号已欠费，请到火山方舟充值'), /停了下来账号已欠费/, ''],
+    [{ state: 'paused', error: '请把它加到图片渠道的下载域名里' }, /下载域名/, '设置渠道'],
+    [{ state: 'uncertain', slots: [passed, { ...slot, state: 'submitting' }] }, /第 2 张可能已经扣费/, ''],
+    [{ state: 'uncertain', slots: [passed, { ...passed, state: 'qa_unknown' }] }, /第 2 张的检查/, ''],
+    [{ state: 'uncertain', slots: [passed] }, /整套图片的检查/, ''],
+    [{ state: 'manual_review', set_qa: { issues: ['底色不一样'] } }, /整套没有通过检查底色不一样/, ''],
+    [
+      { state: 'manual_review', slots: [passed, { ...slot, state: 'expired' }], error: '第 2 张：比例不符' },
+      /1 成功 · 1 未通过第 2 张：比例不符/,
+      '',
+    ],
+  ];
+  for (const [changes, text, button] of cases) {
+    const usual = { error: '', slots: [passed], readiness_blockers: [], failure_reasons: [] };
+    const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
+    const view = deriveImagePlanView(plan);
+    await act(async () =>
+      root.render(<StoppedNotice {...{ plan, view }} isOutdated={false} navigate={async () => true} />),
+    );
+    assert.match(document.body.textContent, text);
+    assert.equal(document.querySelector('.ant-alert button')?.textContent?.trim() ?? '', button);
+  }
+  await act(async () => root.unmount());
+});
