@@ -16,15 +16,21 @@ import { actOn, type Connector, checkExecutionPreconditions, isStopping } from '
 
 type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
 
+/** What is wrong with an image, which the seller knows by its place. */
+interface Problem {
+  number: number;
+  error: string;
+}
+
 /** Those that the service didn't give in this run, by their ids. The others are finished all the same. */
-type Refused = Map<string, { error: string; wasted: boolean }>;
+type Refused = Map<string, Problem & { wasted: boolean }>;
 
 /** How a run of a plan has ended. */
 type End = Pick<ConnectorPlan, 'state' | 'error'>;
 
 const PAUSED: End = { state: 'paused', error: undefined };
 const WRONG_PRODUCT = '商品主体与产品锚点不一致';
-/** After so many images that were paid and can't be used, the others would probably cost as much for nothing. */
+/** After so many images or checks that were paid for nothing, the others would probably cost as much for nothing. */
 const MOST_WASTED = 2;
 /** To tell a product how its images are, when it can't be reached. */
 const MOST_TRIES = 60;
@@ -71,7 +77,14 @@ async function run(id: string, connector: Connector): Promise<End> {
 }
 
 function pausedBy(refused: Refused): End {
-  return { state: 'paused', error: [...refused.values()].map(({ error }) => error).join('；') };
+  return { state: 'paused', error: textOf([...refused.values()]) };
+}
+
+/** Images with the same problem share a sentence. */
+function textOf(problems: Problem[]): string {
+  return [...Map.groupBy(problems, ({ error }) => error)]
+    .map(([error, same]) => `第 ${same.map(({ number }) => number).join('、')} 张：${error}`)
+    .join('；');
 }
 
 /** Makes the images that aren't there yet, one after the other. */
@@ -95,12 +108,14 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     if (isStopping(id, connector)) return PAUSED;
     const made = await generateSlotImage(plan, slot, request, connector);
     if (made.state === 'made') continue;
-    const error = `第 ${numberOf(slot, plan)} 张：${made.error}`;
+    const problem = { number: numberOf(slot, plan), error: made.error };
     if (made.state === 'stopped') {
       const isOpen = plans.read(id).slots.some(isUnanswered);
-      return isOpen ? { state: 'uncertain', error } : { state: 'paused', error: made.error };
+      return isOpen
+        ? { state: 'uncertain', error: textOf([problem]) }
+        : { state: 'paused', error: made.error };
     }
-    refused.set(slot_id, { error, wasted: made.wasted });
+    refused.set(slot_id, { ...problem, wasted: made.wasted });
     const wasted = [...refused.values()].filter(({ wasted }) => wasted).length;
     if (wasted === MOST_WASTED) {
       const { state, error } = pausedBy(refused);
@@ -126,11 +141,11 @@ export async function requireImage(
   });
 }
 
-/** Has each new image checked. One whose check has an unknown end doesn't keep the others from theirs. */
+/** Has each new image checked. A single one without a verdict doesn't keep the others from theirs. */
 async function checkImages(id: string, connector: Connector): Promise<End | undefined> {
   const { plans } = connector;
-  const open: string[] = [];
-  const unjudged: string[] = [];
+  const open: Problem[] = [];
+  const unjudged: Problem[] = [];
   for (const { id: slot_id } of plans.read(id).slots) {
     const plan = plans.read(id);
     const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
@@ -152,12 +167,13 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
       // The others would meet the same.
       if (error.end === 'not_sent')
         return isStopping(id, connector) ? PAUSED : { state: 'paused', error: error.message };
-      (error.isOpen ? open : unjudged).push(`第 ${numberOf(slot, plan)} 张：${error.message}`);
+      (error.isOpen ? open : unjudged).push({ number: numberOf(slot, plan), error: error.message });
+      if (open.length + unjudged.length === MOST_WASTED) break;
     }
   }
-  await noteContents(id, connector);
-  if (open.length > 0) return { state: 'uncertain', error: open.join('；') };
-  return unjudged.length > 0 ? { state: 'paused', error: unjudged.join('；') } : undefined;
+  if (open.length + unjudged.length < MOST_WASTED) await noteContents(id, connector);
+  if (open.length > 0) return { state: 'uncertain', error: textOf(open) };
+  return unjudged.length > 0 ? { state: 'paused', error: textOf(unjudged) } : undefined;
 }
 
 function isUnchecked(slot: ConnectorSlot): slot is FinishedSlot {
@@ -272,7 +288,10 @@ function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): stri
 }
 
 function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  const reasons = slots.filter(isLost).map(slot => `第 ${numbersOf([slot], slots)} 张：${slot.error}`);
+  const lost = slots.flatMap((slot, index) =>
+    isLost(slot) ? { number: index + 1, error: slot.error ?? '' } : [],
+  );
+  const reasons = lost.length > 0 ? [textOf(lost)] : [];
   if (failed.length > 0)
     reasons.unshift(`第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`);
   return `${reasons.join('；')}。其余图片都已保留`;

@@ -203,7 +203,7 @@ test('a service that gives useless images is paid for two of them, and an unknow
   const useless = { body: { data: [{ b64_json: wide.toString('base64') }] } };
   images.next('images', useless, useless, 'break-off');
   const stopped = await finish(suites, plan);
-  assert.match(stopped.error, /^第 1 张.*；第 2 张.*比例/);
+  assert.match(stopped.error, /^第 1、2 张：.*比例/);
   assert.equal(images.requests.images.length, 2);
   assert.equal((await finish(suites, stopped)).state, 'uncertain');
   assert.match(questions.at(-1)?.detail ?? '', /^这次制作 3 张/);
@@ -263,4 +263,19 @@ test('the first channel makes no more images as soon as the seller has ordered t
   const next = await suites.plan({ ...wish, request_id, profile_id: other });
   assert.equal((await finish(suites, next)).state, 'ready');
   assert.equal(images.requests.images.length, 6);
+});
+
+test('a model without verdicts is asked about two images only', async t => {
+  const { open, wish, finish, script, sent } = await openOrderedImages(t);
+  const suites = open();
+  for (const [rule, state] of [
+    [{ do: 'merge', result: { passed: null } }, 'paused'],
+    [{ do: 'error' }, 'uncertain'],
+  ] as const) {
+    const earlier = sent(IMAGE_REVIEW);
+    script({ rules: [{ type: IMAGE_REVIEW, times: 0, ...rule }] });
+    const plan = await finish(suites, await suites.plan(wish));
+    assert.deepEqual([plan.state, sent(IMAGE_REVIEW) - earlier], [state, 2]);
+    assert.match(plan.error, /^第 1、2 张：/);
+  }
 });
