@@ -284,9 +284,10 @@ export function categoryNames({ category1, category2, category3 }: DraftForm): s
   return [category1, category2, category3].map(name => name ?? '');
 }
 
-/** The name of a SKU, such as "白色 / 大号". */
+/** The name of a SKU, such as "白色 / 大号". One with the same text twice is called by it once. */
 export function skuLabel({ value1, value2 }: Partial<Pick<DraftSku, 'value1' | 'value2'>>): string {
-  return [value1, value2].map(trimmed).filter(Boolean).join(' / ') || '默认规格';
+  const values = new Set([value1, value2].map(trimmed).filter(Boolean));
+  return [...values].join(' / ') || '默认规格';
 }
 
 /** The price and the stock for one store. It may have values of its own. */

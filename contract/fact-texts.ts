@@ -46,12 +46,13 @@ function storedValue(text: string): unknown {
   }
 }
 
-/** The two values that buyers choose a SKU by. Its source may call it otherwise, so images show only these. */
+/**
+ * The two values that buyers choose a SKU by; "5条装" once when both are that. Its source may call it otherwise, so images show
+ * only these.
+ */
 export function skuValues({ value1, value2 }: Pick<DraftSku, 'value1' | 'value2'>): string {
-  return [value1, value2]
-    .map(value => factText(value))
-    .filter(value => value !== '')
-    .join(' / ');
+  const values = [value1, value2].map(value => factText(value));
+  return [...new Set(values.filter(value => value !== ''))].join(' / ');
 }
 
 /**

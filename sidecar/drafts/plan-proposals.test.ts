@@ -108,12 +108,21 @@ test('the texts say what is true of the whole product, and what the seller wants
 
   const soak = await write({
     name: '艾草泡脚包',
-    facts: { 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
+    facts: {
+      ...{ 特点: '独立包装，热卖爆款', 适用人群: '上班族、久站的人', 禁忌: '孕妇慎用', 颜色: '红色' },
+      ...{ 不适用: '饮酒后、空腹时', 泡脚桶: '只有套装有' },
+    },
   });
   assert.match(soak.title, /^独立包装艾草泡脚包上班族/);
   assert.doesNotMatch(Object.values(soak).join(), /热卖|爆款/);
-  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色/);
+  assert.doesNotMatch(soak.title + soak.points, /孕妇|红色|饮酒|空腹|只有/);
   assert.equal(soak.audiences, '上班族、久站的人');
+
+  const basin = await write({
+    name: '搪瓷汤盆',
+    facts: { 材质: '搪瓷', 商品资料: '可以直接放燃气灶上加热。一件代发，联系微信。不能进微波炉。' },
+  });
+  assert.equal(basin.points, '可以直接放燃气灶上加热 | 材质：搪瓷');
 
   const box: ToldProduct = {
     name: '玻璃饭盒',

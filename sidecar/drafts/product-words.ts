@@ -18,8 +18,8 @@ export interface ProductWord {
 
 /** Sellers name their facts as they like, so a part of the name decides. The first one that fits counts. */
 const FIELDS: [Topic | 'notice' | 'other', RegExp][] = [
-  ['notice', /注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
-  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保质|退换/],
+  ['notice', /^不|注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
+  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压/],
   ['other', /名称|品牌|产地|货号|型号|编号|条码|颜色|色号|花色|尺[寸码]|规格|[车机]型|资料|备注|数量/],
   ['buyer', /人群|对象|谁|年龄|适龄|性别/],
   ['use', /场[景合所]|空间|用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
@@ -34,7 +34,7 @@ export const CLAIMS = new RegExp(
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
-  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那]|^[别含约见详有每像]|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那]|^[别含约见详有每像只仅]|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
 const TITLE_WORD =
   /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
 /** "6小时" and "2节" need the name of their fact. */

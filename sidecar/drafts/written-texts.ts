@@ -27,10 +27,14 @@ const MOST_SELLING_POINTS = 6;
 const MOST_NAMED_USES = 3;
 
 const NAME_FIELD = '商品名称';
+/** What the seller has written freely. */
+const WHOLE_TEXT_FIELD = '商品资料';
 /** The values of these are clear without the name of the field. */
-const FEATURE_FIELD = /特[点色性]|卖点|功能|优[点势]|好处|亮点/;
+const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功能|优[点势]|好处|亮点/;
+/** What sellers write to each other, or to who writes their texts. */
+const FOR_NO_BUYER = /代发|批发|拿货|起订|微信|电话|联系|标题|图片|突出/;
 /** Limits speak for no product, and neither does "见规格". */
-const NO_POINT = /^[见详按]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
+const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
 
 /** What a name tells about buyers and uses when no fact does. */
@@ -50,7 +54,9 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
     const topic = topicOf(fact);
     return topic === 'feature' && /\d/.test(fact.value) ? TOPICS.length : TOPICS.indexOf(topic as Topic);
   };
-  const telling = general.filter(fact => TOPICS.includes(topicOf(fact) as Topic));
+  const telling = general.filter(
+    fact => TOPICS.includes(topicOf(fact) as Topic) || fact.field === WHOLE_TEXT_FIELD,
+  );
   const points = statementsOf(telling.toSorted((one, other) => rank(one) - rank(other)));
   if (points.length > 0) return points;
   // The name is a selling point only when nothing else is known.
@@ -61,12 +67,13 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
 
 function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): SellingPoint[] {
   const isPoint = (text: string) =>
-    fitsLine(text) && isThere(text) && !NO_POINT.test(text) && !CLAIMS.test(text);
+    fitsLine(text) && isThere(text) && ![NO_POINT, FOR_NO_BUYER, CLAIMS].some(words => words.test(text));
   const whole = written(fact.value);
   const pieces = factPieces(fact.value).map(written);
   // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none. A part of a list of figures would pass for all.
   const parts = pieces.map(piece => listMembers(piece).filter(isPoint).join('、')).filter(Boolean);
-  const texts = isPoint(whole) ? [whole] : FIGURE.test(whole) ? [] : parts;
+  const isFree = fact.field === WHOLE_TEXT_FIELD;
+  const texts = isPoint(whole) && !isFree ? [whole] : FIGURE.test(whole) && !isFree ? [] : parts;
   return texts.map((said, index) => {
     const text = clearAlone(fact, said);
     const point = { text, fact_ids: [fact.id] };
@@ -82,8 +89,9 @@ function clearAlone(fact: ProductFact, text: string): string {
   return saysEnough(fact, text) ? text : `${fact.field}：${text}`;
 }
 
-/** "ABS", "2.5L" and "宽松" need the name of their fact. */
+/** "ABS", "2.5L", "宽松" and "只有大号有" need the name of their fact. */
 function saysEnough({ field }: ProductFact, text: string): boolean {
+  if (/^[只仅有没]/.test(text)) return false;
   const isWord = (part: string) => [...part].length > 4 && !/[\da-z]/i.test(part);
   return FEATURE_FIELD.test(field) || text.includes('：') || text.split(/[、，]/).some(isWord);
 }

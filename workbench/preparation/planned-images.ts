@@ -1,4 +1,5 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
+import type { ImageSlot } from '../../contract/image-suite.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
@@ -8,6 +9,7 @@ import {
   isFinished,
   isOutdated,
   operate,
+  ownPhotos,
   reconcileDraft,
   withDraftImages,
 } from '../../images/plans/sop-image-workbench/index.ts';
@@ -48,6 +50,28 @@ export function beginImages(job: ProductJob, draft: ProductDraft): void {
   if (image_plan_start !== 'system_default' || images.length + deleted_images.length > 0) return;
   if (material_selection?.primary_asset_id)
     planImages(job, draft, { operation: 'generate', image_system_version });
+}
+
+/**
+ * Images are planned before the product has its first texts. With these, all of them are planned anew, so that the best reasons
+ * to buy come first. Those on which the seller has worked already only follow the texts.
+ */
+export function planWithFirstTexts(job: ProductJob, draft: ProductDraft): void {
+  const images = job.preparation.operation_plan?.image_draft;
+  if (!images || isFinished(images) || isTouched(images)) followPhotos(job, draft);
+  else
+    unlessRefused(() => {
+      planImages(job, draft, { operation: 'generate' });
+    });
+}
+
+function isTouched({ images, deleted_images, image_system_version }: ImageDraft): boolean {
+  if (image_system_version !== 2 || images.length === 0 || deleted_images.length > 0) return true;
+  const isMoved = ({ id, kind, order }: ImageSlot) =>
+    kind !== 'sku' && !id.startsWith(`v2-${kind}-${order}-`);
+  return images.some(
+    image => image.manual || image.manual_theme || ownPhotos(image).length > 0 || isMoved(image),
+  );
 }
 
 /** The images on which the seller works, as they are for the product now. Those that were handed over stay. */

@@ -34,7 +34,10 @@ async function openStarted(t: TestContext) {
   const file = { name: '保鲜盒.xlsx', data: bytes.toString('base64') };
   const { token: template_token } = await entry.templatePreview(file);
   const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
-  const start = { request_id: 'q1', name: '保鲜盒', template_token, materials: '用途：收纳食物' };
+  const start = {
+    ...{ request_id: 'q1', name: '保鲜盒', template_token, materials: '高硼硅玻璃盒身不串味' },
+    ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
+  };
   const { id } = (await entry.start({ ...start, attachments: [photo] })) as ProductView;
   async function generate(): Promise<ProductView> {
     const { revision, preparation } = await route<ProductView>('GET', `preparation-jobs/${id}`);
@@ -80,6 +83,11 @@ test('a started product gets a whole plan and a filled draft, and the same reque
     image_draft?.images.map(({ id }) => id),
   );
   assert.ok(images.some(({ copy }) => copy.includes('高硼硅玻璃')));
+  const leads = images.filter(({ role }) => role === 'marketing_hero');
+  assert.deepEqual(
+    leads.map(({ copy }) => copy),
+    ['高硼硅玻璃盒身不串味'],
+  );
   assert.ok(!images.some(({ needs_refresh }) => needs_refresh));
   assert.equal(sku_plan?.combinations.length, 2);
 

@@ -63,6 +63,8 @@ export function topicOf(fact: ImageFact): Topic | undefined {
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
   const topic = TOPIC_ORDER.find(isNamed);
+  // "适用面料" isn't what the product is made of.
+  if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
   const isUnseen = isAbout(fact, TOLD_ELSEWHERE) || FOR_TRADERS.test(fact.field);
   return topic ?? (isUnseen ? undefined : topicOfValue(fact));

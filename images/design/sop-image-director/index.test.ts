@@ -144,6 +144,22 @@ test('what a selling point may retell comes last, but before any image waits', (
   assert.deepEqual(told, ['杯口圆滑', '杯底防滑'], 'the rest of the fact is still to be told');
 });
 
+test('a figure is no main reason to buy as long as there is a use', () => {
+  const steamer = product({
+    facts: [fact('power', '额定功率', '1200W'), fact('use', '用途', '出差')],
+    selling_points: [{ id: 'p', text: '额定功率：1200W', fact_ids: ['power'] }],
+  });
+  const { images } = build(steamer);
+  assert.deepEqual(finished(images, 'main').flatMap(linesOf), ['出差', '额定功率：1200W']);
+});
+
+test('of many steps, the main image shows the last one that is told whole', () => {
+  const steps =
+    '1.先充满电 2.套在头上，调松紧 3.短按开关换档 4.长按2秒关灯 5.感应款：开灯后按感应键，手在灯前10厘米内挥一下开关';
+  const { images } = build(product({ facts: [fact('steps', '使用步骤', steps)], selling_points: [] }));
+  assert.equal(named(images, /^v2-main-\d+-steps/).copy, '长按2秒关灯');
+});
+
 test('each fact is on an image that suits it', () => {
   const inBox = photo('inside', 'product_detail');
   const cases: [facts: ImageFact[], line: string, roles: string[]][] = [

@@ -1,6 +1,7 @@
+import { factSentences, says } from '../../../contract/fact-pieces.ts';
 import type { ImageRole } from '../../../contract/image-suite.ts';
 import { isShown } from './alike.ts';
-import type { Topic } from './fact-topics.ts';
+import { type Topic, topicOf } from './fact-topics.ts';
 import { grouped, type Message, type Messages, message } from './messages.ts';
 import { missingFacts } from './missing.ts';
 import { addSlot, type Brief, type Suite } from './slot.ts';
@@ -94,10 +95,13 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
   const { points, features, topics, parts } = messages;
   switch (role) {
     case 'marketing_hero':
-      return [...points, ...features, ...topics.usage, ...topics.material].map(option => ({
-        ...option,
-        role,
-      }));
+      return [
+        ...points.filter(point => !isFigure(point)),
+        ...features,
+        ...topics.usage,
+        ...points,
+        ...topics.material,
+      ].map(option => ({ ...option, role }));
     case 'benefit':
       return [...points, ...features];
     case 'detail':
@@ -112,18 +116,34 @@ function ownMessages(role: ImageRole, messages: Messages, said: Message[]): Mess
       );
     case 'usage':
       return topics.usage;
-    case 'steps':
+    case 'steps': {
       // When there are too many, the last one shows the result, and the first ones often not even the product.
-      return [...stepsByFact(topics.steps).flatMap(whole), ...topics.steps.toReversed()];
+      const last = topics.steps.toReversed();
+      return [...stepsByFact(topics.steps).flatMap(whole), ...last.filter(isSentence), ...last];
+    }
     default:
       return [];
   }
+}
+
+/** "额定功率：1200W" and "浙江台州" may be worth telling, but nobody buys for them. */
+function isFigure({ lines: [text = ''], facts }: Message): boolean {
+  return facts.some(fact => {
+    const topic = topicOf(fact);
+    const isRow = topic === 'specification' || topic === 'dimensions';
+    return isRow && says(fact.value, text.replace(`${fact.field}：`, ''));
+  });
 }
 
 /** What can fill any image when nothing is known about its own topic. */
 function otherMessages({ points, features, topics }: Messages): Message[] {
   const { usage, material, structure, compatibility, detail } = topics;
   return [points, features, usage, whole(material), structure, whole(compatibility), detail].flat();
+}
+
+/** The second half of a long step says nothing without the first one. */
+function isSentence({ lines: [line = ''], facts }: Message): boolean {
+  return facts.some(({ value }) => factSentences(value).includes(line));
 }
 
 function stepsByFact(steps: Message[]): Message[][] {

@@ -1,3 +1,4 @@
+import { says } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole, PlanningSource, SellingPoint } from '../../../contract/image-suite.ts';
 import { type IsRetold, keyOf, retelling } from './alike.ts';
@@ -62,6 +63,7 @@ export function messagesOf(
   const supported = sellingPoints.flatMap(point => {
     const text = factText(point.text);
     if (!isSupported(point, facts) || !isForBuyers(text)) return [];
+    if (factsBehind(point, facts).some(fact => onlyRepeats(text, fact))) return [];
     const role = roleOf('benefit', text);
     if (isReadable(role, text)) return message(role, [text], factsBehind(point, facts), point);
     unreadable.push({ role, reason: whyUnreadable(role, '卖点', text) });
@@ -100,6 +102,17 @@ export function messagesOf(
 
 export function message(role: ImageRole, lines: string[], facts: ImageFact[], point?: SellingPoint): Message {
   return { role, lines, facts, ...(point && { point }), keys: lines.map(keyOf) };
+}
+
+/** These facts have images of their own. */
+const SHOWN_ANYWAY: (Topic | undefined)[] = ['material', 'usage', 'compatibility', 'package'];
+
+/** Whether a selling point says no more than a fact that is shown anyway: "材质：棉", "适合学生" or "写生、手账都合适". */
+function onlyRepeats(text: string, fact: ImageFact): boolean {
+  const topic = topicOf(fact);
+  if (!topic || !SHOWN_ANYWAY.includes(topic) || readableLines(topic, fact).lines.length === 0) return false;
+  const told = text.replace(`${fact.field}：`, '').replace(/^适合|都合适$/, '');
+  return told === text ? text === factText(fact.value) : says(fact.value, told);
 }
 
 function parted(messages: Message[], fits: (message: Message) => boolean): [Message[], Message[]] {

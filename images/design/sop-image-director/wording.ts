@@ -72,7 +72,9 @@ export function detailTask({ role, lines, facts }: Message): Task {
 export function substituteTask({ role, lines, facts, point }: Message): Task {
   const text = listed(lines);
   const isAction = role === 'benefit' && actionIn(text) !== undefined;
-  const task = point || !facts[0] ? `确认卖点：${text}` : `用实物说明${facts[0].field}：${text}`;
+  const [{ field } = {}] = facts;
+  const task =
+    point || !field ? `确认卖点：${text}` : `用实物说明${field}：${text.replace(`${field}：`, '')}`;
   return { task: isAction ? `动作演示：${text}` : task, text_goal: '核对当前商品已有资料' };
 }
 

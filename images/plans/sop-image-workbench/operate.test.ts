@@ -172,6 +172,37 @@ test('one image gives the main reason to buy, in whichever order the facts are t
   assert.ok(textsOf(draft().images).includes('main PP塑料'), 'the reason before stays on another image');
 });
 
+test('a selling point that only repeats a fact fills no image that waits, and neither does the product itself', () => {
+  const { product, run, changeFacts, draft } = workbench(2);
+  const [name, ...others] = product.preparation.facts ?? [];
+  const longName = { ...name, value: '折叠收纳箱家用大容量衣物玩具整理箱车载后备箱' } as ProductFact;
+  changeFacts(() => [longName, ...others]);
+  run({ operation: 'create', image_system_version: 2 });
+  const texts = textsOf(draft().images);
+  const points = product.preparation.copy_skills?.selling_points?.adopted?.value as object[];
+  points.push(
+    { id: 'point-material', text: '材质：PP塑料', fact_ids: ['material'] },
+    { id: 'point-use', text: '适合衣物收纳', fact_ids: ['use'] },
+  );
+  changeFacts(facts => [...facts]);
+  run({ operation: 'get' });
+  assert.deepEqual(textsOf(draft().images), texts);
+  assert.equal(draft().images.filter(slot => !isWaiting(slot) && slot.copy === '').length, 2);
+});
+
+test('what the seller has typed for one image fills no other one when it is confirmed', () => {
+  const { edit, run, changeFacts, find, draft } = workbench(2);
+  const { id } = find(({ role }) => role === 'marketing_hero');
+  edit(id, { copy: '提手加宽\\n底部防滑' });
+  changeFacts(facts => [
+    ...facts,
+    { id: 'typed', field: '特点', value: '提手加宽，底部防滑', source: '', status: 'confirmed' },
+  ]);
+  run({ operation: 'get' });
+  const told = draft().images.filter(({ kind, copy }) => kind === 'main' && /提手加宽|底部防滑/.test(copy));
+  assert.deepEqual(idsOf(told), [id]);
+});
+
 test('a typed text stays, and its image says what it needs until the text is confirmed', () => {
   const { run, changeFacts, draft, find, slot, edit } = workbench(2);
   const { id } = find(({ kind, copy }) => kind === 'main' && copy === '带盖');

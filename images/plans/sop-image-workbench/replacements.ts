@@ -35,6 +35,13 @@ export function successors(
   const found = new Map<string, ImageSlot>();
   // These don't come anywhere else, but an image that shows one of them already keeps it.
   const typed = new Set(images.filter(image => wishOf(image) === 'own text').map(among(textOf)));
+  /** Whether another image says all of it already, in a table or in the seller's own words. */
+  const isToldElsewhere = (slot: ImageSlot) =>
+    images.some(image => {
+      const wish = wishOf(image);
+      const isAlike = wish === 'own text' || (wish === 'stay' && image.role && image.role === slot.role);
+      return isAlike && image.kind === slot.kind && holdsLines(linesOf(image.copy), linesOf(slot.copy));
+    });
 
   // No image waits as long as there is one that can be made.
   for (const group of [planned.filter(slot => !isWaiting(slot)), planned.filter(isWaiting)]) {
@@ -49,7 +56,7 @@ export function successors(
         const fits = (slot: ImageSlot) =>
           free.has(slot) &&
           (trait === shownText || wish === 'own text' || !typed.has(among(shownText)(slot) ?? '')) &&
-          !(wish === 'ready' && isWaiting(slot));
+          !(wish === 'ready' && (isWaiting(slot) || isToldElsewhere(slot)));
         const successor = candidates.get(key)?.find(fits);
         if (!successor) continue;
         free.delete(successor);
@@ -63,6 +70,10 @@ export function successors(
     if (successor) found.set(image.id, successor);
   }
   return found;
+}
+
+function holdsLines(shown: string[], lines: string[]): boolean {
+  return lines.length > 0 && lines.every(line => shown.includes(line));
 }
 
 /** Some plans may be used twice: one that waits shows nothing, and of one with another text only the rest is seen. */
@@ -85,9 +96,10 @@ function among(trait: Trait): Trait {
   };
 }
 
-/** An image that waits shows nothing yet. */
+/** An image that waits shows nothing yet. A designed one without a text shows the product, which must not come twice either. */
 function shownText(slot: ImageSlot): string | undefined {
-  return isWaiting(slot) ? undefined : textOf(slot);
+  if (isWaiting(slot)) return undefined;
+  return textOf(slot) ?? (slot.recipe?.design && '');
 }
 
 function textOf({ copy }: ImageSlot): string | undefined {

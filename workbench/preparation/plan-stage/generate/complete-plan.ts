@@ -6,7 +6,7 @@ import { checkPlan } from '../../../../images/plans/sop-image-plan-capacity.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { validate } from '../../../plan/sop-product-plan/index.ts';
 import { titleDecision } from '../../adopted-copy.ts';
-import { followPhotos, plannedProduct, withImageDraft } from '../../planned-images.ts';
+import { followPhotos, plannedProduct, planWithFirstTexts, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
 import type { Services, Work } from '../../work.ts';
 import { concernsImages, type GenerationRequest, specRules } from './generation-request.ts';
@@ -58,8 +58,10 @@ export function completePlan(
   request: GenerationRequest,
 ): ProductPlan {
   const { preparation } = job;
+  const isFirst = !preparation.operation_plan?.proposed;
   preparation.operation_plan = { ...preparation.operation_plan, state: '待审核方案', proposed: plan };
-  followPhotos(job, draft);
+  if (isFirst) planWithFirstTexts(job, draft);
+  else followPhotos(job, draft);
   const editable_image_draft = preparation.operation_plan.image_draft;
   const product = plannedProduct(job, draft);
   const pictured = editable_image_draft
