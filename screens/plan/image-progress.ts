@@ -35,10 +35,15 @@ export const PAID_IMAGES_STAY = '已经做好的图片会保留，但改回AI图
 
 type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
 
-/** Whether this program makes the images. An order that nobody has taken yet is for whoever has started the product. */
+/**
+ * Whether this program makes the images. An order that nobody has taken yet is for whoever has started the product. But other
+ * programs are told to leave designed images alone.
+ */
 export function areMadeHere(product: Product): boolean {
-  const { producer } = imageOrder(product) ?? {};
-  return producer ? isChannelProducer(producer) : isStartedHere(product);
+  const { producer, input } = imageOrder(product) ?? {};
+  if (producer) return isChannelProducer(producer);
+  const planned = input ?? product.preparation.operation_plan?.image_draft;
+  return isStartedHere(product) || planned?.image_system_version === 2;
 }
 
 /** Whether somebody works on the images now. */

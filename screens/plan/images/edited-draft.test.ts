@@ -25,9 +25,12 @@ const image = (id: string, changes: Partial<ImageSlot> = {}) =>
     ...changes,
   }) as ImageSlot;
 
+const CATEGORY = { category1: '服饰配件', category2: '内衣袜子', category3: '袜子' };
+let form: object = CATEGORY;
+
 const view = () => ({
-  ...{ id: 'p', revision: 1, state: 'draft', form: {}, assets: [] },
-  preparation: { revision, operation_plan: { revision: 1, image_draft: draft } },
+  ...{ id: 'p', revision: 1, state: 'draft', form, assets: [] },
+  preparation: { revision, operation_plan: { revision: 1, image_draft: draft, proposed: {} } },
 });
 
 /** Somebody changes the product, and an image follows it. */
@@ -134,5 +137,8 @@ test('what images lack is said once for all of them, with the way to settle it',
     await points({ images, material_selection: { ...material_selection, primary_asset_id: null } }),
     [['open', '还没有主照片，图片都照着它做', '选主照片']],
   );
+  form = {};
+  const category = [['open', '还没有选类目，选好才能开始做图', '去选类目']];
+  assert.deepEqual(await points({ images, material_selection }), category);
   assert.deepEqual(await points({ state: 'promoted' }), []);
 });

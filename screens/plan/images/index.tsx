@@ -15,6 +15,7 @@ import { useProductPhotos } from '../photos/small-pictures.tsx';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { UnreadChannels } from '../unread-channels.tsx';
+import { EarlierImages } from './earlier-images.tsx';
 import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { FoldButton } from './fold-button.tsx';
 import { ImageDrawer } from './image-drawer.tsx';
@@ -83,6 +84,7 @@ function ImageSuite(props: Props) {
         <SuiteInPlan {...props} draft={draft} />
       )}
       <ListedImages job={job} assets={job.assets} />
+      {!plan && <EarlierImages plans={plans} />}
       {failure && <FailedNotice title="图片进度暂时没有更新" reason={failure} retry={read} />}
       {plan && view && isMade ? (
         <ProductionBar

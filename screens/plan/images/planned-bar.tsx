@@ -9,6 +9,7 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
 import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
+import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
@@ -50,6 +51,13 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
     if (!progress) return <SuiteBar text="图片已放进商品" />;
     if (!areMadeHere(job)) return <SuiteBar text={progress.text} />;
   }
+  // The first texts of a product decide what its images say. Made before, they would be paid for in vain.
+  if (!hasPlan(job))
+    return (
+      <SuiteBar text="先生成商品方案，再做图" hint="图片会用上方案里的卖点">
+        {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
+      </SuiteBar>
+    );
   if (channels.lack)
     return (
       <>

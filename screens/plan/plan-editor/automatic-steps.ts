@@ -94,6 +94,7 @@ export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
   if (obstacle) return product.tell(PLAN_PLACE, { kind: 'warning', text: obstacle });
   // Why it can't be checked is on screen already.
   if (!facts.preview) return;
+  const asksForCosts = goesOn && facts.policy.ai_image_generation;
   const view = await product.act(
     'sop.preparation_plan_adopt',
     {
@@ -101,7 +102,11 @@ export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
       execution_policy: facts.policy,
       ...(!goesOn && { defer_production: true }),
     },
-    { place: PLAN_PLACE, work: '正在采用方案', saves: ['rule_hits'] },
+    {
+      place: PLAN_PLACE,
+      work: `正在采用方案${asksForCosts ? '，做图费用请在弹出的窗口里确认' : ''}`,
+      saves: ['rule_hits'],
+    },
   );
   if (!view) await followFailure(product);
   const text = view?.image_auto_start && withoutImages(view.image_auto_start);

@@ -81,7 +81,7 @@ export async function chooseImageSource(
   if (policyProblem(execution_policy)) open('check');
   if (!facts.isAdopted) return choosePolicy(product, execution_policy);
   const agreed = await ask({
-    title: source === 'made' ? '改用制作的图片？' : '改用商品照片？',
+    title: source === 'made' ? '改用AI图片？' : '改用商品照片？',
     content: `方案会按现在的内容重新采用。${
       source === 'made'
         ? '照片从商品里撤下，图片做好后才能发布。做图前会再问费用。'

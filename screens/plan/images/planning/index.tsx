@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
-import { usePageState } from '../../../kit/page-state.ts';
+import { usePageState, writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
@@ -11,6 +11,7 @@ import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { PHOTOS_PLACE } from '../../photos/product-photos.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
+import { wantedFacts } from '../../sections/basic/facts.ts';
 import { showSku } from '../../sections/copy/sku-focus.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { editDraft, editedDraft, isHandedOver } from '../edited-draft.ts';
@@ -58,6 +59,7 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
     if ('skus' in way) choosePhotoFor(way.skus);
     else if ('fold' in way) setOpen(folds => [...new Set([...folds, way.fold])]);
     else if ('page' in way) {
+      if ('facts' in way) writePageState(wantedFacts(job.id), way.facts);
       if ('sku' in way && way.sku) showSku(job, way.sku);
       void navigate(way.page);
     } else choose(way.image);

@@ -1,5 +1,7 @@
+import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';
 import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
@@ -18,7 +20,8 @@ export interface OpenPoint {
 export type WayOut =
   | { label: '选择照片'; skus: string[] }
   | { label: '选主照片'; fold: 'photos' }
-  | { label: '补充资料'; page: 'plan-basic' }
+  | { label: '去选类目'; page: 'plan-basic' }
+  | { label: '补充资料'; page: 'plan-basic'; facts: string[] }
   | { label: '修改SKU'; page: 'plan-copy'; sku?: string }
   | { label: '修改文字'; image: string };
 
@@ -48,6 +51,7 @@ export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcom
   return [
     ...failed,
     ...withoutMainPhoto(draft),
+    ...withoutCategory(state.job),
     ...withoutKind(draft),
     ...outdated(draft),
     ...waiting(draft),
@@ -65,6 +69,13 @@ function withoutMainPhoto({ material_selection }: ImageDraft): OpenPoint[] {
   return [{ kind: 'open', text, images: [], way: { label: '选主照片', fold: 'photos' } }];
 }
 
+/** The category decides which certificates the images come with. Often the product's plan brings it. */
+function withoutCategory(job: ProductState['job']): OpenPoint[] {
+  if (!job || !hasPlan(job) || categoryNames(job.form).every(Boolean)) return [];
+  const text = '还没有选类目，选好才能开始做图';
+  return [{ kind: 'open', text, images: [], way: { label: '去选类目', page: 'plan-basic' } }];
+}
+
 function outdated(draft: ImageDraft): OpenPoint[] {
   const { images, refresh_failures: failures = [] } = draft;
   // The others follow within a moment.
@@ -76,9 +87,10 @@ function outdated(draft: ImageDraft): OpenPoint[] {
   return [{ kind: 'open', text, images: old }];
 }
 
-/** The point that this image belongs to. */
-export function openPointOf({ id }: ImageSlot, draft: ImageDraft): OpenPoint | undefined {
-  return [...outdated(draft), ...waiting(draft)].find(({ images }) => images.some(image => image.id === id));
+/** What this image lacks. */
+export function openPointOf(image: ImageSlot, draft: ImageDraft): OpenPoint | undefined {
+  const alone = { ...draft, images: [image] };
+  return [...outdated(alone), ...waiting(alone)][0];
 }
 
 /** Images that can't be made yet, together when the same settles them. The others are made without them. */
@@ -89,7 +101,7 @@ function waiting(draft: ImageDraft): OpenPoint[] {
   const skusWithoutPhoto = photos.flatMap(({ sku_ids }) => sku_ids);
   return [
     ...point(photos, '缺照片', { label: '选择照片', skus: skusWithoutPhoto }),
-    ...point(others, '缺资料', { label: '补充资料', page: 'plan-basic' }),
+    ...point(others, '缺资料', supplyFacts(others)),
     ...point(skus, '缺规格资料', { label: '修改SKU', page: 'plan-copy', sku: skus[0]?.sku_ids[0] }),
     ...lacking('文字待改').flatMap(image =>
       point([image], '的文字要改', { label: '修改文字', image: image.id }),
@@ -109,10 +121,18 @@ function withoutKind(draft: ImageDraft): OpenPoint[] {
     const own = draft.images.filter(({ kind }) => kind === needed);
     const isReady = own.some(({ needs_input, needs_processing }) => !needs_input && !needs_processing);
     const text = `还没有可以制作的${KIND_NAMES[needed]}`;
-    return isReady
-      ? []
-      : [{ kind: 'open', text, images: [], way: { label: '补充资料', page: 'plan-basic' } }];
+    return isReady ? [] : [{ kind: 'open', text, images: [], way: supplyFacts(own) }];
   });
+}
+
+/** Leads to the facts, with the names of those that the images ask for: "写一种“用途”，或…". */
+function supplyFacts(images: ImageSlot[]): WayOut {
+  const asked = images.map(({ needs_processing = '' }) => /^缺少.*?“(.+?)”/.exec(needs_processing)?.[1]);
+  return {
+    label: '补充资料',
+    page: 'plan-basic',
+    facts: [...new Set(asked.filter(name => name !== undefined))],
+  };
 }
 
 function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {

@@ -4,10 +4,12 @@ import { useId } from 'react';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ImageSlot, ReferenceKind } from '../../../../contract/image-suite.ts';
 import { designedCopy } from '../../../../contract/image-texts.ts';
+import type { ProductData } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { addPhotoOfSku, choosePhoto } from '../../photos/product-photos.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
+import { typedFact } from '../../sections/basic/facts.ts';
 import { addPhotoFor, editDraft } from '../edited-draft.ts';
 import { taskOf } from './content-sources.tsx';
 import { openPointOf, type WayOut } from './open-points.ts';
@@ -32,6 +34,7 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
   const ofSku = sku_bindings[sku];
   const used = isSku ? (ofSku ? [ofSku] : []) : reference_ids;
   const way = openPointOf(image, draft)?.way;
+  const unconfirmed = unconfirmedTexts(image);
   const shared = [main, ...(image.style_ref_ids ?? [])];
   const hasFixedText = isSku || image_type === 'standard_hero';
   return (
@@ -39,6 +42,16 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
       {needs_processing && (
         <p className="planned-lack">
           {needs_processing}
+          {unconfirmed.length > 0 && editable && (
+            <ActionButton
+              size="small"
+              uiRole="functional"
+              icon={null}
+              onClick={() => product.editData(data => withFeatures(data, unconfirmed))}
+            >
+              确认属实
+            </ActionButton>
+          )}
           {way && way.label !== '修改文字' && editable && (
             <ActionButton size="small" uiRole="functional" icon={null} onClick={() => goTo(way)}>
               {way.label}
@@ -123,6 +136,16 @@ export function PlannedImage({ product, draft, photos = [], editable, image, goT
       </p>
     </div>
   );
+}
+
+/** What the seller has typed for an image and nobody has confirmed yet. */
+function unconfirmedTexts({ needs_processing = '' }: ImageSlot): string[] {
+  const [texts = '', isUnconfirmed] = needs_processing.split(/(不是已确认的资料或卖点)/);
+  return isUnconfirmed ? texts.slice(1, -1).split('”、“') : [];
+}
+
+function withFeatures({ facts = [] }: ProductData, texts: string[]): ProductData {
+  return { facts: [...facts, ...texts.map(text => typedFact('特点', text))] };
 }
 
 /** The new photo takes the place of the one that was chosen for this image alone. */

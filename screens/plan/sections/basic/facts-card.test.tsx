@@ -3,11 +3,14 @@ import { afterEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { ProductData } from '../../../../contract/preparation.ts';
+import { writePageState } from '../../../kit/page-state.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { wantedFacts } from './facts.ts';
 import { FactsCard } from './facts-card.tsx';
 
+Element.prototype.scrollIntoView = () => {};
 let stored = { id: 'p', state: 'editing', revision: 1, form: {}, preparation: { revision: 1 } };
 Object.assign(window, {
   listingApp: {
@@ -53,4 +56,27 @@ test('a new fact outlasts a change of section, and is saved as soon as it is com
     [['容量', '640毫升', 'confirmed']],
   );
   assert.equal(field('事实名称'), null);
+});
+
+test('facts that images ask for are begun with their names', async () => {
+  const product = createOpenProduct('p', async () => false);
+  await product.read();
+  writePageState(wantedFacts('p'), ['用途', '尺寸']);
+  await act(async () => root.render(<Page product={product} />));
+  const value = () => document.querySelector('[aria-label=事实内容]') as HTMLInputElement;
+  assert.equal(document.activeElement, value());
+  await typeInto(value(), '盛汤');
+  await act(async () => value().blur());
+  await act(async () => document.querySelector<HTMLElement>('[data-action-label=尺寸]')?.click());
+  await typeInto(value(), '口径20厘米');
+  await act(async () => value().blur());
+  const { facts = [] } = product.state().job?.preparation ?? {};
+  assert.deepEqual(
+    facts.slice(-2).map(({ field, value }) => [field, value]),
+    [
+      ['用途', '盛汤'],
+      ['尺寸', '口径20厘米'],
+    ],
+  );
+  assert.equal(document.querySelector('.basic-wanted'), null);
 });

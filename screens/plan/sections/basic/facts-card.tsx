@@ -1,19 +1,18 @@
 import { Input } from 'antd';
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
+import { readPageState, writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { followFacts } from './attributes-from-facts.ts';
-import { PRODUCT_NAME } from './facts.ts';
+import { PRODUCT_NAME, TYPED, typedFact, wantedFacts } from './facts.ts';
 import { useFold } from './fold.tsx';
-
-const TYPED = '手动填写';
 
 interface Props {
   product: OpenProduct;
@@ -26,8 +25,14 @@ export function FactsCard({ product, job, editable }: Props) {
   const facts = (job.preparation.facts ?? []).filter(isShown);
   const open = facts.filter(isOpen);
   const { new_fact: begun } = useProduct(product).unsaved;
-  const [opened, setOpened] = useState(false);
-  const adding = opened || begun !== undefined;
+  const asked = wantedFacts(job.id);
+  const [wanted, want] = useState(() => (readPageState(asked) as string[] | undefined) ?? []);
+  // The next time, the page opens as usual.
+  useEffect(() => writePageState(asked), [asked]);
+  /** The name of the fact that the seller has just begun. Empty when they name it themselves. */
+  const [opened, setOpened] = useState(wanted[0]);
+  const adding = opened !== undefined || begun !== undefined;
+  const others = wanted.filter(name => name !== opened);
   const fold = useFold(adding || facts.length === 0 || open.length > 0);
   // These come first, also after they were confirmed: no row moves while the seller goes through them.
   const [openAtFirst] = useState(() => open.map(({ id }) => id));
@@ -58,7 +63,7 @@ export function FactsCard({ product, job, editable }: Props) {
               全部确认
             </ActionButton>
           )}
-          <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setOpened(true)}>
+          <ActionButton size="small" uiRole="add" disabled={!editable} onClick={() => setOpened('')}>
             添加事实
           </ActionButton>
           {fold.button}
@@ -88,20 +93,35 @@ export function FactsCard({ product, job, editable }: Props) {
             ))}
           {adding && (
             <NewFact
-              begun={begun}
-              focused={opened}
+              key={opened}
+              begun={begun ?? { field: opened ?? '', value: '' }}
+              focused={opened !== undefined}
               editable={editable}
               keep={new_fact => product.keepInput({ new_fact })}
-              add={fact =>
-                change(facts => [
-                  ...facts,
-                  { ...fact, id: crypto.randomUUID(), source: TYPED, status: 'confirmed' },
-                ])
-              }
-              close={() => setOpened(false)}
+              add={fact => {
+                want(wanted.filter(name => name !== fact.field));
+                change(facts => [...facts, typedFact(fact.field, fact.value)]);
+              }}
+              close={() => setOpened(undefined)}
             />
           )}
         </ul>
+      )}
+      {others.length > 0 && (
+        <div className="controls basic-wanted">
+          <span className="hint">商品图片还缺</span>
+          {others.map(name => (
+            <ActionButton
+              key={name}
+              size="small"
+              icon={null}
+              disabled={!editable || begun !== undefined}
+              onClick={() => setOpened(name)}
+            >
+              {name}
+            </ActionButton>
+          ))}
+        </div>
       )}
     </Card>
   );
@@ -192,8 +212,8 @@ function addButton(card: Element | null): HTMLElement | null | undefined {
 type NewFactText = Pick<ProductFact, 'field' | 'value'>;
 
 interface NewProps {
-  /** What the seller has typed so far. */
-  begun?: NewFactText;
+  /** What is known of it so far. */
+  begun: NewFactText;
   /** The seller has just opened it. */
   focused: boolean;
   editable: boolean;
@@ -203,7 +223,7 @@ interface NewProps {
 }
 
 /** Becomes a fact as soon as it has a name and a content. Until then, what was typed stays with the product. */
-function NewFact({ begun = { field: '', value: '' }, focused, editable, keep, add, close }: NewProps) {
+function NewFact({ begun, focused, editable, keep, add, close }: NewProps) {
   const type = (part: Partial<NewFactText>) => {
     const fact = { ...begun, ...part };
     if (!fact.field || !fact.value) return keep(fact.field || fact.value ? fact : undefined);
@@ -211,6 +231,11 @@ function NewFact({ begun = { field: '', value: '' }, focused, editable, keep, ad
     keep();
     close();
   };
+  const row = useRef<HTMLLIElement>(null);
+  // A page that was just opened begins at its top, wherever the cursor is.
+  useEffect(() => {
+    if (focused) row.current?.closest('section')?.scrollIntoView({ block: 'nearest' });
+  }, [focused]);
   const field = useTypedText({ value: begun.field, send: text => type({ field: text.trim() }) });
   const value = useTypedText({
     value: begun.value,
@@ -218,16 +243,17 @@ function NewFact({ begun = { field: '', value: '' }, focused, editable, keep, ad
     sentence: true,
   });
   return (
-    <li>
+    <li ref={row}>
       <Input
         {...field}
-        autoFocus={focused}
+        autoFocus={focused && !begun.field}
         aria-label="事实名称"
         placeholder="名称，如：容量"
         disabled={!editable}
       />
       <Input
         {...value}
+        autoFocus={focused && begun.field !== ''}
         aria-label="事实内容"
         placeholder="内容，如：640毫升"
         disabled={!editable}

@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { imageProgress } from '../../image-progress.ts';
-import { type ImageSource, imageSource, isStartedHere } from '../../image-source.ts';
+import { areMadeHere, imageProgress } from '../../image-progress.ts';
+import { type ImageSource, imageSource } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
@@ -147,7 +147,7 @@ function madeOption({ job, channels }: Editor): Option {
   const option = { source: 'made', title: `AI制作${count}`, pictures } as const;
   const progress = imageProgress(job);
   if (progress) return { ...option, text: progress.short };
-  if (!isStartedHere(job))
+  if (!areMadeHere(job))
     return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
