@@ -11,12 +11,15 @@ import { createProduction } from '../../images/providers/multi-link-image-provid
 import type { ImageTransport } from '../../images/providers/transport.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { nativeImage } from '../../platform/images.ts';
+import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { requestFolder } from '../../workbench/preparation/files/index.ts';
 import { openProposal } from './test-plan.ts';
 import type { Between } from './test-service.ts';
 
 export const CHANNEL = 'own';
+
+encryptWithoutPowerShell();
 
 interface Surroundings {
   route: ConnectorOptions['service']['route'];

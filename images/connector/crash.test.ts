@@ -14,6 +14,9 @@ const REVIEWS = ['builder.sop_single_image_review', 'builder.sop_image_review'] 
 const [IMAGE_REVIEW, SET_REVIEW] = REVIEWS;
 const [PLANS, FIRST, LAST] = ['plans.json', '/connector/v2-main-1-hero', '/connector/v2-sku-s2'];
 
+/** How a program ends that has killed itself. */
+const KILLED = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL'];
+
 /** The program is killed before the last of these steps. The next one goes on where it has left the plan. */
 const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'], image?: ImageSlotState][] = [
   ['the agreement is stored', [PLANS], 'planned', 'queued'],
@@ -58,7 +61,7 @@ test('wherever the program is killed, the plan tells the truth and goes on, and 
       );
       if (maker.connected) maker.send({ id, ...answer } satisfies Answered);
     });
-    assert.equal((await once(maker, 'close'))[1], 'SIGKILL', before);
+    assert.deepEqual(await once(maker, 'close'), KILLED, before);
 
     suites = open();
     const found = (await suites.status({ plan_id })) as ConnectorPlanView;
