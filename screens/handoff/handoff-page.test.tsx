@@ -259,7 +259,7 @@ test('a listing whose images are made is kept as a task, or goes on with the pho
   sent = [];
   await press('保存为待上架任务');
   assert.deepEqual(sent, ['listing_save']);
-  assert.match(standing() ?? '', /已保存为待上架任务/);
+  assert.match(standing() ?? '', /已保存为待上架任务。图片待完成，任务尚不可发布。/);
 
   let policy: unknown;
   answers['sop.preparation_listing_prepare'] = payload => {

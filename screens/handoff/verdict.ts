@@ -84,7 +84,10 @@ export function verdictOf(situation: Situation): Verdict {
   const does = isPreparedNext ? preparationOf(situation) : canPublish ? publicationIn(situation) : '';
   // A lost answer doesn't matter when it was the last one.
   const last = message?.text === INTERRUPTED && !next ? undefined : message;
-  const saying = situation.inDoubt ? doubt(draft, does) : ending(last, sayingOf(situation, isComplete), does);
+  // Without its images, a listing can be kept, but nobody can come back and publish it.
+  const isKept = last?.kind === 'success' && !isComplete;
+  const now = sayingOf(situation, isComplete, isKept);
+  const saying = situation.inDoubt ? doubt(draft, does) : ending(isKept ? undefined : last, now, does);
   return verdict(saying, {
     step: shownStep(steps),
     canPrepare: next && next.task !== undefined,
@@ -187,10 +190,12 @@ function doubt(draft: Draft, does: string): Saying {
   return ['待核对', 'warning', `上次创建没有收到结果，商品记录可能已经存在。${place}${does}`];
 }
 
-function sayingOf(situation: Situation, isComplete: boolean): Saying {
+function sayingOf(situation: Situation, isComplete: boolean, isKept: boolean): Saying {
   const { job, draft, steps, preparing, check, checkCurrent, checkFailure } = situation;
   const next = nextStep(steps);
-  if (next?.state === 'next') return ['待准备', 'warning', `${preparationOf(situation)}现在还不会发布。`];
+  const kept = isKept ? '已保存为待上架任务。' : '';
+  if (next?.state === 'next')
+    return ['待准备', 'warning', `${kept}${preparationOf(situation)}现在还不会发布。`];
   if (next) {
     const isAdded = next.key === 'images' || next.ways?.includes('certificate');
     const after = isAdded ? '添加后自动继续准备。' : '处理后自动继续准备。';
@@ -198,12 +203,13 @@ function sayingOf(situation: Situation, isComplete: boolean): Saying {
     return [
       next.tag?.tag ?? '待补齐',
       next.tag?.tone ?? 'warning',
-      `${next.need?.replace(/。$/, '')}。${next.task ? `可以再点“${ACTIONS.prepare}”。` : goesOn}`,
+      `${kept}${next.need?.replace(/。$/, '')}。${next.task ? `可以再点“${ACTIONS.prepare}”。` : goesOn}`,
     ];
   }
   if (!isComplete) {
     const { tag, tone } = steps.find(step => !isDone(step))?.tag ?? { tag: '等图片', tone: 'warning' };
-    return [tag, tone, '图片待完成，任务尚不可发布；可以先保存为待上架任务。'];
+    const may = isKept ? '' : '；可以先保存为待上架任务';
+    return [tag, tone, `${kept}图片待完成，任务尚不可发布${may}。`];
   }
   if (checkFailure) return ['待检查', 'warning', checkFailure];
   if (!checkCurrent || !check || job.revision !== draft.revision)

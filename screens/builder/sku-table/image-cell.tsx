@@ -17,7 +17,7 @@ interface Props {
   /** The image that the SKU has, if the draft still has it. */
   asset: DraftAsset | undefined;
   editable: boolean;
-  /** The image will be made. */
+  /** The image comes from those that are made for the product. Until it is there, it may be made already. */
   isPlanned: boolean;
   draft: SkuTableItem;
   /** The images of the draft at the moment when the list is opened. */
@@ -62,8 +62,8 @@ export function ImageCell({
 
   if (props.isPlanned)
     return (
-      <span className="sku-picture" title="由图片规划生成">
-        待制作
+      <span className="sku-picture" title="规划的图片做好并验收后，会放进商品">
+        待放入
       </span>
     );
   return (

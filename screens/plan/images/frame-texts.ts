@@ -12,6 +12,10 @@ export function frameTexts(
 ): Pick<WallFrame, 'name' | 'words'> {
   return {
     name: skus.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
-    words: linesOf(copy).flatMap(line => line.split(kind === 'sku' ? /(?: \/)? / : '、')),
+    words: linesOf(copy).flatMap(line => {
+      if (kind === 'sku') return line.split(/(?: \/)? /);
+      // What follows a label belongs to it: "适合犬种：泰迪、比熊".
+      return line.includes('：') ? line : line.split('、');
+    }),
   };
 }
