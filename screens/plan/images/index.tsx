@@ -214,7 +214,7 @@ function lacksText(waiting: readonly ImageSlot[], draft?: ImageDraft): string {
 }
 
 function countMade(frames: WallFrame[]): number {
-  return frames.filter(({ tag, isMade }) => isMade && !tag).length;
+  return frames.filter(({ isMade }) => isMade).length;
 }
 
 function resultText(
@@ -224,7 +224,7 @@ function resultText(
   const left = total - completed;
   if (state === 'manual_review' && left > 0) return `${completed}张已完成 · ${left}张待处理`;
   if (remaining > 0) return `${total - remaining}张已完成 · ${remaining}张待生成`;
-  return left === 0 ? `${total}张已完成` : `${completed}张已完成 · ${left}张待检查`;
+  return left === 0 ? `${total}张已完成` : `${completed}张已通过 · ${left}张待检查`;
 }
 
 /** What the last click has come to, and what has to be settled before the next one. */

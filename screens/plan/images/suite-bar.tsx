@@ -20,9 +20,15 @@ interface Props {
 
 /** At the lower edge of the window, always in sight: what the images cost, how far they are, and the next step. */
 export function SuiteBar({ choice, text, hint, isMissing = false, progress, children }: Props) {
-  const buttons = useFocusInPlace('suite-bar');
+  const place = useFocusInPlace('suite-bar');
   return (
-    <section className="panel suite-bar" aria-label="制作图片" data-missing={isMissing}>
+    <section
+      // Without a button, the whole bar shows where the focus is.
+      ref={children ? undefined : place}
+      className="panel suite-bar"
+      aria-label="制作图片"
+      data-missing={isMissing}
+    >
       {progress !== undefined && <progress className="progress" value={progress} aria-label="已完成的图片" />}
       {choice}
       {/* While images are made, the text has the time. Read aloud each second, it would drown everything else. */}
@@ -30,7 +36,7 @@ export function SuiteBar({ choice, text, hint, isMissing = false, progress, chil
         <b>{text}</b>
         {hint && <small>{hint}</small>}
       </div>
-      <div ref={buttons} className="controls-end">
+      <div ref={children ? place : undefined} className="controls-end">
         {children}
       </div>
     </section>

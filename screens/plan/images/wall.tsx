@@ -15,6 +15,7 @@ export interface WallFrame {
   /** The finished image, or the photo that shows what it will be like. */
   picture?: string;
   isPhoto?: boolean;
+  /** It is there, and no check has found it wrong. */
   isMade?: boolean;
   /** Something that the seller should know of this image. */
   tag?: { text: string; kind: Tone };

@@ -44,7 +44,7 @@ interface Shown {
 }
 
 export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown: Shown): WallFrame {
-  const { id, kind, asset, src } = slot;
+  const { id, kind, asset, src, review } = slot;
   const tag = pictureState(plan, slot);
   const isQuiet = tag.kind === 'success' || tag.kind === 'neutral';
   const isBusy = tag.text === '生成中';
@@ -54,7 +54,7 @@ export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown:
   const picture = shown.pictures.get(id) ?? large;
   const isPhoto = !picture && !isBusy && texts.words.length === 0;
   return {
-    ...{ id, kind, isBusy, isPhoto, isMade: asset !== null },
+    ...{ id, kind, isBusy, isPhoto, isMade: asset !== null && review?.passed !== false },
     ...texts,
     picture: isPhoto ? shown.photo : picture,
     ...(!isQuiet && { tag }),

@@ -79,7 +79,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         title="生成结果未知，已停止后续调用"
         description={
           missing
-            ? `第 ${missing} 张可能已经扣费，请先核对。`
+            ? `第 ${missing} 张可能已经扣费，不会自动重新制作。做好的都保留着。`
             : `${checked ? `第 ${checked} 张` : '整套图片'}的检查结果未知，可能已经计费。图片都已保留。`
         }
       />
