@@ -1,6 +1,7 @@
-import { Alert } from 'antd';
+import { Alert, Input } from 'antd';
+import { useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
-import type { ProductData } from '../../../contract/preparation.ts';
+import type { ProductData, Qualification } from '../../../contract/preparation.ts';
 import { ActionButton, changeAround } from '../../kit/actions/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 
@@ -16,12 +17,56 @@ export function isQualificationOpen({ job, state }: Editor): boolean {
 }
 
 export function QualificationQuestion({ editor }: { editor: Editor }) {
-  const { product, job, open } = editor;
-  const { qualification } = job.preparation;
-  if (!isQualificationOpen(editor)) return null;
-  const refuse = (): ProductData => ({
-    qualification: { ...qualification, status: 'not_applicable', source: '卖家在商品图片中确认' },
-  });
+  return isQualificationOpen(editor) ? <Question key={editor.job.id} {...editor} /> : null;
+}
+
+function Question({ product }: Pick<Editor, 'product'>) {
+  const [isNeeded, setNeeded] = useState(false);
+  const [kind, setKind] = useState('');
+  const answer = (button: Element, qualification: Qualification) =>
+    changeAround(button, () => product.editData((): ProductData => ({ qualification })));
+  const name = kind.trim();
+  if (isNeeded)
+    return (
+      <Alert
+        className="alert-line"
+        type="warning"
+        showIcon
+        title="需要哪种资质？"
+        description="证书图片可以在上架时添加。"
+        action={
+          <div className="controls">
+            <Input
+              size="small"
+              aria-label="需要哪种资质"
+              placeholder="如：质检报告"
+              autoFocus
+              value={kind}
+              onChange={({ target }) => setKind(target.value)}
+              onPressEnter={({ currentTarget }) =>
+                name && answer(currentTarget, { status: 'required', source: name })
+              }
+            />
+            <ActionButton
+              size="small"
+              icon={null}
+              disabled={!name}
+              disabledReason="请先填写需要哪种资质"
+              onClick={({ currentTarget }) => answer(currentTarget, { status: 'required', source: name })}
+            >
+              保存
+            </ActionButton>
+            <ActionButton
+              size="small"
+              icon={null}
+              onClick={({ currentTarget }) => changeAround(currentTarget, () => setNeeded(false))}
+            >
+              返回
+            </ActionButton>
+          </div>
+        }
+      />
+    );
   return (
     <Alert
       className="alert-line"
@@ -33,11 +78,13 @@ export function QualificationQuestion({ editor }: { editor: Editor }) {
         <div className="controls">
           <ActionButton
             size="small"
-            onClick={({ currentTarget }) => changeAround(currentTarget, () => product.editData(refuse))}
+            onClick={({ currentTarget }) =>
+              answer(currentTarget, { status: 'not_applicable', source: '卖家在商品图片中确认' })
+            }
           >
             不需要资质
           </ActionButton>
-          <ActionButton size="small" onClick={() => open('check')}>
+          <ActionButton size="small" onClick={() => setNeeded(true)}>
             需要资质
           </ActionButton>
         </div>
