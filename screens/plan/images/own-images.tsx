@@ -3,13 +3,16 @@ import { photoId, photoUses } from '../../../contract/product-photos.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
 import { hasPlan } from '../generate-plan.ts';
-import { imageSource } from '../image-source.ts';
+import { imageOrder, imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { chooseImageSource, whySourceIsFixed } from '../plan-editor/policy.ts';
 import type { SectionProps } from '../sections/section.ts';
+import { EarlierImages } from './earlier-images.tsx';
 import { PhotosInListing } from './photos-in-listing.tsx';
+import { readPlans } from './production.ts';
 import { SuiteBar } from './suite-bar.tsx';
 
 /** The images of a listing that nobody has to make: the product's photos, or what the seller has added to the listing. */
@@ -18,6 +21,7 @@ export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor 
   const usesPhotos = imageSource(job) === 'photos';
   const listed = new Set(job.preparation.listed_photos?.map(({ sha256 }) => sha256));
   const added = job.assets.filter(({ sha256 }) => !usesPhotos || !listed.has(sha256 ?? ''));
+  const { content: plans } = useAnswer(imageOrder(job) ? job.id : null, () => readPlans(job.id));
   const fixed = whySourceIsFixed(editor);
   const { main, detail, skus } = photoUses(job, job.form.skus);
   const count = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId)).size;
@@ -30,6 +34,7 @@ export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor 
           <EmptyState title="还没有图片" text="在商品填写页添加图片后，这里会列出来。" />
         </Card>
       )}
+      <EarlierImages plans={plans} />
       <SuiteBar
         text={
           usesPhotos

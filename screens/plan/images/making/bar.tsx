@@ -22,7 +22,7 @@ interface Props {
 }
 
 /** What the seller can do as long as these images can't go on. Nothing is taken over from them. */
-const CHANGE_PLAN = '也可以修改图片规划后重新做图，全部图片另外付费';
+const CHANGE_PLAN = '可以修改图片规划后重新做图，全部图片另外付费';
 
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
