@@ -1,6 +1,7 @@
 import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
 import { useState } from 'react';
+import { categoryNames } from '../../../contract/drafts.ts';
 import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../../contract/image-production.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
@@ -87,9 +88,9 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
         ? channels.failure
           ? '图片渠道没有读取成功'
           : '请先选择图片渠道'
-        : !isOrderCurrent(state) && isQualificationOpen(editor)
-          ? '请先回答这个类目是否需要资质'
-          : '';
+        : isOrderCurrent(state)
+          ? ''
+          : openQuestion(editor);
   return (
     <SuiteBar
       choice={choice}
@@ -122,6 +123,12 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
       </ImageStep>
     </SuiteBar>
   );
+}
+
+/** What the seller has to say before images are ordered. */
+function openQuestion(editor: Editor): string {
+  if (!categoryNames(editor.job.form).every(Boolean)) return '请先选择完整的三级类目';
+  return isQualificationOpen(editor) ? '请先回答这个类目是否需要资质' : '';
 }
 
 /** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */
