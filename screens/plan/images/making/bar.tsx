@@ -116,12 +116,16 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
 }
 
 function AtWork({ product, plan, view, toPlanned, follow }: Props) {
-  const { total, remaining, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
+  const { total, remaining, slots, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
+  // All were there already. Without a word about it, the seller would wonder what is paid for again.
+  const isAgain = slots.every(({ asset, quality_retries }) => asset || quality_retries > 0);
   const step =
     remaining > 0
-      ? `正在生成第 ${made + 1}/${total} 张`
+      ? isAgain
+        ? `正在重做图片，还剩 ${remaining} 张`
+        : `正在生成第 ${made + 1}/${total} 张`
       : completed < total
         ? `正在检查第 ${completed + 1}/${total} 张`
         : '正在检查整套图片';

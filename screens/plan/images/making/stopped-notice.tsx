@@ -100,7 +100,9 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         }
         description={
           failed && !slots.some(isLost)
-            ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
+            ? passed > 0
+              ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
+              : `都已重做 ${MOST_RETRIES} 次。点开图片可以看原因。`
             : (!failed && set_qa?.issues.join('；')) || userErrorText(error)
         }
       />
