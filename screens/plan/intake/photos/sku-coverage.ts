@@ -20,7 +20,8 @@ export function openSkus(photos: readonly IntakePhoto[], skus: readonly IntakeSk
   const all = names.join('、') + (lacking.length > MOST_NAMED ? `等 ${lacking.length} 个SKU` : '');
   const free = photos.flatMap((photo, index) => (isFree(photo) ? index + 1 : []));
   return [
-    `${all}没有自己的照片${photos.some(isMainPhoto) ? '，先用主照片' : ''}。`,
+    // Photos in the listing then begin with the main photo. Images that are made wait for the choice.
+    `${all}没有自己的照片，创建后可以再选。`,
     ...(free.length > 0 ? [`第 ${free.join('、')} 张照片还没有SKU，点它的用途就能选。`] : []),
   ];
 }
