@@ -33,7 +33,9 @@ interface Props {
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
   const [inDialog, openDialog] = useState(false);
-  const { state, error, slots, set_qa } = plan;
+  // The run after which the seller has changed the channel. The next one can be refused again.
+  const [settled, settle] = useState<string | null>();
+  const { state, error, slots, set_qa, approved_at } = plan;
   if (isOutdated)
     return (
       <Alert
@@ -110,6 +112,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
   }
   if (state !== 'paused' || !error) return null;
   const [, step] = CHANNEL_STEPS.find(([words]) => error.includes(words)) ?? [];
+  const isSettled = step !== undefined && settled === approved_at;
   return (
     <>
       <Alert
@@ -117,9 +120,10 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         type="warning"
         showIcon
         title="做图停了下来"
-        description={stoppedText(error)}
+        description={isSettled ? '图片渠道已保存，可以继续做图。' : stoppedText(error)}
         action={
-          step && (
+          step &&
+          !isSettled && (
             <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openDialog(true)}>
               {step}
             </ActionButton>
@@ -129,7 +133,10 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
       <ImageChannelDialog
         open={inDialog}
         onClose={() => openDialog(false)}
-        onSaved={() => void readImageChannels()}
+        onSaved={() => {
+          settle(approved_at);
+          void readImageChannels();
+        }}
       />
     </>
   );
