@@ -34,7 +34,7 @@ interface Props {
 export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
   const [inDialog, openDialog] = useState(false);
   // The run after which the seller has changed the channel. The next one can be refused again.
-  const [settled, settle] = useState<string | null>();
+  const [settled, settle] = useState<string | null>('');
   const { state, error, slots, set_qa, approved_at } = plan;
   if (isOutdated)
     return (
