@@ -7,13 +7,18 @@ import type { PlannedJob } from './open-product/index.ts';
 import { missingOn, nextSection, planSections } from './plan-sections.ts';
 
 test('the next step skips what is finished, and waits for prices and photos on the page that has their fields', () => {
-  const job = (copy: PlanStage, sku: Partial<DraftSku>, photos: object[]): PlannedJob =>
+  const job = (
+    copy: PlanStage,
+    sku: Partial<DraftSku>,
+    photos: object[],
+    execution_policy = {},
+  ): PlannedJob =>
     ({
       external_request_id: 'product-entry-1',
       form: { skus: [{ id: 's1', value1: '', value2: '', ...sku }] },
       preparation: {
         attachments: photos,
-        operation_plan: { state: '待审核方案', proposed: {} },
+        operation_plan: { state: '待审核方案', proposed: { execution_policy } },
         product_plan_completion: {
           ...{ basic: '已完成', copy, image: '未开始' },
           blocking_items: [...(copy === '已完成' ? [] : ['请改标题']), '图片尚未完成逐张验收'],
@@ -28,7 +33,12 @@ test('the next step skips what is finished, and waits for prices and photos on t
     [job('已完成', { price: 9, value1: '灰色🩶' }, [photo]), 'plan-copy'],
     [job('已完成', { price: 9, value2: '长'.repeat(31) }, [photo]), 'plan-copy'],
     [job('已完成', {}, [photo]), 'plan-check', '1 个SKU缺售价，请先填写'],
-    [job('已完成', { price: 9 }, []), 'plan-images', '1 个SKU缺照片，请先选择照片'],
+    [job('已完成', { price: 9 }, []), 'plan-images', '还没有主照片，请先选一张'],
+    // The image of that SKU is made later.
+    [
+      job('已完成', { price: 9 }, [{ ...photo, sku_ids: ['s2'] }], { ai_image_generation: true }),
+      'plan-images',
+    ],
   ];
   for (const [product, next, missing] of cases) {
     const sections = planSections(product);

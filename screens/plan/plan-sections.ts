@@ -10,7 +10,7 @@ import { hasPlan } from './generate-plan.ts';
 import { type ImageProgress, imageProgress } from './image-progress.ts';
 import { imageOrder, imageSource } from './image-source.ts';
 import type { PlannedJob, UnsavedInput } from './open-product/index.ts';
-import { photoStep } from './photos/product-photos.ts';
+import { mainPhotoStep } from './photos/product-photos.ts';
 import { shownPlan } from './plan-editor/shown-plan.ts';
 import { TEXT_NAMES, WRITTEN } from './sections/copy/listing-text.ts';
 
@@ -51,7 +51,7 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     const further = more[section.page];
     if (!step && further) return { ...section, stage: '需要处理', step: further };
     if (!step || section.page !== 'plan-images') return { ...section, step };
-    const photos = photoStep(job);
+    const photos = mainPhotoStep(job);
     if (usesPhotos) return { ...section, stage: photos ? '需要处理' : '已完成', step: photos };
     const progress = source === 'made' && imageProgress(job);
     if (progress) return { ...section, ...stageOf(progress) };
@@ -119,5 +119,5 @@ export function missingOn(job: PlannedJob, sections: PlanSection[], page: PlanPa
   // Images are made after the plan was adopted.
   if (page === 'plan-images') return undefined;
   const step = sections.find(section => section.page === page)?.step;
-  return step ?? (page === 'plan-basic' ? photoStep(job) : undefined);
+  return step ?? (page === 'plan-basic' ? mainPhotoStep(job) : undefined);
 }

@@ -47,10 +47,14 @@ function skusWithoutOwnPhoto(product: Product): DraftSku[] {
   return product.form.skus?.filter(({ id }) => !own.has(id)) ?? [];
 }
 
-/** What the seller has to say about the photos before the listing can have images. */
+/** What the seller has to say about the photos before each SKU can have its image. */
 export function photoStep(product: Product): string | undefined {
   const lacking = skusWithoutPhoto(product).length;
-  if (lacking > 0) return `${lacking} 个SKU缺照片，请先选择照片`;
+  return lacking > 0 ? `${lacking} 个SKU缺照片，请先选择照片` : mainPhotoStep(product);
+}
+
+/** Without a main photo, a listing can have no images at all. Those of single SKUs can come later. */
+export function mainPhotoStep(product: Product): string | undefined {
   return imageSource(product) === 'added' || hasMainPhoto(product) ? undefined : '还没有主照片，请先选一张';
 }
 
