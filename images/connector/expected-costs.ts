@@ -22,8 +22,9 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   const checks: CostRange = [0, 0];
   for (const slot of slots) {
     const [least, most] = timesMade(slot, rejected);
-    // What is paid already and wasn't checked yet.
-    const isOpen = slot.state === 'received' || (slot.asset !== undefined && !slot.review);
+    // What is paid already and wasn't checked yet. Nobody checks what the seller sends back.
+    const isUnchecked = slot.asset !== undefined && !slot.review && !rejected.includes(slot.id);
+    const isOpen = slot.state === 'received' || isUnchecked;
     const groups = reviewGroups(slot, references);
     checks[0] += groups * (least + Number(isOpen));
     checks[1] += groups * (most + Number(isOpen));

@@ -216,12 +216,13 @@ test('a service that gives useless images is paid for two of them, and an unknow
 });
 
 test('a set that was made anew is checked anew, however often its checks are held up', async t => {
-  const { open, wish, finish, script, sent } = await openOrderedImages(t);
+  const { open, wish, finish, script, sent, questions } = await openOrderedImages(t);
   const suites = open();
   let plan = await finish(suites, await suites.plan(wish));
-  const rejected = plan.slots
-    .slice(0, 2)
-    .map(({ id, asset }) => ({ id, asset_sha256: asset?.sha256 ?? '', reason: '杯子缺了把手' }));
+  const sentBack = (from: number) =>
+    plan.slots
+      .slice(from, 2)
+      .map(({ id, asset }) => ({ id, asset_sha256: asset?.sha256 ?? '', reason: '杯子缺了把手' }));
   const [first, second] = plan.slots;
   const of = (slot: typeof first) => ({ match: { 'context.image_plan.id': slot?.plan_image_id } });
   const refused = { do: 'error', message: NO_VISION_MODEL, times: 1 };
@@ -232,9 +233,11 @@ test('a set that was made anew is checked anew, however often its checks are hel
       { type: SET_REVIEW, ...refused },
     ],
   });
-  plan = await finish(suites, plan, rejected);
+  plan = await finish(suites, plan, sentBack(0));
   assert.deepEqual([plan.state, plan.next_run.images, plan.next_run.paid[0]], ['paused', 1, 1]);
-  plan = await finish(suites, plan);
+  // The second image wasn't checked yet, and never will be.
+  plan = await finish(suites, plan, sentBack(1));
+  assert.match(questions.at(-1)?.detail ?? '', /制作 2 张.*共 3 次/s);
   assert.deepEqual([plan.state, plan.next_run.images, plan.next_run.checks[0]], ['paused', 0, 1]);
   assert.equal((await finish(suites, plan)).state, 'ready');
   assert.equal(sent(SET_REVIEW), 3);
