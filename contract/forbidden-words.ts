@@ -19,9 +19,9 @@ export function withoutForbidden(text: string): string {
   return text.replaceAll(ANY_FORBIDDEN, '').trim();
 }
 
-/** The first word in a text that the advertising law forbids. */
-export function lawWordIn(text: string): string | undefined {
-  return [...ADVERTISING_LAW_RULES.keys()].find(word => text.includes(word));
+/** The first word in a text that must not stand on an image. */
+export function forbiddenWordIn(text: string): string | undefined {
+  return text.match(ANY_FORBIDDEN)?.[0];
 }
 
 /** Words that must not stand in a listing. */

@@ -258,21 +258,26 @@ test("texts that would mislead or can't be read stay off the images", () => {
   }
 });
 
-test('an absolute word stops a promised suite and names where it comes from', () => {
-  const bad = '顶级防水';
-  const cases: [Partial<DirectorInput>, RegExp][] = [
-    [{ facts: [fact('f', '材质', `${bad}，可折叠`)] }, /“顶级防水，可折叠”里的“顶级”.*商品事实“材质”/],
-    [
-      { facts: [fact('f', '特点', bad)], selling_points: [{ id: 'p', text: '顶级手感', fact_ids: ['f'] }] },
-      /“顶级手感”里的“顶级”.*卖点/,
-    ],
-    [{ skus: [sku('s1', '顶级款')] }, /“顶级款”里的“顶级”.*SKU/],
-  ];
-  for (const [changes, message] of cases) {
-    assert.throws(() => build(product({ selling_points: [], ...changes })), message);
-    const { director, images } = build(product({ selling_points: [], ...changes, count_contract: null }));
-    assert.match(director.decisions.map(({ reason }) => reason).join(), /绝对化营销词/);
-    assert.ok(images.every(({ copy }) => !copy.includes('顶级')));
+test('a forbidden word stands on no image, and only those wait that would show it', () => {
+  for (const word of ['顶级', '国家级']) {
+    const point = { id: 'p', text: `${word}手感`, fact_ids: ['f'] };
+    const cases: [Partial<DirectorInput>, string][] = [
+      [{ facts: [fact('f', '材质', `${word}防水，可折叠`)] }, `商品事实“材质”里有“${word}”`],
+      [{ facts: [fact('f', '特点', `${word}防水，可折叠`)], selling_points: [point] }, `卖点里有“${word}”`],
+      [{ skus: [sku('s1', `${word}款`)] }, `${word}款：广告法不允许把“${word}”写在图上；请修改这个SKU`],
+    ];
+    for (const [changes, reason] of cases) {
+      const input = product({ selling_points: [], ...changes });
+      const { images, ...suite } = build(input);
+      validateBundle({ images, ...suite }, input);
+      assert.ok(images.some(({ needs_processing }) => needs_processing?.includes(reason)));
+      const made = images.filter(({ needs_input }) => !needs_input).map(({ copy }) => copy);
+      assert.ok(made.length > 1 && !made.join().includes(word));
+      if (changes.selling_points) assert.ok(made.includes('可折叠'));
+      if (word !== '顶级') continue;
+      const { director } = build({ ...input, count_contract: null });
+      assert.match(director.decisions.map(({ reason }) => reason).join(), /“顶级”|绝对化营销词/);
+    }
   }
 });
 
@@ -306,20 +311,6 @@ test('every suite follows one photo of the whole product', () => {
     if (anchor) assert.equal(design(), anchor);
     else assert.throws(design, /请在图片素材中选择唯一的全商品规划主锚点/);
   }
-});
-
-test('a word that the advertising law forbids stands on no image, and the seller learns where it comes from', () => {
-  const facts = [fact('f', '特点', '最佳手感，可折叠'), fact('m', '材质', '国家级标准棉')];
-  const selling_points = [{ id: 'p', text: '最高级的收纳', fact_ids: ['f'] }];
-  const sources = [photo('main', 'product_primary'), photo('a', 'product_front', { sku_ids: ['s1'] })];
-  const { images } = build(product({ facts, selling_points, sources, skus: [sku('s1', '最佳款')] }));
-  const waiting = images.filter(({ needs_input }) => needs_input);
-  const made = images.filter(({ needs_input }) => !needs_input);
-  assert.ok(made.some(({ copy }) => copy.includes('可折叠')));
-  assert.ok(made.every(({ copy }) => !/最佳|国家级|最高级/.test(copy)));
-  const reasons = waiting.map(({ needs_processing }) => needs_processing).join('\n');
-  assert.match(reasons, /商品事实“材质”里有“国家级”，广告法不允许/);
-  assert.match(reasons, /最佳款：广告法不允许把“最佳”写在图上；请修改这个SKU的规格/);
 });
 
 test('a SKU image needs one photo that shows this SKU', () => {

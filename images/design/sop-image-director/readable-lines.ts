@@ -6,7 +6,7 @@ import {
   listMembers,
   roomFor,
 } from '../../../contract/fact-pieces.ts';
-import { lawWordIn } from '../../../contract/forbidden-words.ts';
+import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { isForbidden, SHOWN_SINGLY, TOLD_WHOLE, topicOf } from './fact-topics.ts';
 import { isForBuyers } from './for-buyers.ts';
@@ -21,14 +21,14 @@ export function fitsImage(text: string): boolean {
 }
 
 export function isReadable(role: ImageRole, line: string): boolean {
-  return fitsLine(line, longestFor(role)) && !isBare(line) && !lawWordIn(line);
+  return fitsLine(line, longestFor(role)) && !isBare(line) && !forbiddenWordIn(line);
 }
 
 /** What a fact says in lines for images, or why it can't stand there. Some facts mislead when a line of them is left out. */
 export function readableLines(role: ImageRole, fact: ImageFact): { lines: string[]; reason?: string } {
   const all = factLines(role, fact);
   const lines = all.filter(line => isReadable(role, line));
-  const isLeftOut = (line: string) => !fitsLine(line, longestFor(role)) || lawWordIn(line);
+  const isLeftOut = (line: string) => !fitsLine(line, longestFor(role)) || forbiddenWordIn(line);
   const unread = (TOLD_WHOLE.includes(role) && all.find(isLeftOut)) || (lines.length === 0 && all[0]);
   return unread ? { lines: [], reason: whyUnreadable(role, `商品事实“${fact.field}”`, unread) } : { lines };
 }
@@ -71,7 +71,7 @@ export function flaw(role: ImageRole, lines: string[]): string | undefined {
 
 export function whyUnreadable(role: ImageRole, source: string, text: string): string {
   if (isBare(text)) return `${source}只写了“${text}”，买家看不懂，请写完整，例如“保质期18个月”`;
-  const word = lawWordIn(text);
+  const word = forbiddenWordIn(text);
   if (word) return `${source}里有“${word}”，广告法不允许写在图上，请换一种说法`;
   const start = [...text].slice(0, 10).join('');
   return `${source}“${start}…”太长，图上看不清，请拆成${longestFor(role)}字以内的短句`;

@@ -1,6 +1,6 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { skuValues } from '../../../contract/fact-texts.ts';
-import { lawWordIn } from '../../../contract/forbidden-words.ts';
+import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { message } from './messages.ts';
 import { fitsImage } from './readable-lines.ts';
@@ -37,7 +37,7 @@ function flawOf(text: string, photos: number, isTaken: boolean): string | undefi
   if (photos === 0) return '缺少本规格的真实主体图；请为这个规格选一张已有的照片，或上传一张';
   if (photos > 1) return `有${photos}张照片可作真实主体图；请只让一张关联到该SKU`;
   if (text === '') return '还没有规格文字；请先填写这个SKU的规格';
-  const word = lawWordIn(text);
+  const word = forbiddenWordIn(text);
   if (word) return `广告法不允许把“${word}”写在图上；请修改这个SKU的规格`;
   if (!fitsImage(text)) return '规格文字太长，图上看不清；请改短';
   return isTaken ? '和另一个规格的文字、照片都相同；请写清区别，或换一张照片' : undefined;

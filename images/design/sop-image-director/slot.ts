@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { factText, skuIdentity } from '../../../contract/fact-texts.ts';
+import { skuIdentity } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
 import type { ImageDesign, VisualDna } from '../../../contract/image-designs.ts';
 import type {
@@ -14,12 +14,11 @@ import type {
 } from '../../../contract/image-suite.ts';
 import { designedCopy } from '../../../contract/image-texts.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
-import { refuse } from '../../../platform/refusal.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 import type { Usage } from './compositions.ts';
 import { type Content, contentDesign } from './content.ts';
 import { designFor } from './image-design.ts';
-import { type Message, photoOf } from './messages.ts';
+import { photoOf } from './messages.ts';
 
 /** What the images of one suite share, and those that it has so far. */
 export interface Suite {
@@ -52,9 +51,8 @@ export interface Brief extends Pick<Content, 'role' | 'message' | 'task' | 'text
 /** Designs an image and adds it to the suite. */
 export function addSlot(suite: Suite, brief: Brief): void {
   const { kind, role, message, waits, source } = brief;
-  const extreme = message?.lines.find(line => EXTREME.test(line));
-  if (message && extreme !== undefined) {
-    if (suite.counted) throw refuse(extremeMessage(extreme, message, brief.sku));
+  // A promised image waits for another text. Nobody misses one that wasn't promised.
+  if (!suite.counted && message?.lines.some(line => EXTREME.test(line))) {
     suite.decisions.push({ role, reason: '已确认文案含绝对化营销词，未纳入自动生产' });
     return;
   }
@@ -157,12 +155,4 @@ export function withDesign(
     },
   };
   return waits === undefined ? designed : { ...designed, needs_input: true, needs_processing: waits };
-}
-
-/** Says where the seller can change the text. */
-function extremeMessage(line: string, { point, facts }: Message, sku?: DraftSku): string {
-  const [word] = EXTREME.exec(line) ?? [];
-  const fact = facts.find(({ value }) => factText(value).includes(line)) ?? facts[0];
-  const source = sku ? 'SKU规格' : point ? '已采用的卖点' : `商品事实“${fact?.field}”`;
-  return `“${line}”里的“${word}”是绝对化用语，不能写在图上，请先修改${source}`;
 }

@@ -11,6 +11,7 @@ export function addUncountedImages(suite: Suite, messages: Messages): void {
   const add = (id: string, kind: 'main' | 'detail', shown: Message) =>
     addSlot(suite, { id, kind, role: shown.role, message: shown, task: '', text_goal: '', change: '' });
 
+  suite.decisions.push(...messages.unreadable);
   add('v2-main-hero', 'main', message('hero', [], []));
   const points: Message[] = [];
   for (const point of messages.points) if (!isShown(point, points)) points.push(point);

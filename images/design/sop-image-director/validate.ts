@@ -154,11 +154,15 @@ function provesItsClaim(design: ImageDesign): boolean {
   );
 }
 
-function hasItsTexts({ copy }: ImageSlot, { role, allowed_text_exact: texts }: ImageDesign): boolean {
+function hasItsTexts(
+  { copy, needs_input }: ImageSlot,
+  { role, allowed_text_exact: texts }: ImageDesign,
+): boolean {
   return (
     Object.hasOwn(ROLE_LABELS, role) &&
     Array.isArray(texts) &&
-    texts.every(text => typeof text === 'string' && !EXTREME.test(text)) &&
+    // The image of a SKU waits with the SKU's text, whatever that is.
+    texts.every(text => typeof text === 'string' && (needs_input || !EXTREME.test(text))) &&
     copy === designedCopy(texts)
   );
 }
