@@ -111,9 +111,13 @@ export function isForbidden(text: string): boolean {
   return FORBIDDEN.test(text);
 }
 
+/** What buyers have to get themselves: "电池需另购". A list that only ends with it is one of what they get. */
+const SOLD_APART = /^[^，,、]*(?<![无不])(?:需要?|请)(?:另外?|自[己行]?)[购买配备]/;
+
 /** What isn't allowed or isn't in the package is told as well, and never shown. */
 export function roleOf<Role extends Topic | 'benefit'>(topic: Role, text: string): Role | 'notice' {
-  const isMissing = topic === 'package' && text.startsWith('不含');
+  const isMissing =
+    (topic === 'package' && text.startsWith('不含')) || SOLD_APART.test(withoutBrackets(text));
   // "加热，但不要煮开" is a step.
   const isStep = topic === 'steps' && /[，,]/.test(text);
   return isMissing || (LIMIT.test(withoutBrackets(text)) && !isStep) ? 'notice' : topic;

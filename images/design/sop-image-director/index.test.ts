@@ -175,6 +175,8 @@ test('each fact is on an image that suits it', () => {
     [[fact('f', '售后', '一年内免费换新')], '售后：一年内免费换新', ['package']],
     [[fact('f', '食用方法', '泡水、煲汤、炖肉')], '煲汤', ['usage']],
     [[fact('f', '包装清单', '面饼4块', { structured: { asset_id: 'inside' } })], '面饼4块', ['package']],
+    [[fact('f', '裙撑', '需另配')], '裙撑：需另配', ['notice']],
+    [[fact('f', '特点', '无需自备工具')], '无需自备工具', ['marketing_hero', 'benefit']],
     [[fact('f', '过敏原', '含小麦、花生')], '过敏原：含小麦、花生', ['notice']],
     [[fact('f', '特点', '立体裁剪')], '立体裁剪', ['marketing_hero', 'benefit']],
     [[fact('f', '特点', '别装在屋檐下，晒不到太阳')], '别装在屋檐下，晒不到太阳', ['notice']],
