@@ -49,7 +49,9 @@ export function beginImages(job: ProductJob, draft: ProductDraft): void {
   const { images = [], deleted_images = [], material_selection } = operation_plan?.image_draft ?? {};
   if (image_plan_start !== 'system_default' || images.length + deleted_images.length > 0) return;
   if (material_selection?.primary_asset_id)
-    planImages(job, draft, { operation: 'generate', image_system_version });
+    unlessRefused(() => {
+      planImages(job, draft, { operation: 'generate', image_system_version });
+    });
 }
 
 /**
@@ -135,8 +137,8 @@ export function startNextVersion(
 }
 
 /**
- * Nobody is kept from changing a product because its images can't be planned from it yet. They stay as they are, and the
- * seller learns the reason as soon as they go on with them.
+ * Nobody is kept from starting or changing a product because its images can't be planned from it yet. They stay as they are,
+ * and the seller learns the reason as soon as they go on with them.
  */
 function unlessRefused(plan: () => void): void {
   try {

@@ -177,6 +177,13 @@ test('a product starts from a source table, with a plan for its images as soon a
   await assert.rejects(start({ ...origin, origin_plan_id: 'none', request_id: 'q5' }), /不能作为复用起点/);
 });
 
+test('a product starts also when its facts are too long for any image', async t => {
+  const { start, template } = await openEntry(t);
+  const template_token = await template('高硼硅玻璃；'.repeat(5000));
+  const view = await start({ template_token, attachments: PHOTOS, image_system_version: 2 });
+  assert.deepEqual([outcome(view).facts.length, outcome(view).images], [2, []]);
+});
+
 test('the images of a product that started without photos are planned with its first main photo', async t => {
   const { root, service, route, start } = await openEntry(t);
   const { id, revision, preparation } = await start({ image_system_version: 2 });
