@@ -59,10 +59,7 @@ export async function reviewSlotQuality(
           asked();
           return connector.invoke('builder.sop_single_image_review', order);
         }),
-      hasVerdict: ({ passed, anchor_verified, observed, checks }) =>
-        typeof passed === 'boolean' &&
-        typeof anchor_verified === 'boolean' &&
-        (observed === undefined ? checks !== undefined : observed !== null),
+      hasVerdict: answer => hasVerdict(answer, plan),
     });
     answers.push(corrected(answer, plan, slot));
   }
@@ -158,6 +155,18 @@ async function picturesOf(
     pictures.push(Object.assign({ id: asset_id }, { role, data_url }));
   }
   return pictures;
+}
+
+/**
+ * Whether an answer decides about an image. One that passes it, but doesn't say what it has taken it for, leaves that open:
+ * nobody should pay for another image because of that.
+ */
+function hasVerdict(answer: SlotReviewResult, { design_qa_version }: ConnectorPlan): boolean {
+  const { passed, anchor_verified, observed, checks } = answer;
+  if (typeof passed !== 'boolean' || typeof anchor_verified !== 'boolean') return false;
+  if (observed === undefined ? checks === undefined : observed === null) return false;
+  const { observed_role_id, observed_image_type } = observedIn(answer);
+  return !passed || design_qa_version !== 2 || Boolean(observed_role_id && observed_image_type);
 }
 
 /** What a model has taken an image for. Some answers tell it among their checks. */
