@@ -71,6 +71,13 @@ const CASES: Case[] = [
     /没有给出结论/,
     [1, 1, 2],
   ],
+  [
+    'half a verdict on the set',
+    { check: { type: SET_REVIEW, ...changed({ anchor_verified: null }) } },
+    'paused',
+    /没有给出结论/,
+    [1, 1, 2],
+  ],
 ];
 
 test('whatever a service answers, no image and no check is paid twice', async t => {

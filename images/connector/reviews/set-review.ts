@@ -79,7 +79,7 @@ export async function reviewImageSet(
         asked();
         return connector.invoke('builder.sop_image_review', order);
       }),
-    hasVerdict: ({ observed, checks }) => VERDICTS.includes((observed ?? checks?.observed)?.verdict),
+    hasVerdict,
   });
   const set_qa = readAnswer(answer, sheet);
   await plans.change(plan.id, ({ slots }) => ({
@@ -87,6 +87,13 @@ export async function reviewImageSet(
     ...(set_qa.status === 'passed' && { slots: slots.map(slot => ({ ...slot, fits_set: true })) }),
   }));
   return set_qa;
+}
+
+/** A set that nobody says to be the product's hasn't passed. But it hasn't failed either, and the next run can ask again. */
+function hasVerdict({ passed, anchor_verified, observed, checks }: SetReviewResult): boolean {
+  const { verdict } = observed ?? checks?.observed ?? {};
+  const isWhole = typeof passed === 'boolean' && typeof anchor_verified === 'boolean';
+  return VERDICTS.includes(verdict) && (isWhole || verdict !== 'pass');
 }
 
 function readAnswer(
