@@ -103,7 +103,7 @@ export function belongsTo(role: ImageRole, fact: ImageFact): boolean {
 
 /** What buyers must not do. */
 const FORBIDDING =
-  '[禁慎忌勿]|(?<![特分区级性识类个辨告差派鉴])别(?![墅针致人样具])|不适[合用宜]|不宜|不[可能得要行]|不建议|不支持';
+  '[禁慎忌勿]|(?<![特分区级性识类个辨告差派鉴])别(?![墅针致人样具])|不适[合用宜]|不宜|不[可能得要行]|不建议|不支持|不退(?!色)';
 const FORBIDDEN = new RegExp(FORBIDDING);
 const LIMIT = new RegExp(`(?:^|[：；，,]|但.*)[请切]?(?:${FORBIDDING})|(?:${FORBIDDING}).{0,2}$|除.*外`);
 
