@@ -1,4 +1,4 @@
-import { factPieces, withoutBrackets } from '../../../contract/fact-pieces.ts';
+import { factPieces, isCounted, listMembers, withoutBrackets } from '../../../contract/fact-pieces.ts';
 import { factText } from '../../../contract/fact-texts.ts';
 import type { ImageFact, ImageRole } from '../../../contract/image-suite.ts';
 import { rowOf } from './rows.ts';
@@ -13,7 +13,7 @@ const TOPICS = {
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
   structure: ['结构'],
   compatibility: ['兼容', '适配', '适用', '适合'],
-  package: ['包装', '清单', '配件', '内容', '赠', '售后', '退换', '质保'],
+  package: ['包装', '清单', '配件', '套装内容', '内容物', '赠', '售后', '退换', '质保'],
   comparison: ['状态对比'],
   notice: [
     '注意',
@@ -60,6 +60,8 @@ export const NAME_FIELD = '商品名称';
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicOf(fact: ImageFact): Topic | undefined {
+  // "特殊用途化妆品：否" names no use.
+  if (/^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
   const topic = TOPIC_ORDER.find(isNamed);
@@ -76,12 +78,15 @@ const TOLD_ELSEWHERE = [...FEATURE_WORDS, NAME_FIELD];
 const FOR_TRADERS =
   /资料|备注|介绍|价|费|订|货|库存|上市|编号|票|是否|代发|加工|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流|厂|公司|供应|店铺|链接|联系|电话|微信/;
 
-/** Sellers name facts as they like. A warning is one under every name, and so are a promise and a measure. */
+/** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {
   const row = rowOf(fact);
   if (!row) return undefined;
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
   if (isForbidden(row)) return 'notice';
+  // That of a book is something else.
+  if (fact.field.includes('内容') && factPieces(fact.value).flatMap(listMembers).every(isCounted))
+    return 'package';
   if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
   if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
   // "是" and "现代" say too little.
