@@ -80,13 +80,13 @@ const FOR_TRADERS =
 
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {
+  // The contents of a book are something else.
+  if (fact.field.includes('内容') && factPieces(fact.value).flatMap(listMembers).every(isCounted))
+    return 'package';
   const row = rowOf(fact);
   if (!row) return undefined;
   if (/补发|包[换赔]|免费[补换修寄]|找客服/.test(row)) return 'package';
   if (isForbidden(row)) return 'notice';
-  // That of a book is something else.
-  if (fact.field.includes('内容') && factPieces(fact.value).flatMap(listMembers).every(isCounted))
-    return 'package';
   if (/(?<!时)[长宽高厚深径]度?$/.test(fact.field)) return 'dimensions';
   if (/\d\s*[x×*]\s*[\d.]+\s*(?:[mc]m|[厘毫]?米)/i.test(row)) return 'dimensions';
   // "是" and "现代" say too little.
