@@ -60,11 +60,11 @@ export const NAME_FIELD = '商品名称';
 
 /** What a fact is about. Care and limits are only told, so "储存方法" is no step. */
 export function topicOf(fact: ImageFact): Topic | undefined {
-  // "特殊用途化妆品：否" names no use.
-  if (/^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
   const isNamed = (topic: Topic) => isAbout(fact, TOPICS[topic]);
   if (isNamed('notice') || isForbidden(fact.field)) return 'notice';
   const topic = TOPIC_ORDER.find(isNamed);
+  // "特殊用途化妆品：否" names no use.
+  if (topic === 'usage' && /^(?:不?是|否|有|无)$/.test(factText(fact.value))) return undefined;
   // "适用面料" isn't what the product is made of.
   if (topic === 'material' && fact.field.startsWith('适')) return 'compatibility';
   if (topic === 'steps') return topicOfWays(fact);
