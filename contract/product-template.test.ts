@@ -16,6 +16,7 @@ test('a unit belongs to the number before it, and counts the goods otherwise', (
     ['10', '双', '', '10 双', '3装'],
     ['1.8', '套', '', '1.8', '3套装'],
     ['透明 苹果15', '个', '', '透明 苹果15', '3个装'],
+    ['iPhone 15', '个', '', 'iPhone 15', '3个装'],
   ];
   for (const [specification, unit, quantity_unit, size, pack] of cases) {
     const sku = { specification, unit, quantity_unit, quantity: 3, lid: '' };

@@ -69,10 +69,10 @@ function countsGoods({ specification, unit }: Sized): boolean {
 
 /**
  * Nobody sells 1.8 pieces, and the numbers of clothes and shoes are sizes: "165-170 / 件", "藏青 39 / 双". A number can also
- * belong to a name: "苹果15".
+ * belong to a name: "苹果15" and "iPhone 15".
  */
 function isSize(specification: string, unit: string): boolean {
-  const isName = /\p{L}\d+$/u.test(specification);
+  const isName = /(?:\p{L}|[a-z]{2} )\d+$/iu.test(specification);
   const isRange = /\d\s*[-~—～至]\s*\d+$/.test(specification);
   const isShoe = /(?<![\d.])(?:3[3-9]|4[0-8])$/.test(specification);
   return (
