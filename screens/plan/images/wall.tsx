@@ -50,7 +50,7 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
             </h3>
             <ol data-kind={kind}>
               {own.map(frame => {
-                const title = `${frames.indexOf(frame) + 1} ${frame.name}`;
+                const title = numbered(frames.indexOf(frame) + 1, frame.name);
                 return (
                   <li key={frame.id}>
                     <Frame
@@ -61,7 +61,7 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
                     />
                     <small title={frame.name} aria-hidden>
                       {/* A long name breaks itself rather than leave its number alone. */}
-                      {title.replace(' ', '\u00a0')}
+                      {title.replace(/ (?:· )?/, gap => gap.replaceAll(' ', '\u00a0'))}
                     </small>
                   </li>
                 );
@@ -72,6 +72,11 @@ export function Wall({ frames, countOf, chosen, choose }: Props) {
       })}
     </div>
   );
+}
+
+/** Many SKUs have names that begin with a number as well, such as "24色". */
+function numbered(place: number, name: string): string {
+  return `${place} ${/^\d/.test(name) ? '· ' : ''}${name}`;
 }
 
 interface FrameProps {
