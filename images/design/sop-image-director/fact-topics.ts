@@ -13,7 +13,7 @@ const TOPICS = {
   specification: ['规格', '参数', '含量', '重量', '保质期', '电池'],
   structure: ['结构'],
   compatibility: ['兼容', '适配', '适用', '适合'],
-  package: ['包装', '清单', '配件', '套装内容', '内容物', '赠', '售后', '退换', '质保'],
+  package: ['包装', '清单', '配件', '套装内容', '内容物', '赠', '售后', '退换', '质保', '保修'],
   comparison: ['状态对比'],
   notice: [
     '注意',
@@ -76,7 +76,7 @@ const TOLD_ELSEWHERE = [...FEATURE_WORDS, NAME_FIELD];
 
 /** What a wholesale offer tells traders: its terms, where they may sell, and how to reach the maker. */
 const FOR_TRADERS =
-  /资料|备注|介绍|价|费|订|货|库存|上市|编号|票|是否|代发|加工|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流|厂|公司|供应|店铺|链接|联系|电话|微信/;
+  /资料|备注|介绍|价|(?<!免)费|(?<!装)订|货|库存|上市|编号|票|是否|代发|加工(?!工艺)|定制|贴牌|专利|授权|品牌|平台|地区|进口|出口|跨境|物流|厂|公司|供应|店铺|链接|联系|电话|微信/;
 
 /** Sellers name facts as they like. A warning is one under every name, and so are a promise, a measure and a packing list. */
 function topicOfValue(fact: ImageFact): Topic | undefined {

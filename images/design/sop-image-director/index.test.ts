@@ -192,6 +192,8 @@ test('each fact is on an image that suits it', () => {
     [[fact('f', '安装方式', '免打孔')], '安装方式：免打孔', ['specification']],
     [[fact('f', '特点', '告别涂改液')], '告别涂改液', ['marketing_hero', 'benefit']],
     [[fact('f', '帽檐', '透明，不挡视线')], '帽檐：透明，不挡视线', ['specification']],
+    [[fact('f', '装订', '线装，能摊平')], '装订：线装，能摊平', ['specification']],
+    [[fact('f', '厂家保修', '整机一年')], '厂家保修：整机一年', ['package']],
     [[fact('f', '断了怎么办', '拍照免费补')], '断了怎么办：拍照免费补', ['package']],
     [[fact('f', 'Size', '78×42mm')], 'Size：78×42mm', ['dimensions']],
   ];
