@@ -13,7 +13,8 @@ export function frameTexts(
   return {
     name: skus.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
     words: linesOf(copy).flatMap(line => {
-      if (kind === 'sku') return line.split(/(?: \/)? /);
+      // "iPhone 13 Pro" is one name.
+      if (kind === 'sku') return line.split(/ \/ | (?=\p{Script=Han})|(?<=\p{Script=Han}) /u);
       // What follows a label belongs to it: "适合犬种：泰迪、比熊".
       return line.includes('：') ? line : line.split('、');
     }),
