@@ -28,6 +28,14 @@ export interface ImageProfile {
   poll_interval_ms?: number;
 }
 
+/** By which service and which model a channel makes its images. */
+export type ChannelIdentity = Pick<ImageProfile, 'id' | 'protocol' | 'model'>;
+
+/** Whether a channel is still the one that was chosen: its service and its model can be changed. */
+export function isSameChannel(chosen: ChannelIdentity, channel: ChannelIdentity): boolean {
+  return chosen.id === channel.id && chosen.protocol === channel.protocol && chosen.model === channel.model;
+}
+
 /** A channel in the list of all channels. */
 export interface ImageChannel extends ImageProfile {
   /** Its key is stored. Without one, it can make no images. */

@@ -2,14 +2,12 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
-import type { AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { AdoptedImageProfile, AdoptedVersion, ProductPlanRecord } from '../../contract/product-plan.ts';
 import type { Host } from '../collaborators.ts';
 import { startImagesAfter } from './adopted-images.ts';
 
-const profile = { id: 'own-1', protocol: 'jimeng46_cv', model: 'm1' };
-
 const answers: Record<string, unknown> = {
-  'sop.image_plan': { id: 'plan-1', approval_digest: 'd1', profile: { ...profile, name: '即梦' } },
+  'sop.image_plan': { id: 'plan-1', approval_digest: 'd1' },
   'sop.image_run': { state: 'working' },
 };
 
@@ -29,7 +27,7 @@ function adoption(job: unknown, answered: Record<string, unknown> = answers) {
 
 function adoptedJob(plan: ProductPlanRecord = {}, state = 'pending') {
   const operation_plan = {
-    adopted_version: { image_profile: profile },
+    adopted_version: { image_profile: { id: 'own-1' } as AdoptedImageProfile },
     adopted: { execution_policy: { ai_image_generation: true } },
     image_request_id: 'r1',
     ...plan,
@@ -64,10 +62,9 @@ test('the answer stays unchanged when an adoption starts no images', async () =>
 });
 
 test('a plan stays adopted when the seller declines its images or they fail to start', async () => {
-  const otherModel = { id: 'plan-1', approval_digest: 'd1', profile: { ...profile, model: 'm2' } };
   const cases: [Record<string, unknown>, string, RegExp?][] = [
     [{ 'sop.image_run': { state: 'planned', cancelled: true } }, 'cancelled'],
-    [{ 'sop.image_plan': otherModel }, 'blocked', /图片通道/],
+    [{ 'sop.image_plan': new Error('图片渠道已更换') }, 'blocked', /^图片渠道已更换$/],
     [{ 'sop.image_run': new Error('额度不足') }, 'blocked', /^额度不足$/],
   ];
   for (const [changed, state, error] of cases) {

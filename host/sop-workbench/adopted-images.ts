@@ -1,6 +1,5 @@
 import type { AdoptedProduct, ImageStart, ProductView } from '../../contract/listing-jobs.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { refuse } from '../../platform/refusal.ts';
 import type { Host } from '../collaborators.ts';
 
 type Adopt<P> = (payload: P, host: Host) => AdoptedProduct | Promise<AdoptedProduct>;
@@ -18,20 +17,15 @@ export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   };
 }
 
-/** Uses only the image channel that was chosen when the plan was adopted. */
+/** Only with the image channel that was chosen when the plan was adopted: the images are refused to any other. */
 async function startImages(job: ProductView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
   const { operation_plan: plan, requests = {} } = job.preparation;
-  const profile = plan?.adopted_version?.image_profile;
+  const profile_id = plan?.adopted_version?.image_profile?.id;
   const request = requests[plan?.image_request_id ?? ''];
-  if (!profile || plan?.adopted?.execution_policy?.ai_image_generation !== true) return undefined;
+  if (!profile_id || plan?.adopted?.execution_policy?.ai_image_generation !== true) return undefined;
   if (request?.state !== 'pending') return undefined;
 
-  const profile_id = profile.id;
   const planned = await invoke('sop.image_plan', { id: job.id, request_id: request.id, profile_id });
-  const { id, protocol, model } = planned.profile;
-  if (id !== profile_id || protocol !== profile.protocol || model !== profile.model)
-    throw refuse('图片通道在方案采用后已变更，请核对通道后手动开始生成图片');
-
   const { id: plan_id, approval_digest } = planned;
   const run = await invoke('sop.image_run', { plan_id, approval_digest });
   return { plan_id, profile_id, state: run.cancelled ? 'cancelled' : run.state };

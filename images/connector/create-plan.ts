@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
-import type { ImageProfile } from '../../contract/image-profiles.ts';
+import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
 import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { isQualification } from '../../contract/product-photos.ts';
-import type { AdoptedImageProfile } from '../../contract/product-plan.ts';
 import { currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
@@ -46,26 +45,15 @@ export async function createImagePlan(
   const isOpen = request?.state === 'pending' || request?.state === 'claimed';
   if (request?.module !== 'images' || !isOpen) throw refuse('图片请求不存在、已过期或已有成果');
   const profile = (await connector.channels.list()).find(channel => channel.id === profile_id);
-  requireAdoptedChannel(job.preparation?.operation_plan?.adopted_version?.image_profile, profile_id, profile);
+  const adopted = job.preparation?.operation_plan?.adopted_version?.image_profile;
+  if (adopted && !(profile && isSameChannel(adopted, profile)))
+    throw refuse(`采用方案时选的是图片渠道“${adopted.name}”，它已更换或有改动。请重新采用方案，再开始做图`);
   if (!profile) throw refuse('图片渠道不存在');
   requireOfficialHost(profile);
   const { image_system_version, image_content_version } = request.input;
   if (image_system_version !== 2 || image_content_version !== 3)
     throw refuse(`用模板制作这个商品的图片，${NOT_OPEN_YET}`, 503);
   return createV2ImagePlan({ job, request }, profile, connector);
-}
-
-/** Images are made by the channel that the plan was adopted with. */
-function requireAdoptedChannel(
-  adopted: AdoptedImageProfile | undefined,
-  profile_id: string,
-  profile: ImageProfile | undefined,
-): void {
-  if (!adopted) return;
-  const isSame =
-    adopted.id === profile_id && adopted.protocol === profile?.protocol && adopted.model === profile.model;
-  if (!isSame)
-    throw refuse(`采用方案时选的是图片渠道“${adopted.name}”，它已更换或有改动。请重新采用方案，再开始做图`);
 }
 
 async function createV2ImagePlan(

@@ -255,6 +255,7 @@ test('the first channel makes no more images as soon as the seller has ordered t
   const other = 'other';
   await channels.change(async all => [...all, { ...all[0], id: other } as never]);
   await channels.storeKey(other, 'key');
+  await assert.rejects(suites.plan({ ...wish, profile_id: other }), /重新采用方案/);
   await act('image_workbench', { operation: 'create', image_system_version: 2 });
   const start = { operation: 'start', profile_id: other };
   const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_workbench', start);

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import type { ConnectorPlanView, RejectedSlot } from '../../../contract/image-production.ts';
-import type { ImageChannel } from '../../../contract/image-profiles.ts';
+import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -25,13 +25,11 @@ export function useStart({ id }: OpenProduct): Start | undefined {
   return useSyncExternalStore(starts.subscribe, () => starts.state()[id]);
 }
 
-type Channel = Pick<ImageChannel, 'id' | 'protocol' | 'model'>;
-
 /**
  * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an
  * interruption, the next click goes on from where it stands.
  */
-export function startImages(product: OpenProduct, channel: Channel): Promise<void> {
+export function startImages(product: OpenProduct, channel: ChannelIdentity): Promise<void> {
   return starting(product, async () => {
     const request_id = await orderImages(product, channel);
     if (!request_id) return;
@@ -64,7 +62,7 @@ async function starting(product: OpenProduct, begin: () => Promise<void>): Promi
 }
 
 /** The id of the order. Undefined when the seller has changed their mind, and when it has failed: the page says why. */
-async function orderImages(product: OpenProduct, channel: Channel): Promise<string | undefined> {
+async function orderImages(product: OpenProduct, channel: ChannelIdentity): Promise<string | undefined> {
   const { job } = product.state();
   if (job && isOrderCurrent(product.state()) && isOrderedFrom(channel, job)) return imageOrder(job)?.id;
   if (!(await saveDraft(product))) return undefined;
@@ -82,9 +80,9 @@ async function orderImages(product: OpenProduct, channel: Channel): Promise<stri
 }
 
 /** Images are made by the channel that was chosen when they were ordered, as it was then. */
-function isOrderedFrom({ id, protocol, model }: Channel, { preparation }: PlannedJob): boolean {
+function isOrderedFrom(channel: ChannelIdentity, { preparation }: PlannedJob): boolean {
   const chosen = preparation.operation_plan?.adopted_version?.image_profile;
-  return !chosen || (chosen.id === id && chosen.protocol === protocol && chosen.model === model);
+  return !chosen || isSameChannel(chosen, channel);
 }
 
 /** The seller looks at each word that the law forbids. It may have another meaning there. Undefined when they decline. */

@@ -1,6 +1,6 @@
 import type { ContentOf } from '../../../contract/commands/on-products.ts';
 import type { RuleHit } from '../../../contract/forbidden-words.ts';
-import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import { type ImageProfile, isSameChannel } from '../../../contract/image-profiles.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { asList } from '../../../contract/payload.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
@@ -137,10 +137,9 @@ async function chosenProfile({ body }: Work, { channels }: Services): Promise<Im
 /** Whether the plan was adopted for images of this channel. As long as none was chosen, any is right. */
 function isMadeBy(profile: ImageProfile, { adopted, adopted_version }: ProductPlanRecord): boolean {
   if (keepsImages(adopted)) return false;
-  const { id, protocol, model } = profile;
   const chosen = adopted_version?.image_profile;
-  if (chosen) return chosen.id === id && chosen.protocol === protocol && chosen.model === model;
-  return (adopted?.execution_policy?.image_profile_id ?? id) === id;
+  if (chosen) return isSameChannel(chosen, profile);
+  return (adopted?.execution_policy?.image_profile_id ?? profile.id) === profile.id;
 }
 
 function policyFor(
