@@ -181,6 +181,14 @@ export interface ImageSlot extends Partial<SuiteMarks>, Partial<DesignMarks> {
   dependency_digest?: string;
 }
 
+/** Whether an image can't be made yet, because the seller has to do something. */
+export function isWaiting({
+  needs_input,
+  needs_processing,
+}: Pick<ImageSlot, 'needs_input' | 'needs_processing'>): boolean {
+  return Boolean(needs_input || needs_processing);
+}
+
 /** A picture while a model makes it: an image of the listing, or a part of one. */
 export interface ImageInProduction extends ImageSlot {
   /** The picture is the scene of a card on a marketing image. */

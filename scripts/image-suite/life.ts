@@ -1,8 +1,8 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
-import type { ImageSlot } from '../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting } from '../../contract/image-suite.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
 import { saveAs, saveCurrent } from '../../images/plans/sop-image-plan-library/index.ts';
-import { isWaiting, operate } from '../../images/plans/sop-image-workbench/index.ts';
+import { operate } from '../../images/plans/sop-image-workbench/index.ts';
 import { planning } from '../../workbench/plan/current-skus.ts';
 import { PRODUCTS } from './products.ts';
 import { printChanges, printHeading, printSheet } from './sheet.ts';

@@ -1,10 +1,9 @@
 import { factText } from '../../contract/fact-texts.ts';
 import type { ImageDesign } from '../../contract/image-designs.ts';
 import type { ImageDraft } from '../../contract/image-plans.ts';
-import { type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../contract/image-suite.ts';
 import { directionOf } from '../../images/design/sop-image-director/compositions.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
-import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 
 export function printHeading(text: string): void {
   console.log(`\n${'═'.repeat(60)}\n${text}\n${'═'.repeat(60)}`);

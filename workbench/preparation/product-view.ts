@@ -1,11 +1,11 @@
 import type { Draft } from '../../contract/drafts.ts';
+import { isWaiting } from '../../contract/image-suite.ts';
 import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
 import type { AcceptedReceipt, ProductionRequest } from '../../contract/orders.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
-import { isWaiting } from '../../images/plans/sop-image-workbench/index.ts';
 import {
   effectiveDigest,
   type InputDigests,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import { testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 
 /** What the seller has decided last counts, wherever it was. */

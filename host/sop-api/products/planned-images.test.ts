@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
 import type { Payload } from '../../../contract/commands/index.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import type { DeliveredAsset } from '../../../contract/orders.ts';
 import { build, resolveCountContract } from '../../../images/design/sop-image-director/index.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { freezeSources } from '../../../workbench/sources/sop-source-images.ts';
 import { drawImages, openFilledOrders, reviewImages } from '../test-order.ts';

@@ -16,4 +16,4 @@ export { withEdits } from './seller-edits.ts';
 export { syncBundle } from './summary.ts';
 export { openDraftSources, resolveDraftSources, usablePhotos } from './usable-photos.ts';
 export { validateDraft } from './validate.ts';
-export { isFinished, isWaiting, waitingReason } from './waiting-images.ts';
+export { isFinished, waitingReason } from './waiting-images.ts';

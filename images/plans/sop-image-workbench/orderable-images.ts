@@ -1,10 +1,9 @@
-import { KIND_NAMES } from '../../../contract/image-suite.ts';
+import { isWaiting, KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
 import { contractWithout } from './image-counts.ts';
 import { withDetailItems } from './summary.ts';
-import { isWaiting } from './waiting-images.ts';
 
 type Suite = Pick<ProductPlan, 'images' | 'count_contract' | 'detail_plan' | 'image_system_version'>;
 

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { generalFacts } from '../../../contract/fact-texts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { isSameCopy } from '../../../contract/image-texts.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { contentType, type EvidenceData, validateSlot } from '../../design/sop-image-content-v2/index.ts';
@@ -14,7 +14,7 @@ import { currentValues } from './planned-values.ts';
 import { currentPrompts } from './prompts.ts';
 import { plannedText } from './typed-texts.ts';
 import { usablePhotos } from './usable-photos.ts';
-import { isFinished, isWaiting } from './waiting-images.ts';
+import { isFinished } from './waiting-images.ts';
 
 /** What an image needs, from the greatest update to the smallest. */
 export type Update =

@@ -1,6 +1,5 @@
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
-import { isWaiting } from './waiting-images.ts';
 
 /** What an existing image wants of a fresh plan. */
 export type Wish =

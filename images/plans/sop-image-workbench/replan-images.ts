@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ImageDraft, RefreshFailure } from '../../../contract/image-plans.ts';
-import type { DirectorBundle, ImageSlot } from '../../../contract/image-suite.ts';
+import { type DirectorBundle, type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
@@ -15,7 +15,7 @@ import { successors, type Wish } from './replacements.ts';
 import { layOut } from './template-images.ts';
 import { plannedText, typedTexts } from './typed-texts.ts';
 import { usablePhotos } from './usable-photos.ts';
-import { isFinished, isWaiting } from './waiting-images.ts';
+import { isFinished } from './waiting-images.ts';
 
 /** The images as they would be planned today, or why they can't be. */
 interface FreshPlan extends Partial<Pick<DirectorBundle, 'visual_dna' | 'director'>> {

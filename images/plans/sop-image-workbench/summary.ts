@@ -1,9 +1,14 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ImageSlot, ImageSupport, MissingReason } from '../../../contract/image-suite.ts';
+import {
+  type ImageSlot,
+  type ImageSupport,
+  isWaiting,
+  type MissingReason,
+} from '../../../contract/image-suite.ts';
 import { supportOf } from '../../design/sop-image-content-v2/index.ts';
 import { validateCounts } from '../../design/sop-image-director/index.ts';
-import { isWaiting, lacksSkuPhoto } from './waiting-images.ts';
+import { lacksSkuPhoto } from './waiting-images.ts';
 
 /** Brings what a draft says about all of its images in line with them: the detail plan, and how many can be made. */
 export function syncBundle(draft: ImageDraft, form: DraftForm): ImageDraft {

@@ -12,14 +12,6 @@ export function isFinished({
   return Boolean(frozen || history || accepted) || FINISHED.includes(state);
 }
 
-/** Whether an image can't be made yet, because the seller has to do something. */
-export function isWaiting({
-  needs_input,
-  needs_processing,
-}: Pick<ImageSlot, 'needs_input' | 'needs_processing'>): boolean {
-  return Boolean(needs_input || needs_processing);
-}
-
 /** What the first of the waiting images needs. With the others, the seller decides all at once. */
 export function waitingReason(images: ImageSlot[]): string | undefined {
   const [first, ...others] = images.flatMap(({ needs_processing }) => needs_processing || []);

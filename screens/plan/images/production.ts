@@ -1,5 +1,5 @@
 import type { ConnectorPlanView } from '../../../contract/image-production.ts';
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { usePolled } from '../../kit/polling.ts';
@@ -88,9 +88,4 @@ export function isOrderCurrent(
 function ordered(image: ImageSlot): object[] {
   const { id, copy, scene, manual_theme, reference_ids, style_ref_ids } = image;
   return isWaiting(image) ? [] : [{ id, copy, scene, manual_theme, reference_ids, style_ref_ids }];
-}
-
-/** Whether something is still missing for an image. The others can be made without it. */
-export function isWaiting({ needs_input, needs_processing }: ImageSlot): boolean {
-  return Boolean(needs_input || needs_processing);
 }

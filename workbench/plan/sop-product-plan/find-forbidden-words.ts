@@ -1,9 +1,9 @@
 import { skuValues } from '../../../contract/fact-texts.ts';
 import { ADVERTISING_LAW_RULES, type RuleHit, type RuleWords } from '../../../contract/forbidden-words.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { keepsImages, type ProductPlan } from '../../../contract/product-plan.ts';
 import { ADVERTISING_REGULATOR } from '../../../contract/service-addresses.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 
 const ADVERTISING_RULE_GUIDANCE = `市场监管总局2023绝对化用语执法解读 ${ADVERTISING_REGULATOR}（结合具体语境）`;

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { build } from '../../../images/design/sop-image-content-v2/index.ts';
 import { factsOf, type PlannedProduct, skusOf } from '../../../images/plans/planned-product.ts';
-import { type DraftRequest, isWaiting, operate } from '../../../images/plans/sop-image-workbench/index.ts';
+import { type DraftRequest, operate } from '../../../images/plans/sop-image-workbench/index.ts';
 import { testAttachment, testPlannedProduct } from '../../../images/plans/test-planned-product.ts';
 import { Refusal } from '../../../platform/refusal.ts';
 import { capture } from '../p6-product-plan-dependencies.ts';

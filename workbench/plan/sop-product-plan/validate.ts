@@ -1,7 +1,7 @@
 import { skuLabel } from '../../../contract/drafts.ts';
 import { confirmedFacts } from '../../../contract/fact-texts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
-import type { ContentBundle } from '../../../contract/image-suite.ts';
+import { type ContentBundle, isWaiting } from '../../../contract/image-suite.ts';
 import { TITLE_LENGTH } from '../../../contract/listing-text-limits.ts';
 import { asList, isFilled, isRecord, isTooDeep } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
@@ -10,7 +10,6 @@ import { imageData, type PlannedProduct } from '../../../images/plans/planned-pr
 import { checkPlan } from '../../../images/plans/sop-image-plan-capacity.ts';
 import {
   isFinished,
-  isWaiting,
   resolveDraftSources,
   validateDraft,
 } from '../../../images/plans/sop-image-workbench/index.ts';

@@ -1,12 +1,9 @@
 import { categoryNames, skuLabel } from '../../../contract/drafts.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import type { ProductionInput, ProductionModule } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
-import {
-  isWaiting,
-  orderableImages,
-  waitingReason,
-} from '../../../images/plans/sop-image-workbench/index.ts';
+import { orderableImages, waitingReason } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { assertCurrent, IMAGES_RENEWED } from '../../plan/p6-product-plan-dependencies.ts';
 import { refusalOf } from '../../plan/sop-product-plan/index.ts';

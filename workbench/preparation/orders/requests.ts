@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import type { Sent } from '../../../contract/commands/on-products.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import {
   channelProducer,
   isChannelProducer,
@@ -10,7 +11,6 @@ import {
 } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
-import { isWaiting } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';

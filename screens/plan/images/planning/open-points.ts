@@ -1,6 +1,6 @@
 import { categoryNames } from '../../../../contract/drafts.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import { type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';
@@ -119,7 +119,7 @@ function point(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
 function withoutKind(draft: ImageDraft): OpenPoint[] {
   return (['main', 'detail'] as const).flatMap((needed): OpenPoint[] => {
     const own = draft.images.filter(({ kind }) => kind === needed);
-    const isReady = own.some(({ needs_input, needs_processing }) => !needs_input && !needs_processing);
+    const isReady = own.some(image => !isWaiting(image));
     const text = `还没有可以制作的${KIND_NAMES[needed]}`;
     return isReady ? [] : [{ kind: 'open', text, images: [], way: supplyFacts(own) }];
   });

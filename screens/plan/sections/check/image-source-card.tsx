@@ -1,6 +1,7 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
+import { isWaiting } from '../../../../contract/image-suite.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, imageProgress } from '../../image-progress.ts';
@@ -129,7 +130,7 @@ function namesOf(skus: DraftSku[]): string {
 
 function madeOption({ job, channels }: Editor): Option {
   // Those that lack something are made later.
-  const images = plannedImages(job).filter(image => !image.needs_input && !image.needs_processing);
+  const images = plannedImages(job).filter(image => !isWaiting(image));
   const count = images.length > 0 ? ` ${images.length} 张图片` : '图片';
   const words = images.map(image => imageWords(image).split(/ · |[：、]/)[0] ?? '');
   const shown = [...new Set(words)]
