@@ -48,6 +48,11 @@ export interface ProductionRequest {
   outcome?: string;
 }
 
+/** Whether it is still wanted, and nothing was delivered for it yet. */
+export function isOpenOrder({ state }: Pick<ProductionRequest, 'state'>): boolean {
+  return state === 'pending' || state === 'claimed';
+}
+
 /** What a product is told of finished images. With any other text, “manual_review” means that some have failed their check. */
 export const IMAGES_FINISHED = '图片已做好，待验收';
 

@@ -16,7 +16,7 @@ import { modelOf, needsInput } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 import { bindRights } from './rights-binding.ts';
-import { type Connector, type ImageOrder, readJob } from './surroundings.ts';
+import { type Connector, type ImageOrder, readOpenOrder } from './surroundings.ts';
 
 export interface PlanWish {
   id: string;
@@ -40,20 +40,17 @@ export async function createImagePlan(
 ): Promise<ConnectorPlan> {
   if (!JOB_ID.test(String(id)) || !REQUEST_ID.test(String(request_id)))
     throw refuse('请选择本款明确的图片请求');
-  const job = await readJob(connector, id);
-  const request = job.preparation?.requests?.[request_id];
-  const isOpen = request?.state === 'pending' || request?.state === 'claimed';
-  if (request?.module !== 'images' || !isOpen) throw refuse('图片请求不存在、已过期或已有成果');
+  const order = await readOpenOrder(connector, id, request_id);
   const profile = (await connector.channels.list()).find(channel => channel.id === profile_id);
-  const adopted = job.preparation?.operation_plan?.adopted_version?.image_profile;
+  const adopted = order.job.preparation?.operation_plan?.adopted_version?.image_profile;
   if (adopted && !(profile && isSameChannel(adopted, profile)))
     throw refuse(`采用方案时选的是图片渠道“${adopted.name}”，它已更换或有改动。请重新采用方案，再开始做图`);
   if (!profile) throw refuse('图片渠道不存在');
   requireOfficialHost(profile);
-  const { image_system_version, image_content_version } = request.input;
+  const { image_system_version, image_content_version } = order.request.input;
   if (image_system_version !== 2 || image_content_version !== 3)
     throw refuse(`用模板制作这个商品的图片，${NOT_OPEN_YET}`, 503);
-  return createV2ImagePlan({ job, request }, profile, connector);
+  return createV2ImagePlan(order, profile, connector);
 }
 
 async function createV2ImagePlan(

@@ -7,7 +7,7 @@ import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { thumbnailOf } from '../../platform/thumbnails.ts';
 import { imageDiagnostics, sourceImages } from '../../workbench/sources/sop-source-images.ts';
-import { type Connector, readJob } from './surroundings.ts';
+import { type Connector, readOpenOrder } from './surroundings.ts';
 
 /** The photos of an order as they are now, and why some of them can't be used. */
 export async function sourceImageDiagnostics(
@@ -15,10 +15,7 @@ export async function sourceImageDiagnostics(
   request_id: string,
   connector: Connector,
 ): Promise<SourcePhotos> {
-  const job = await readJob(connector, id);
-  const request = job.preparation?.requests?.[request_id];
-  const isOpen = request?.state === 'pending' || request?.state === 'claimed';
-  if (request?.module !== 'images' || !isOpen) throw refuse('图片请求不存在、已过期或已有成果');
+  const { job, request } = await readOpenOrder(connector, id, request_id);
   const source_images: SourcePhotos['source_images'] = [];
   for (const photo of sourceImages(request.input)) {
     try {

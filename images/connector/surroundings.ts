@@ -1,6 +1,6 @@
 import type { Invoke } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
-import type { ProductionRequest } from '../../contract/orders.ts';
+import { isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -64,6 +64,18 @@ export async function actOn(
   body: object,
 ): Promise<unknown> {
   return service.route('POST', `${JOBS}/${job_id}/${action}`, body);
+}
+
+/** An order whose images aren't there yet. Fails when there is none with this id. */
+export async function readOpenOrder(
+  connector: Pick<Connector, 'service'>,
+  id: string,
+  request_id: string,
+): Promise<ImageOrder> {
+  const job = await readJob(connector, id);
+  const request = job.preparation?.requests?.[request_id];
+  if (request?.module !== 'images' || !isOpenOrder(request)) throw refuse('图片请求不存在、已过期或已有成果');
+  return { job, request };
 }
 
 /** The order of a plan. Undefined when the product has no such order. */

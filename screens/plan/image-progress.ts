@@ -1,4 +1,9 @@
-import { IMAGES_FINISHED, isChannelProducer, type ProgressStatus } from '../../contract/orders.ts';
+import {
+  IMAGES_FINISHED,
+  isChannelProducer,
+  isOpenOrder,
+  type ProgressStatus,
+} from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
@@ -60,7 +65,7 @@ export function stoppedText(reason: string): string {
 /** Undefined when no images are ordered, or when they are delivered already. */
 export function imageProgress(product: Product): ImageProgress | undefined {
   const order = imageOrder(product);
-  if (order?.state !== 'pending' && order?.state !== 'claimed') return undefined;
+  if (!order || !isOpenOrder(order)) return undefined;
   const isHere = areMadeHere(product);
   const count = order.input?.image_plan?.length ?? product.preparation.image_layers?.plan.count ?? 0;
   if (order.state === 'pending')

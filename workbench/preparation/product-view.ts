@@ -1,7 +1,7 @@
 import type { Draft } from '../../contract/drafts.ts';
 import { isWaiting } from '../../contract/image-suite.ts';
 import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
-import type { AcceptedReceipt, ProductionRequest } from '../../contract/orders.ts';
+import { type AcceptedReceipt, isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
@@ -69,10 +69,10 @@ export async function viewProduct(
 
 /** Nobody makes what was ordered for another listing. Only an action stores that. */
 function asOfNow(request: ProductionRequest, digestOf: InputDigests): ProductionRequest {
-  const isPending = request.state === 'pending';
   const isOutdated =
-    (isPending && hasWaitingImages(request)) ||
-    ((isPending || request.state === 'claimed') && effectiveDigest(request) !== digestOf(request.module));
+    isOpenOrder(request) &&
+    ((request.state === 'pending' && hasWaitingImages(request)) ||
+      effectiveDigest(request) !== digestOf(request.module));
   return isOutdated ? { ...request, state: 'stale' } : request;
 }
 

@@ -1,6 +1,6 @@
 import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
-import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import { isOpenOrder, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { isQualification } from '../../contract/product-photos.ts';
 import {
@@ -164,7 +164,7 @@ export function imageDiagnostics(
   const { attachments = [], operation_plan, confirmed } = job.preparation ?? {};
   const confirmedImages = operation_plan?.adopted?.source_images ?? confirmed?.source_images;
   const { product_anchor_images, style_reference_images } = imageSnapshots(confirmedImages ?? []);
-  const eligible = request && isOpen(request) ? sources.filter(({ error }) => !error) : [];
+  const eligible = request && isOpenOrder(request) ? sources.filter(({ error }) => !error) : [];
   return {
     job_id: job.id,
     builder_image_count: attachments.filter(({ dimensions }) => dimensions).length,
@@ -243,10 +243,6 @@ function unknownPhoto() {
   return refuse('图片重分类必须引用当前已上传图片且不能重复', 400);
 }
 
-function isOpen({ state }: ImageOrder): boolean {
-  return state === 'pending' || state === 'claimed';
-}
-
 /** The photos of an order that it doesn't use. */
 function leftOut(
   request: ImageOrder,
@@ -263,7 +259,7 @@ function leftOut(
 }
 
 function whyLeftOut(image: OrderedPhoto, request: ImageOrder, error?: string): string {
-  if (!isOpen(request)) return `request_not_open:${request.state}`;
+  if (!isOpenOrder(request)) return `request_not_open:${request.state}`;
   if (error) return error;
   if (!image.dimensions) return 'missing_dimensions';
   if (!request.input.source_images) return 'not_frozen';

@@ -1,4 +1,5 @@
 import { categoryNames, type DraftForm } from '../../../contract/drafts.ts';
+import { isOpenOrder } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { ImageLayers, PreparationRecord } from '../../../contract/preparation.ts';
 import { keepsImages, type PlanCompletion, type PlanStage } from '../../../contract/product-plan.ts';
@@ -69,8 +70,7 @@ function imageStage(preparation: PreparationRecord, { plan, output }: Partial<Im
   const order = requests[operation_plan?.image_request_id ?? ''];
   if (!order) return '未开始';
   // Nobody works on an order any more that has failed, or that was opened for the product as it was before.
-  const isOpen = order.state === 'pending' || order.state === 'claimed';
-  return isOpen && order.progress?.status !== 'failed' ? '处理中' : '需要处理';
+  return isOpenOrder(order) && order.progress?.status !== 'failed' ? '处理中' : '需要处理';
 }
 
 function imageStep(preparation: PreparationRecord): string {
