@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
 import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
 import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
@@ -18,11 +19,7 @@ import { promptsFor } from './prompts.ts';
 import { bindRights } from './rights-binding.ts';
 import { type Connector, type ImageOrder, readOpenOrder } from './surroundings.ts';
 
-export interface PlanWish {
-  id: string;
-  request_id: string;
-  profile_id: string;
-}
+export type PlanWish = PayloadOf<'sop.image_plan'>;
 
 const JOB_ID = /^[\da-f]{64}$/;
 const REQUEST_ID = /^[\w-]{1,100}$/;

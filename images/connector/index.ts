@@ -1,5 +1,6 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
@@ -9,7 +10,7 @@ import type { ConnectorPlan } from './plan-record.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { recoverPlan } from './recover-plan.ts';
-import { confirmReferenceRights, type RightsConfirmation } from './rights-binding.ts';
+import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
 import { sourceImageDiagnostics } from './source-photos.ts';
 import type { Connector, ConnectorOptions } from './surroundings.ts';
@@ -26,7 +27,7 @@ export interface ImageConnector {
   /** The image that is under way is still finished. */
   pause(id: unknown): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
-  rights: ReturnType<typeof imageRights>;
+  rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
   recover(): Promise<void>;
   /** The plan, as soon as nobody works on it any more. */
@@ -40,7 +41,7 @@ export interface ImageConnector {
 
 export function create(options: ConnectorOptions): ImageConnector {
   const registry = imageRights(options.root);
-  const known = new Map();
+  const known: KnownDigests = new Map();
   const running = new Map<string, Promise<void>>();
   /** The orders whose seller is being asked. */
   const asking = new Set<string>();

@@ -1,3 +1,4 @@
+import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { PlanReference } from '../../contract/image-production.ts';
 import type {
   BoundRight,
@@ -54,13 +55,7 @@ function boundRights(
   });
 }
 
-export interface RightsConfirmation {
-  plan_id: string;
-  approval_digest: string;
-  source_sha256: string;
-  evidence_ref?: string;
-  basis?: string;
-}
+export type RightsConfirmation = PayloadOf<'sop.image_plan_reference_rights_confirm'>;
 
 /** The seller declares that they may use a photo. `isBusy` tells whether somebody works with the plan now. */
 export async function confirmReferenceRights(

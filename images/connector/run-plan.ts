@@ -1,3 +1,4 @@
+import type { PayloadOf } from '../../contract/commands/index.ts';
 import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
@@ -14,11 +15,7 @@ import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record
 import { hasOpenEnds } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
-export interface RunWish {
-  plan_id: string;
-  approval_digest: string;
-  rejected_slots?: RejectedSlot[];
-}
+export type RunWish = PayloadOf<'sop.image_run'>;
 
 /** Whether the plan may begin now, and what the seller should know. */
 export interface Approval {
