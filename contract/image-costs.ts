@@ -3,6 +3,16 @@ import { type ImageSlotState, MOST_RETRIES } from './image-production.ts';
 /** How often something is paid for: at least the first number, and at most the second. */
 export type CostRange = [least: number, most: number];
 
+/** What a run can cost. */
+export interface ExpectedCosts {
+  /** Images that are made. */
+  images: number;
+  /** Paid requests to the image service. */
+  paid: CostRange;
+  /** Paid checks by a model. */
+  checks: CostRange;
+}
+
 /** What the costs of an image depend on. A planned one has neither a picture nor a state. */
 export interface PaidImage {
   id: string;

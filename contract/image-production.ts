@@ -1,3 +1,4 @@
+import type { ExpectedCosts } from './image-costs.ts';
 import type { VisualDna } from './image-designs.ts';
 import type { ImageProfile } from './image-profiles.ts';
 import type { RightsBinding } from './image-rights.ts';
@@ -118,8 +119,7 @@ export interface ConnectorPlanView {
   source_passthrough_slots: number;
   /** How many images were paid so far. One that was made again counts again. */
   paid_images: number;
-  /** The next one takes at least the first number of paid images, and at most the second. */
-  next_run: { images: number; paid: [least: number, most: number]; checks: [least: number, most: number] };
+  next_run: ExpectedCosts;
   references: Pick<PlanReference, 'id' | 'name' | 'role' | 'sku_ids' | 'sha256'>[];
   qualifications: Pick<PlanQualification, 'id' | 'name'>[];
   slots: ConnectorSlotView[];

@@ -1,16 +1,13 @@
-import { type CostRange, isLost, paidRequests, timesMade } from '../../contract/image-costs.ts';
+import {
+  type CostRange,
+  type ExpectedCosts,
+  isLost,
+  paidRequests,
+  timesMade,
+} from '../../contract/image-costs.ts';
 import { type ConnectorPlan, hasPassed } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { isSetReviewed } from './reviews/set-review.ts';
-
-export interface ExpectedCosts {
-  /** Images that are made. */
-  images: number;
-  /** Paid requests to the image service. */
-  paid: CostRange;
-  /** Paid checks by a model. */
-  checks: CostRange;
-}
 
 /** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
 export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] = []): ExpectedCosts {

@@ -5,6 +5,7 @@ import type {
   DiagnosticsEntry,
   DiagnosticsView,
   FailureReason,
+  ReviewJournal,
 } from '../../contract/image-production.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
@@ -25,8 +26,6 @@ export async function planView(
   const failure_reasons = classifyFailureReasons(plan);
   const readiness_blockers = v2PlanIssues(plan);
   const { id, job_id, request_id, profile, slots, qualifications, references, set_qa_attempt } = plan;
-  const { result: _answer, ...attempt } = set_qa_attempt ?? {};
-  const { images, paid, checks } = expectedCosts(plan);
   return {
     ...{ id, job_id, request_id, profile },
     model_info: plan.model_info,
@@ -46,7 +45,7 @@ export async function planView(
     provider_slots: slots.filter(slot => !isPassthrough(slot)).length,
     source_passthrough_slots: slots.filter(isPassthrough).length,
     paid_images: paidImages(plan),
-    next_run: { images, paid, checks },
+    next_run: expectedCosts(plan),
     references: references.map(({ id, name, role, sku_ids, sha256 }) => ({
       id,
       name,
@@ -58,7 +57,7 @@ export async function planView(
     slots: await Promise.all(slots.map(slot => slotView(slot, plan, failure_reasons, connector, thumbnails))),
     content_review: plan.content_review ?? null,
     set_qa: plan.set_qa ?? null,
-    set_qa_attempt: set_qa_attempt ? (attempt as ConnectorPlanView['set_qa_attempt']) : null,
+    set_qa_attempt: set_qa_attempt ? withoutAnswer(set_qa_attempt) : null,
     count_contract: plan.count_contract,
     design_qa_version: plan.design_qa_version,
     visual_dna: plan.visual_dna ?? null,
@@ -68,6 +67,10 @@ export async function planView(
     v2: true,
     replaced_by: plan.replaced_by ?? null,
   };
+}
+
+function withoutAnswer({ result: _answer, ...journal }: ReviewJournal): Omit<ReviewJournal, 'result'> {
+  return journal;
 }
 
 async function slotView(
