@@ -119,7 +119,6 @@ async function createV2ImagePlan(
     design_qa_version: input.design_qa_version ?? null,
     prompt_orchestrator_version: VERSION,
     visual_dna: input.visual_dna,
-    style_references: input.style_references,
     references,
     qualifications: qualificationsOf(request),
     reference_rights_required: false,
@@ -128,12 +127,8 @@ async function createV2ImagePlan(
     created_at: new Date().toISOString(),
     state: isWaiting ? 'needs_review' : 'planned',
     slots,
-    detail_count: slots.filter(({ kind }) => kind === 'detail').length,
     cost_notice: costNotice(profile),
     selection_digest,
-    director: input.director,
-    image_support: input.image_support,
-    lineage_requirement: input.lineage_requirement,
   };
   return plans.add({ ...plan, approval_digest: writtenDigest(plan) });
 }

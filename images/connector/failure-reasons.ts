@@ -1,37 +1,28 @@
-import type { FailureReason, PlanIssue } from '../../contract/image-production.ts';
+import type { FailureReason, ImagePlanState } from '../../contract/image-production.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 
 /** A problem of the product's facts or photos. The seller settles it there, not in the images. */
 const FACT_CODE = /^(sku_|product_primary|standard_hero_primary|detail_fact|t1_.*fact)/;
-const GENERAL_ACTION = 'review_plan';
 
 type Problem = Omit<FailureReason, 'automatic_retry_allowed'>;
 
 /** Why a plan can't go on, and what the seller can do about each reason. */
 export function classifyFailureReasons(plan: ConnectorPlan): FailureReason[] {
-  const { state, failure_reasons = [], slots, error } = plan;
-  if (state === 'accepted') return [];
-  const found = [
-    ...(state === 'ready' ? [] : failure_reasons.map(issue => ofIssue(issue, ''))),
-    ...slots.flatMap(slot => problemsOf(slot, plan)),
-  ];
-  const all = found.length > 0 ? found : stopped(state, error);
-  const seen = new Set<string>();
-  return all
-    .filter(({ slot_id, code }) => {
-      const key = `${slot_id} ${code}`;
-      return !seen.has(key) && seen.add(key);
-    })
-    .map(problem => ({ ...problem, automatic_retry_allowed: false }));
+  if (plan.state === 'accepted') return [];
+  const found = plan.slots.flatMap(slot => problemsOf(slot, plan));
+  return (found.length > 0 ? found : stopped(plan)).map(problem => ({
+    ...problem,
+    automatic_retry_allowed: false,
+  }));
 }
 
-function ofIssue(issue: PlanIssue, slot_id: string): Problem {
+function ofIssue(issue: ConnectorSlot['failure_reasons'][number], slot_id: string): Problem {
   const isFact = FACT_CODE.test(issue.code);
   return {
     ...issue,
-    slot_id: issue.slot_id ?? slot_id,
+    slot_id,
     category: isFact ? 'fact_or_reference' : 'general',
-    next_action: isFact ? 'confirm_facts_and_references' : GENERAL_ACTION,
+    next_action: isFact ? 'confirm_facts_and_references' : 'review_plan',
   };
 }
 
@@ -77,20 +68,25 @@ function problemsOf(slot: ConnectorSlot, { state: planState }: ConnectorPlan): P
   return problems;
 }
 
-/** Nothing else says why it has stopped. */
-function stopped(state: ConnectorPlan['state'], error = ''): Problem[] {
-  const reason = error || '当前图片计划需要人工核对';
-  const next_action = 'review_plan_before_resume';
-  if (state === 'uncertain')
-    return [
-      {
-        ...{ slot_id: '', code: 'execution_result_unknown', category: 'unknown', reason },
-        next_action: 'reconcile_original_provider_attempt',
-      },
-    ];
-  if (state === 'paused')
-    return [{ slot_id: '', code: 'execution_paused', category: 'review', reason, next_action }];
-  if (state === 'manual_review' || state === 'needs_review')
-    return [{ slot_id: '', code: 'manual_review_required', category: 'review', reason, next_action }];
-  return [];
+const PERSON_DECIDES = {
+  code: 'manual_review_required',
+  category: 'review',
+  next_action: 'review_plan_before_resume',
+} as const;
+
+const STOPPED: Partial<Record<ImagePlanState, Pick<Problem, 'code' | 'category' | 'next_action'>>> = {
+  uncertain: {
+    code: 'execution_result_unknown',
+    category: 'unknown',
+    next_action: 'reconcile_original_provider_attempt',
+  },
+  paused: { ...PERSON_DECIDES, code: 'execution_paused' },
+  manual_review: PERSON_DECIDES,
+  needs_review: PERSON_DECIDES,
+};
+
+/** None of its images says why it has stopped. */
+function stopped({ state, error }: ConnectorPlan): Problem[] {
+  const end = STOPPED[state];
+  return end ? [{ ...end, slot_id: '', reason: error || '当前图片计划需要人工核对' }] : [];
 }

@@ -6,7 +6,6 @@ import type {
   ImagePlanState,
   ImageSlotState,
   ModelInfo,
-  PlanIssue,
   PlanQualification,
   PlanReference,
   ReviewJournal,
@@ -21,11 +20,7 @@ import type { ProductionInput } from '../../contract/orders.ts';
 import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
 
 /** How the images of an order are made, and how far each of them is. Nothing else knows it after a restart. */
-export interface ConnectorPlan
-  extends Pick<
-    ProductionInput,
-    'visual_dna' | 'style_references' | 'director' | 'image_support' | 'lineage_requirement'
-  > {
+export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna'> {
   id: string;
   /** The product, and its listing draft. */
   job_id: string;
@@ -51,7 +46,6 @@ export interface ConnectorPlan
   created_at: string;
   state: ImagePlanState;
   slots: ConnectorSlot[];
-  detail_count: number;
   cost_notice: string;
   /** Of the order and the channel: the same choice leads to the same plan. */
   selection_digest: string;
@@ -59,7 +53,6 @@ export interface ConnectorPlan
 
   /** Why it has stopped. */
   error?: string;
-  failure_reasons?: PlanIssue[];
   content_review?: ContentReview;
   pause_requested?: boolean;
   approved_at?: string;

@@ -64,7 +64,6 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     state: 'working',
     approved_at: at,
     error: undefined,
-    failure_reasons: undefined,
     pause_requested: undefined,
     slots: slots.map(slot => agreedTo(slot, rejected, at)),
   }));
