@@ -171,7 +171,6 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
       if (open.length + unjudged.length === MOST_WASTED) break;
     }
   }
-  if (open.length + unjudged.length < MOST_WASTED) await noteContents(id, connector);
   if (open.length > 0) return { state: 'uncertain', error: textOf(open) };
   return unjudged.length > 0 ? { state: 'paused', error: textOf(unjudged) } : undefined;
 }
@@ -203,7 +202,6 @@ async function checkSet(id: string, connector: Connector): Promise<End | undefin
           : slot,
       ),
     }));
-    await noteContents(id, connector);
     return undefined;
   } catch (error) {
     if (!(error instanceof ReviewFailure)) throw error;
@@ -220,18 +218,6 @@ function withIssue(review: SlotReview | undefined, issue: string): SlotReview | 
       checks: { ...review.checks, issues: [...review.checks.issues, issue] },
     }
   );
-}
-
-/** Notes for the whole plan which images have failed. */
-async function noteContents(id: string, { plans }: Connector): Promise<void> {
-  await plans.change(id, ({ slots }) => {
-    const failed = slots.filter(slot => !hasPassed(slot));
-    const issues = failed.map(({ id: slot_id, review }) => {
-      const found = review?.checks.issues ?? [];
-      return { slot_id, issues: found.length > 0 ? [...found] : ['复核未通过'] };
-    });
-    return { content_review: { passed: failed.length === 0, issues, at: new Date().toISOString() } };
-  });
 }
 
 /** Puts failed images aside, with what was wrong with them, and has them made again. */

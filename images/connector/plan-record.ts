@@ -1,6 +1,5 @@
 import type {
   ConnectorAttempt,
-  ContentReview,
   FailureReason,
   ImageAsset,
   ImagePlanState,
@@ -53,7 +52,6 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna'> {
 
   /** Why it has stopped. */
   error?: string;
-  content_review?: ContentReview;
   pause_requested?: boolean;
   approved_at?: string;
   /** The plan that goes on with the images, because the product has changed. */

@@ -2,6 +2,7 @@ import { relative, sep } from 'node:path';
 import type {
   ConnectorPlanView,
   ConnectorSlotView,
+  ContentReview,
   DiagnosticsEntry,
   DiagnosticsView,
   FailureReason,
@@ -12,7 +13,13 @@ import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
 import { slotBinding, v2PlanIssues } from './plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, isPassthrough, isUnanswered } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  hasPassed,
+  isPassthrough,
+  isUnanswered,
+} from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
 
 const NO_LABEL = '图片用途资料缺失';
@@ -55,7 +62,7 @@ export async function planView(
     })),
     qualifications: qualifications.map(({ id, name }) => ({ id, name })),
     slots: await Promise.all(slots.map(slot => slotView(slot, plan, failure_reasons, connector, thumbnails))),
-    content_review: plan.content_review ?? null,
+    content_review: contentReview(slots),
     set_qa: plan.set_qa ?? null,
     set_qa_attempt: set_qa_attempt ? withoutAnswer(set_qa_attempt) : null,
     count_contract: plan.count_contract,
@@ -67,6 +74,19 @@ export async function planView(
     v2: true,
     replaced_by: plan.replaced_by ?? null,
   };
+}
+
+/** Which images haven't passed. Null until the first one was checked. */
+function contentReview(slots: ConnectorSlot[]): ContentReview | null {
+  const times = slots.flatMap(({ review }) => review?.at ?? []);
+  const at = times.toSorted().at(-1);
+  if (!at) return null;
+  const failed = slots.filter(slot => !hasPassed(slot));
+  const issues = failed.map(({ id: slot_id, review }) => {
+    const found = review?.checks.issues ?? [];
+    return { slot_id, issues: found.length > 0 ? found : ['复核未通过'] };
+  });
+  return { passed: failed.length === 0, issues, at };
 }
 
 function withoutAnswer({ result: _answer, ...journal }: ReviewJournal): Omit<ReviewJournal, 'result'> {
