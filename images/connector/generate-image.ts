@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { bytesDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
+import { bytesDigest, currentDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
@@ -18,6 +18,7 @@ import type {
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { numberOf } from './problem-texts.ts';
 import { promptsFor } from './prompts.ts';
 import { recordProviderDiagnostic } from './provider-diagnostic.ts';
 import { providerCategory } from './provider-text.ts';
@@ -25,6 +26,8 @@ import type { Connector } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
+/** In the output directory: the pictures as the service gave them. */
+export const ORIGINALS = 'connector-originals';
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
 /** What became of an image, and whether the others can go on. */
@@ -60,8 +63,24 @@ export async function generateSlotImage(
   }
 }
 
-/** Brings back the file of an image that was changed or deleted since it was made. The engine still has the paid picture. */
-export async function restoreImage(
+/** An image that is there can be deleted or changed by anybody. It comes back for nothing. */
+export async function requireImage(
+  plan: ConnectorPlan,
+  slot: ConnectorSlot,
+  request: ProductionRequest,
+  connector: Connector,
+): Promise<void> {
+  const { path = '', sha256 } = slot.asset ?? {};
+  const file = insideFolder(request.output_directory, path);
+  if ((await currentDigest(file, connector.known)) === sha256) return;
+  await restoreImage(plan, slot, request, connector).catch(cause => {
+    const lost = `第 ${numberOf(slot, plan.slots)} 张图片的文件已被改动或删除，没有恢复成功：${messageOf(cause)}`;
+    throw Object.assign(refuse(`${lost}。也可以在图片规划里修改或删除这一张，再重新做图`), { cause });
+  });
+}
+
+/** The engine still has the paid picture. */
+async function restoreImage(
   plan: ConnectorPlan,
   slot: ConnectorSlot,
   request: ProductionRequest,
@@ -151,7 +170,7 @@ async function keep(
   if (answered_pictures > 1) return unusable(`图片服务给出了 ${answered_pictures} 张图片，不能确定用哪一张`);
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
-  await replaceFile(insideFolder(output_directory, 'connector-originals', name), picture);
+  await replaceFile(insideFolder(output_directory, ORIGINALS, name), picture);
   if (Math.abs(width / height - slot.width / slot.height) > RATIO_TOLERANCE)
     return unusable('生成图片比例与计划不符，不能使用');
 

@@ -87,6 +87,9 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   quality_review_attempt_history?: ReviewJournal[];
 }
 
+/** One whose image is there. */
+export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
+
 /** Whether a request was sent whose result nobody knows. */
 export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
   return state === 'submitting' || state === 'submitted';

@@ -1,10 +1,9 @@
 import { join } from 'node:path';
-import type { ImageAsset } from '../../../contract/image-production.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { insideFolder, replaceFile } from '../../../platform/files.ts';
 import { drawSheet } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { ConnectorSlot } from '../plan-record.ts';
+import type { MadeSlot } from '../plan-record.ts';
 
 /** In pixels. */
 const WIDTH = 960;
@@ -14,7 +13,7 @@ const CELL = 220;
 /** All images of a plan on one sheet, four in a row. It is only for the check, and never delivered. */
 export async function renderContactSheet(
   plan_id: string,
-  slots: (ConnectorSlot & { asset: ImageAsset })[],
+  slots: MadeSlot[],
   output_directory: string,
 ): Promise<{ path: string; data_url: string; slot_ids: string[] }> {
   const pictures: Buffer[] = [];

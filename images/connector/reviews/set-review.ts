@@ -1,18 +1,16 @@
-import type { ImageAsset, ReviewJournal, SetReview } from '../../../contract/image-production.ts';
+import type { ReviewJournal, SetReview } from '../../../contract/image-production.ts';
 import type { ObservedSet, SetReviewContext, SetReviewResult } from '../../../contract/image-reviews.ts';
 import type { ProductionRequest } from '../../../contract/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
-import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import type { ConnectorPlan, MadeSlot } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
 import { askOnce, noted, type ReviewQuestion } from './journal.ts';
 import { OBSERVED_QA_SCHEMA_VERSION, plannedDesign } from './slot-review.ts';
-
-type FinishedSlot = ConnectorSlot & { asset: ImageAsset };
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
 
@@ -42,7 +40,7 @@ export async function reviewImageSet(
   connector: Connector,
 ): Promise<SetReview> {
   const { plans } = connector;
-  const slots = plan.slots as FinishedSlot[];
+  const slots = plan.slots as MadeSlot[];
   const main = slots.map(mainPhotoId).find(id => id);
   const anchor = sourceImages(input).find(({ asset_id }) => asset_id === main);
   if (!anchor) throw refuse('套图复核缺少全局主锚点');
@@ -119,7 +117,7 @@ function readAnswer(
 
 function describe(
   { id, design_qa_version, count_contract }: ConnectorPlan,
-  slots: FinishedSlot[],
+  slots: MadeSlot[],
 ): SetReviewContext['image_plan'] {
   const designs = slots.map(plannedDesign);
   return {

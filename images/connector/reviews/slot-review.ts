@@ -10,7 +10,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
 import { referencesForSlot } from '../../design/sop-product-anchors.ts';
 import { slotBinding } from '../plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import type { ConnectorPlan, ConnectorSlot, MadeSlot } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
@@ -19,15 +19,13 @@ import { askOnce, noted, type ReviewRecord } from './journal.ts';
 export const OBSERVED_QA_SCHEMA_VERSION = 2;
 const CLAIMS_QA_SCHEMA_VERSION = 3;
 
-type ImageWithFile = ConnectorSlot & { asset: ImageAsset };
-
 /**
  * Lets a model compare an image with the product's photos, its texts and its SKU. Images with many photos are compared group
  * by group. Fails with a `ReviewFailure` when there is no verdict.
  */
 export async function reviewSlotQuality(
   plan: ConnectorPlan,
-  slot: ImageWithFile,
+  slot: MadeSlot,
   request: ProductionRequest,
   connector: Connector,
 ): Promise<SlotReview> {

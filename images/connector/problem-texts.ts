@@ -1,0 +1,42 @@
+import { isLost } from '../../contract/image-costs.ts';
+import { MOST_RETRIES } from '../../contract/image-production.ts';
+import type { ConnectorSlot } from './plan-record.ts';
+
+/** What is wrong with an image, which the seller knows by its place. */
+export interface Problem {
+  number: number;
+  error: string;
+}
+
+/** The place of an image among all of its plan, as the seller sees it. */
+export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[]): number {
+  return slots.findIndex(slot => slot.id === id) + 1;
+}
+
+/** Images with the same problem share a sentence. */
+export function problemText(problems: Problem[]): string {
+  return [...Map.groupBy(problems, ({ error }) => error)]
+    .map(([error, same]) => `第 ${same.map(({ number }) => number).join('、')} 张：${error}`)
+    .join('；');
+}
+
+/** Of images that don't fit those that were made again. */
+export function oddText(odd: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  return `第 ${numbersOf(odd, slots)} 张和重做的图片不一致。继续做图会重做这些图片，开始前会再问费用`;
+}
+
+/** Of those that are still wrong after all their tries, and of those that were paid for nothing. */
+export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  const lost = slots
+    .filter(isLost)
+    .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+  const reasons = [
+    failed.length > 0 && `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    problemText(lost),
+  ];
+  return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
+}
+
+function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+  return some.map(slot => numberOf(slot, slots)).join('、');
+}
