@@ -1,4 +1,4 @@
-import { Alert } from 'antd';
+import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { isLost } from '../../../../contract/image-costs.ts';
 import {
@@ -32,93 +32,83 @@ interface Props {
 
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
-  const [inDialog, openDialog] = useState(false);
-  // The run after which the seller has changed the channel. The next one can be refused again.
-  const [settled, settle] = useState<string | null>('');
-  const { state, error, slots, set_qa, approved_at } = plan;
+  const { state, error, approved_at } = plan;
   if (isOutdated)
     return (
-      <Alert
-        className="alert-line"
-        type="warning"
-        showIcon
+      <Notice
         title="商品资料有改动"
         description="这些图片不再继续制作，做好的都保留着。请按新资料重新开始做图。"
       />
     );
   if (state === 'needs_review' || (!view.isReadyToMake && state !== 'working'))
-    return (
-      <>
-        {view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
-          <Alert
-            key={`${code} ${slot_id} ${sku_id} ${reason}`}
-            className="alert-line"
-            type="warning"
-            showIcon
-            title={reason}
-            description={action}
-            action={
-              <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
-                去补资料
-              </ActionButton>
-            }
-          />
-        ))}
-      </>
-    );
-  const numbers = (text: string, isMeant = (_: ConnectorSlotView) => true) =>
-    slots
-      .flatMap((slot, index) => (pictureState(plan, slot).text === text && isMeant(slot) ? index + 1 : []))
-      .join('、');
-  if (state === 'uncertain') {
-    const missing = numbers('待核对', ({ asset }) => !asset);
-    const checked = numbers('待核对');
-    return (
-      <Alert
-        className="alert-line"
-        type="warning"
-        showIcon
-        title="生成结果未知，已停止后续调用"
-        description={
-          missing
-            ? `第 ${missing} 张可能已经扣费，不会自动重新制作。做好的都保留着。`
-            : `${checked ? `第 ${checked} 张` : '整套图片'}的检查结果未知，可能已经计费。图片都已保留。`
+    return view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
+      <Notice
+        key={`${code} ${slot_id} ${sku_id} ${reason}`}
+        title={reason}
+        description={action}
+        action={
+          <ActionButton size="small" onClick={() => void navigate('plan-basic')}>
+            去补资料
+          </ActionButton>
         }
       />
-    );
-  }
-  if (state === 'manual_review') {
-    const failed = numbers('未通过');
-    const passed = view.counts.completed;
-    return (
-      <Alert
-        className="alert-line"
-        type="warning"
-        showIcon
-        title={
-          passed < slots.length
-            ? `${passed} 成功 · ${slots.length - passed} 未通过`
-            : '每张图片都通过了，整套没有通过检查'
-        }
-        description={
-          failed && !slots.some(isLost)
-            ? passed > 0
-              ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
-              : `都已重做 ${MOST_RETRIES} 次。点开图片可以看原因。`
-            : (!failed && set_qa?.issues.join('；')) || userErrorText(error)
-        }
-      />
-    );
-  }
-  if (state !== 'paused' || !error) return null;
+    ));
+  if (state === 'uncertain')
+    return <Notice title="生成结果未知，已停止后续调用" description={openText(plan)} />;
+  if (state === 'manual_review') return <Notice {...failedTexts(plan, view.counts.completed)} />;
+  return state === 'paused' && error ? <Paused error={error} run={approved_at} /> : null;
+}
+
+function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
+  return <Alert className="alert-line" type="warning" showIcon {...texts} />;
+}
+
+/** What nobody knows the end of. */
+function openText(plan: ConnectorPlanView): string {
+  const missing = numbersOf(plan, '待核对', ({ asset }) => !asset);
+  if (missing) return `第 ${missing} 张可能已经扣费，不会自动重新制作。做好的都保留着。`;
+  const checked = numbersOf(plan, '待核对');
+  return `${checked ? `第 ${checked} 张` : '整套图片'}的检查结果未知，可能已经计费。图片都已保留。`;
+}
+
+function failedTexts(plan: ConnectorPlanView, passed: number): { title: string; description: string } {
+  const { slots, set_qa, error } = plan;
+  const failed = numbersOf(plan, '未通过');
+  return {
+    title:
+      passed < slots.length
+        ? `${passed} 成功 · ${slots.length - passed} 未通过`
+        : '每张图片都通过了，整套没有通过检查',
+    description:
+      failed && !slots.some(isLost)
+        ? passed > 0
+          ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
+          : `都已重做 ${MOST_RETRIES} 次。点开图片可以看原因。`
+        : (!failed && set_qa?.issues.join('；')) || userErrorText(error),
+  };
+}
+
+/** The numbers of the images that are in a state, such as "2、5". */
+function numbersOf(
+  plan: ConnectorPlanView,
+  state: string,
+  isMeant = (_: ConnectorSlotView): boolean => true,
+): string {
+  return plan.slots
+    .flatMap((slot, index) => (pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : []))
+    .join('、');
+}
+
+/** `run` is when the run has begun that was stopped. */
+function Paused({ error, run }: { error: string; run: string | null }) {
+  const [inDialog, openDialog] = useState(false);
+  // The run after which the seller has changed the channel. The next one can be refused again.
+  const [settled, settle] = useState<string | null>('');
   const [, step] = CHANNEL_STEPS.find(([words]) => error.includes(words)) ?? [];
-  const isSettled = step !== undefined && settled === approved_at;
+  const isSettled = step !== undefined && settled === run;
   return (
     <>
-      <Alert
-        className="alert-line"
-        type="warning"
-        showIcon
+      <Notice
         title="做图停了下来"
         description={isSettled ? '图片渠道已保存，可以继续做图。' : stoppedText(error)}
         action={
@@ -134,7 +124,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         open={inDialog}
         onClose={() => openDialog(false)}
         onSaved={() => {
-          settle(approved_at);
+          settle(run);
           void readImageChannels();
         }}
       />
