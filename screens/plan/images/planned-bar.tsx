@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
 import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../../contract/image-production.ts';
+import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
@@ -44,8 +45,6 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
   const wanted = images.filter(image => !isWaiting(image));
   const { paid } = paidRequests(wanted);
   const isClosed = !state.editable && !state.work;
-  // Only designed images can be made. Planned anew, they are.
-  const isOld = images.length > 0 && editedDraft(state)?.image_system_version !== 2;
 
   if (isOrderCurrent(state)) {
     const progress = imageProgress(job);
@@ -80,17 +79,7 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
     channel?.price_note?.trim(),
     `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
   ];
-  const obstacle = isClosed
-    ? '商品已开始上架，不能再做图'
-    : wanted.length === 0
-      ? '每张图片都缺资料，请先补齐'
-      : !channel
-        ? channels.failure
-          ? '图片渠道没有读取成功'
-          : '请先选择图片渠道'
-        : isOrderCurrent(state)
-          ? ''
-          : openQuestion(editor);
+  const obstacle = obstacleTo(images, channel, editor);
   return (
     <SuiteBar
       choice={choice}
@@ -115,8 +104,8 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
       <ImageStep
         icon={<PictureOutlined />}
         loading={start !== undefined}
-        disabled={obstacle !== '' || isOld || state.work !== null}
-        disabledReason={isOld ? '这是旧版图片规划，请先重新规划' : obstacle || '正在处理，请稍候'}
+        disabled={obstacle !== ''}
+        disabledReason={obstacle}
         onClick={() => channel && void startImages(product, channel).then(follow)}
       >
         开始做图
@@ -125,10 +114,21 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
   );
 }
 
-/** What the seller has to say before images are ordered. */
-function openQuestion(editor: Editor): string {
-  if (!categoryNames(editor.job.form).every(Boolean)) return '请先选择完整的三级类目';
-  return isQualificationOpen(editor) ? '请先回答这个类目是否需要资质' : '';
+/** Why the images can't be started now. Empty when they can. */
+function obstacleTo(images: readonly ImageSlot[], channel: ImageChannel | undefined, editor: Editor): string {
+  const { job, state, channels } = editor;
+  // Only designed images can be made. Planned anew, they are.
+  if (images.length > 0 && editedDraft(state)?.image_system_version !== 2)
+    return '这是旧版图片规划，请先重新规划';
+  if (!state.editable && !state.work) return '商品已开始上架，不能再做图';
+  if (images.every(isWaiting)) return '每张图片都缺资料，请先补齐';
+  if (!channel) return channels.failure ? '图片渠道没有读取成功' : '请先选择图片渠道';
+  if (!isOrderCurrent(state)) {
+    // The seller has to say this before images are ordered.
+    if (!categoryNames(job.form).every(Boolean)) return '请先选择完整的三级类目';
+    if (isQualificationOpen(editor)) return '请先回答这个类目是否需要资质';
+  }
+  return state.work ? '正在处理，请稍候' : '';
 }
 
 /** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */
