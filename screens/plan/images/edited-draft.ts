@@ -7,6 +7,9 @@ import type { OpenProduct, PlannedJob, ProductState } from '../open-product/inde
 /** Where the page shows how a change of the planned images has ended. */
 export const SUITE_PLACE = 'images.suite';
 
+/** Asks for images that are designed. */
+export const DESIGNED = { image_system_version: 2 } as const;
+
 /** What the seller can change for all planned images together. */
 const SETTINGS = [
   'material_selection',

@@ -5,7 +5,7 @@ import { categoryNames } from '../../../contract/drafts.ts';
 import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../../contract/image-production.ts';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
-import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
+import { isWaiting } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
@@ -27,7 +27,6 @@ const LAST_CHANNEL = 'plan.image-channel';
 
 interface Props {
   editor: Editor;
-  images: readonly ImageSlot[];
   /** Images were made already, as the product and its plan were before. */
   hasMade: boolean;
   /** Goes back to the images that were ordered before. Missing when they can't be finished any more. */
@@ -37,12 +36,12 @@ interface Props {
 }
 
 /** What the planned images can cost, and the click that has them made. */
-export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props) {
+export function PlannedBar({ editor, hasMade, toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const start = useStart(product);
   const { channel, choice } = useChannel(editor);
   const [inDialog, openDialog] = useState(false);
-  const wanted = images.filter(image => !isWaiting(image));
+  const wanted = editedDraft(state)?.images.filter(image => !isWaiting(image)) ?? [];
   const { paid } = paidRequests(wanted);
   const isClosed = !state.editable && !state.work;
 
@@ -79,7 +78,7 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
     channel?.price_note?.trim(),
     `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
   ];
-  const obstacle = obstacleTo(images, channel, editor);
+  const obstacle = obstacleTo(editor, channel);
   return (
     <SuiteBar
       choice={choice}
@@ -115,11 +114,11 @@ export function PlannedBar({ editor, images, hasMade, toOrdered, follow }: Props
 }
 
 /** Why the images can't be started now. Empty when they can. */
-function obstacleTo(images: readonly ImageSlot[], channel: ImageChannel | undefined, editor: Editor): string {
+function obstacleTo(editor: Editor, channel: ImageChannel | undefined): string {
   const { job, state, channels } = editor;
+  const { images = [], image_system_version } = editedDraft(state) ?? {};
   // Only designed images can be made. Planned anew, they are.
-  if (images.length > 0 && editedDraft(state)?.image_system_version !== 2)
-    return '这是旧版图片规划，请先重新规划';
+  if (images.length > 0 && image_system_version !== 2) return '这是旧版图片规划，请先重新规划';
   if (!state.editable && !state.work) return '商品已开始上架，不能再做图';
   if (images.every(isWaiting)) return '每张图片都缺资料，请先补齐';
   if (!channel) return channels.failure ? '图片渠道没有读取成功' : '请先选择图片渠道';

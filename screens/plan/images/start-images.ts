@@ -8,7 +8,7 @@ import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { imageOrder } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
-import { draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
+import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
 import { isOrderCurrent } from './production.ts';
 
 /** What happens between the click and the first image. */
@@ -71,7 +71,7 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
   const answer = await product.act(
     'sop.preparation_image_workbench',
     {
-      ...{ operation: 'start', image_system_version: 2, profile_id: channel.id, confirmed_rule_hits },
+      ...{ operation: 'start', profile_id: channel.id, confirmed_rule_hits, ...DESIGNED },
       ...draftContent(product.state()),
     },
     { place: SUITE_PLACE, saves: ['image_draft'] },

@@ -5,10 +5,7 @@ import { ActionModal, useFocusAfter } from '../../../kit/actions/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
-import { draftContent } from '../edited-draft.ts';
-
-/** Asks for images that are designed. */
-export const DESIGNED = { image_system_version: 2 } as const;
+import { DESIGNED, draftContent } from '../edited-draft.ts';
 
 interface Props {
   product: OpenProduct;

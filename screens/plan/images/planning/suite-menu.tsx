@@ -6,8 +6,8 @@ import { StatusTag } from '../../../kit/tones.tsx';
 import { readImageChannels } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { draftContent, editedDraft, SUITE_PLACE } from '../edited-draft.ts';
-import { DESIGNED, SaveAsDialog } from './save-as-dialog.tsx';
+import { DESIGNED, draftContent, editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { SaveAsDialog } from './save-as-dialog.tsx';
 
 /** What is rarely done with planned images. */
 export function SuiteMenu({ product }: { product: OpenProduct }) {

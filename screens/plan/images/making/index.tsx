@@ -1,0 +1,129 @@
+import { useState } from 'react';
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
+import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { isWaiting } from '../../../../contract/image-suite.ts';
+import { isMainPhoto } from '../../../../contract/product-photos.ts';
+import { Card } from '../../../kit/page/index.ts';
+import { StatusTag } from '../../../kit/tones.tsx';
+import { imageOrder } from '../../image-source.ts';
+import { distinctNames } from '../../photos/sku-names.ts';
+import { useProductPhotos } from '../../photos/small-pictures.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+import type { SectionProps } from '../../sections/section.ts';
+import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { FoldButton } from '../fold-button.tsx';
+import { ImageDrawer } from '../image-drawer.tsx';
+import { Notices } from '../notices.tsx';
+import { lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
+import { isOrderCurrent, type Production } from '../production.ts';
+import { Wall, type WallFrame } from '../wall.tsx';
+import { ProductionDetails } from './details.tsx';
+import type { ImagePlanView } from './image-plan-view.ts';
+import { MadeImage, OneMoreTry } from './made-image.tsx';
+import { frameOf, pictureState } from './picture-state.ts';
+import { StoppedNotice } from './stopped-notice.tsx';
+
+export { ProductionBar } from './bar.tsx';
+export { deriveImagePlanView } from './image-plan-view.ts';
+
+interface Props extends SectionProps {
+  editor: Editor;
+  plan: ConnectorPlanView;
+  view: ImagePlanView;
+  production: Production;
+}
+
+/** The ordered images. Each one fills its frame as soon as it is there, and nothing moves. */
+export function SuiteInProduction({ editor, plan, view, production, ...props }: Props) {
+  const { job, state } = editor;
+  const { product, navigate } = props;
+  const { plans = [], pictures } = production;
+  const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
+  const [opened, openPlan] = useState<boolean>();
+  const isPlanOpen = opened ?? !isOrderCurrent(state);
+  const [areDetailsOpen, openDetails] = useState(false);
+  const { kind: lastClick = 'success' } = state.outcomes[SUITE_PLACE] ?? {};
+  // Why the last click has failed is newer than why the images have stopped.
+  const hasFailed = lastClick !== 'success';
+  const on = (wall: 'planned' | 'made') => ({
+    chosen: chosen?.wall === wall ? chosen.id : undefined,
+    choose: (id?: string) => choose({ wall, id }),
+  });
+  const made = on('made');
+  const slot = plan.slots.find(({ id }) => id === made.chosen);
+  const photo = useProductPhotos(product, job)?.find(isMainPhoto)?.data_url;
+  const skus = distinctNames(job.form.skus ?? []);
+  const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
+  const lacks = lacksText(editedDraft(state));
+  const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
+  return (
+    <Card
+      title="图片生产与验收"
+      note={
+        <>
+          模型 / 生产状态 <StatusTag kind={view.state.kind}>{view.state.text}</StatusTag>
+          {plan.total}张<span>生产结果与验收</span>
+          <span className="suite-result">{resultText(plan, view)}</span>
+        </>
+      }
+      actions={
+        <div className="fold-buttons">
+          <FoldButton
+            name="图片规划"
+            note={lacks && <StatusTag kind="warning">{lacks}</StatusTag>}
+            isOpen={isPlanOpen}
+            open={openPlan}
+          />
+          <FoldButton name="制作明细" isOpen={areDetailsOpen} open={openDetails} />
+        </div>
+      }
+    >
+      <Notices editor={editor} />
+      {!(plan.state === 'paused' && hasFailed) && (
+        <StoppedNotice {...{ plan, view, navigate }} isOutdated={imageOrder(job)?.state === 'stale'} />
+      )}
+      {isPlanOpen && (
+        <section className="suite-opened" aria-label="图片规划">
+          <SuiteVersions product={product} />
+          <PlannedSuite {...props} {...on('planned')} job={job} />
+        </section>
+      )}
+      {areDetailsOpen && <ProductionDetails {...{ plan, view, plans, frames }} />}
+      <Wall {...made} frames={frames} countOf={own => `${countMade(own)}/${own.length}`} />
+      <ImageDrawer
+        {...made}
+        frames={frames}
+        tag={<StatusTag kind={kind}>{text}</StatusTag>}
+        footer={text === '未通过' && <OneMoreTry plan={plan} />}
+      >
+        {slot && <MadeImage {...{ product, plan, slot }} picture={pictures.get(slot.id)} />}
+      </ImageDrawer>
+    </Card>
+  );
+}
+
+const NOT_MADE = { text: '待生成', kind: 'neutral' } as const;
+
+/** What the planned images lack that weren't ordered for that reason. */
+function lacksText(draft?: ImageDraft): string {
+  const waiting = draft?.images.filter(isWaiting) ?? [];
+  const { length } = waiting;
+  if (!draft || length === 0) return '';
+  return waiting.every(image => lackOf(image, draft) === '缺照片')
+    ? `${length} 个SKU缺照片`
+    : `${length} 张待补齐`;
+}
+
+function countMade(frames: WallFrame[]): number {
+  return frames.filter(({ isMade }) => isMade).length;
+}
+
+function resultText(
+  { state, total, remaining }: ConnectorPlanView,
+  { counts: { completed } }: ImagePlanView,
+): string {
+  const left = total - completed;
+  if (state === 'manual_review' && left > 0) return `${completed}张已完成 · ${left}张待处理`;
+  if (remaining > 0) return `${total - remaining}张已完成 · ${remaining}张待生成`;
+  return left === 0 ? `${total}张已完成` : `${completed}张已通过 · ${left}张待检查`;
+}
