@@ -60,9 +60,4 @@ test('what the seller has to settle is listed once, and not any more when the im
     ['标准主图', '详情图', 'SKU图'],
   );
   assert.deepEqual(deriveImagePlanView(planOf(slots, { ...plan, state: 'accepted' })).pending, []);
-
-  // The counts were agreed on when the images were ordered.
-  const mismatch = { failure_reasons: [reason('v2_count_mismatch', '', '少了一张')] };
-  assert.equal(deriveImagePlanView(planOf(slots, plan)).isReadyToMake, true);
-  assert.equal(deriveImagePlanView(planOf(slots, mismatch)).isReadyToMake, false);
 });

@@ -18,8 +18,6 @@ export interface ImagePlanView {
   groups: ImageGroup[];
   /** What the seller has to settle, each thing once. */
   pending: PendingItem[];
-  /** Nothing that the seller has to settle first keeps the images from being made. */
-  isReadyToMake: boolean;
 }
 
 export type Bucket = 'planned' | 'processing' | 'ready' | 'needs_review' | 'unknown' | 'completed';
@@ -73,14 +71,6 @@ const GROUPS: [name: string, has: (slot: ConnectorSlotView) => boolean][] = [
   ['其他主图', () => true],
 ];
 
-/** Each of them keeps all images from being made. */
-const SUITE_CODES = [
-  'v2_count_mismatch',
-  'v2_total_mismatch',
-  'v2_role_binding_missing',
-  'v2_role_design_missing',
-];
-
 const ACTIONS: Record<string, string> = {
   sku_anchor_missing: '为这个SKU选一张照片',
   sku_reference_missing: '为这个SKU选一张照片',
@@ -98,7 +88,6 @@ const USUAL_ACTION = '核对图片规划';
 
 export function deriveImagePlanView(plan: ConnectorPlanView): ImagePlanView {
   const { slots, state } = plan;
-  const pending = pendingItems(plan);
   const blocked = new Set(plan.readiness_blockers.map(({ slot_id }) => slot_id));
   const bucketOf = (slot: ConnectorSlotView) => bucketIn(plan, slot, blocked);
   return {
@@ -112,8 +101,7 @@ export function deriveImagePlanView(plan: ConnectorPlanView): ImagePlanView {
         retries: own.reduce((sum, { quality_retries }) => sum + quality_retries, 0),
       };
     }).filter(({ total }) => total > 0),
-    pending,
-    isReadyToMake: plan.generation_ready && !pending.some(({ code }) => SUITE_CODES.includes(code)),
+    pending: pendingItems(plan),
   };
 }
 

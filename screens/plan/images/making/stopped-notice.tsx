@@ -40,7 +40,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         description="这些图片不再继续制作，做好的都保留着。请按新资料重新开始做图。"
       />
     );
-  if (state === 'needs_review' || (!view.isReadyToMake && state !== 'working'))
+  if (state === 'needs_review' || (!plan.generation_ready && state !== 'working'))
     return view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
       <Notice
         key={`${code} ${slot_id} ${sku_id} ${reason}`}
