@@ -11,7 +11,7 @@ import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { requireImage } from './generate-image.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { hasOpenEnds } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 
@@ -105,17 +105,16 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
-  const awaited = others.filter(({ state }) => state === 'working').flatMap(({ slots }) => slots);
-  const isAwaited = ({ asset, content_digest }: ConnectorSlot) =>
-    !asset && awaited.some(slot => slot.state === 'submitting' && slot.content_digest === content_digest);
-  if (plan.slots.some(isAwaited)) throw refuse('有一张图片还在按原来的规划制作，请等它做完，再开始做图');
-  const open = others.flatMap(({ slots }) => slots.filter(({ state }) => state === 'submitting'));
-  const wanted = plan.slots.filter(({ asset }) => !asset);
-  const same = wanted.find(slot => open.some(({ content_digest }) => content_digest === slot.content_digest));
-  if (!same) return;
-  throw refuse(
-    `${nameOf(same)}以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
-  );
+  for (const { state, slots } of others) {
+    const sent = new Set(slots.filter(isUnanswered).map(({ content_digest }) => content_digest));
+    const same = plan.slots.find(({ asset, content_digest }) => !asset && sent.has(content_digest));
+    if (!same) continue;
+    throw refuse(
+      state === 'working'
+        ? '有一张图片还在按原来的规划制作，请等它做完，再开始做图'
+        : `${nameOf(same)}以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
+    );
+  }
 }
 
 /** Among the planned images, an ordered one has another number: those that lack facts stand there, too. */

@@ -26,7 +26,8 @@ export interface ImageProgress {
   advice?: string;
 }
 
-const BEGIN = '请到“商品图片”开始';
+/** The next step for images that are ordered, or can be. */
+export const BEGIN_IMAGES = '请到“商品图片”开始';
 const GO_ON = '请到“商品图片”继续';
 const STOPPED: Record<Exclude<ProgressStatus, 'working'>, Pick<ImageProgress, 'tag' | 'tone' | 'short'>> = {
   paused: { tag: '已暂停', tone: 'warning', short: '做图已暂停' },
@@ -72,7 +73,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
     return isHere
       ? {
           ...{ tag: '待处理', tone: 'warning', short: '还没有开始做图', needsSeller: true },
-          ...{ text: `还没有开始做图，共 ${count} 张图片`, advice: BEGIN },
+          ...{ text: `还没有开始做图，共 ${count} 张图片`, advice: BEGIN_IMAGES },
         }
       : {
           ...{ tag: '等图片', tone: 'info', short: '等做图程序开始', needsSeller: false },

@@ -4,6 +4,7 @@ import { ask } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { PLAN_PLACE } from '../generate-plan.ts';
+import { BEGIN_IMAGES } from '../image-progress.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import { differences } from './differences.ts';
 import { type Editor, settled } from './editor.ts';
@@ -115,10 +116,9 @@ export async function adopt(opened: Editor, goesOn: boolean): Promise<void> {
 
 /** What the seller reads when the images of an adopted plan weren't begun. */
 function withoutImages(start: ImageStart): string | undefined {
-  const goOn = '请到“商品图片”开始';
-  if (start.state === 'cancelled') return `方案已采用，还没有开始做图。${goOn}`;
+  if (start.state === 'cancelled') return `方案已采用，还没有开始做图。${BEGIN_IMAGES}`;
   if (!('error' in start)) return undefined;
-  return `方案已采用，图片生产未启动：${userErrorText(start.error).replace(/。$/, '')}。处理后${goOn}`;
+  return `方案已采用，图片生产未启动：${userErrorText(start.error).replace(/。$/, '')}。处理后${BEGIN_IMAGES}`;
 }
 
 /** Does what needs no decision: the day, the questions to the store, and the check. */
