@@ -74,7 +74,7 @@ export function recordProviderDiagnostic(
   const { category, secrets, response_text, response_hash, parser_error } = failure;
   const field = (value: unknown, most: number) => safeProviderField(value, most, secrets);
   const optional = (value: unknown, most: number) => (value == null ? null : field(value, most));
-  const { host, path } = providerEndpoint(`${profile.base_url}${ARK.imagesPath}`);
+  const endpoint = new URL(`${profile.base_url}${ARK.imagesPath}`);
   const { prompt_budget } = capabilityFor(profile.protocol);
   const inputs = (attempt?.input_images ?? []).map(({ asset_id, role }) => ({ asset_id, role }));
   return {
@@ -86,8 +86,8 @@ export function recordProviderDiagnostic(
     profile_id: profile.id,
     provider: profile.protocol,
     model_id: profile.model,
-    endpoint_host: host,
-    endpoint_path: path,
+    endpoint_host: endpoint.host,
+    endpoint_path: endpoint.pathname,
     http_status: failure.http_status ?? null,
     provider_request_id: field(slot.provider_request_id || failure.provider_request_id, 200),
     provider_code: optional(failure.provider_code, 200),
@@ -114,11 +114,6 @@ export function recordProviderDiagnostic(
     ...(response_hash !== undefined && { response_hash }),
     ...(parser_error !== undefined && { parser_error: field(parser_error, 500) }),
   };
-}
-
-export function providerEndpoint(url: string): { host: string; path: string } {
-  const { host, pathname } = new URL(url);
-  return { host, path: pathname };
 }
 
 function requestedSize(slot: DiagnosedSlot, body?: ProviderFailure['body']) {

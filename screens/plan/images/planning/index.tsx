@@ -28,7 +28,7 @@ import { AdoptedSteps } from './suite-menu.tsx';
 import { SuitePhotos } from './suite-photos.tsx';
 import './planning.css';
 
-export { lackOf, openPoints } from './open-points.ts';
+export { lackOf } from './open-points.ts';
 export { SuiteMenu } from './suite-menu.tsx';
 export { SuiteVersions } from './suite-versions.tsx';
 
