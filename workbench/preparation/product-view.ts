@@ -1,11 +1,11 @@
 import type { Draft } from '../../contract/drafts.ts';
-import { isWaiting } from '../../contract/image-suite.ts';
 import type { ListingJob, ProductView } from '../../contract/listing-jobs.ts';
 import { type AcceptedReceipt, isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
 import type { ImageLayers, ProductOptions } from '../../contract/preparation.ts';
 import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
+import { leftOutImages } from '../../images/plans/sop-image-workbench/index.ts';
 import {
   effectiveDigest,
   type InputDigests,
@@ -105,10 +105,9 @@ async function oneclickLayers(
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {
-  const { images = [], image_system_version } = currentPlan({ preparation });
-  // An order leaves out designed images that wait.
-  const due = images.filter(image => image_system_version !== 2 || !isWaiting(image));
-  const planned = (order?.input.image_plan ?? due).length;
+  const plan = currentPlan({ preparation });
+  const due = (plan.images ?? []).length - leftOutImages(plan).length;
+  const planned = order?.input.image_plan?.length ?? due;
   const accepted = order?.state === 'completed' ? acceptedImages(preparation.receipts, order) : 0;
   return layersOf(preparation, planned, accepted);
 }

@@ -7,7 +7,7 @@ export { withDraftImages, withoutImages } from './draft-images.ts';
 export { reconcileDraft, unplannedImage } from './follow-product.ts';
 export { ownPhotos } from './image-photos.ts';
 export { type DraftRequest, isOutdated, operate } from './operate.ts';
-export { orderableImages } from './orderable-images.ts';
+export { leftOutImages, orderableImages } from './orderable-images.ts';
 export { markDraftStale } from './outdated-images.ts';
 export { currentValues } from './planned-values.ts';
 export { type Planning, promote } from './promote.ts';

@@ -1,4 +1,4 @@
-import { isWaiting, KIND_NAMES } from '../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../contract/image-suite.ts';
 import type { ProductPlan } from '../../../contract/product-plan.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { numbered } from '../../design/sop-image-content-v2/index.ts';
@@ -7,15 +7,20 @@ import { withDetailItems } from './summary.ts';
 
 type Suite = Pick<ProductPlan, 'images' | 'count_contract' | 'detail_plan' | 'image_system_version'>;
 
-/**
- * The plan with the images that can be made now. Designed images don't need each other, so those that wait are ordered as
- * soon as they have what they lack. Fails when no listing could be made with the others.
- */
+/** The images that an order is without. Designed ones don't need each other, so those that wait are made later. */
+export function leftOutImages({
+  images = [],
+  image_system_version,
+}: Pick<Suite, 'images' | 'image_system_version'>): ImageSlot[] {
+  return image_system_version === 2 ? images.filter(isWaiting) : [];
+}
+
+/** The plan with the images that can be made now. Fails when no listing could be made with them. */
 export function orderableImages<Plan extends Suite>(plan: Plan): Plan {
   const { images = [], count_contract } = plan;
-  const waiting = images.filter(isWaiting);
-  if (plan.image_system_version !== 2 || waiting.length === 0) return plan;
-  const ready = images.filter(image => !isWaiting(image));
+  const waiting = leftOutImages(plan);
+  if (waiting.length === 0) return plan;
+  const ready = images.filter(image => !waiting.includes(image));
   for (const needed of ['main', 'detail'] as const) {
     const lacking = waiting.find(({ kind }) => kind === needed);
     if (lacking && !ready.some(({ kind }) => kind === needed))

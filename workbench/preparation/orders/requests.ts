@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import type { Sent } from '../../../contract/commands/on-products.ts';
-import { isWaiting } from '../../../contract/image-suite.ts';
 import {
   channelProducer,
   isChannelProducer,
@@ -11,6 +10,7 @@ import {
 } from '../../../contract/orders.ts';
 import { isFilled } from '../../../contract/payload.ts';
 import type { PreparationStatus } from '../../../contract/preparation.ts';
+import { leftOutImages } from '../../../images/plans/sop-image-workbench/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { effectiveDigest, holds, isConfirmed, moduleInputDigest } from '../digests.ts';
 import { presentRequest, requestFolder } from '../files/index.ts';
@@ -156,8 +156,8 @@ function currentRequest(job: ProductJob, draft: ProductDraft, id: string): Produ
 
 /** Earlier orders had designed images that wait as well, so nobody could make them. The next one is without these. */
 export function hasWaitingImages({ input }: ProductionRequest): boolean {
-  const { image_system_version, image_plan = [] } = input;
-  return image_system_version === 2 && image_plan.some(isWaiting);
+  const { image_system_version, image_plan: images } = input;
+  return leftOutImages({ images, image_system_version }).length > 0;
 }
 
 /** The seller has chosen another channel since. When they choose the earlier one again, its order goes on. */
