@@ -3,17 +3,14 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { CommandType } from '../../contract/commands/index.ts';
 import type { ExecutionPolicy } from '../../contract/product-plan.ts';
-import { openProposal } from './test-plan.ts';
+import { openProposal, WHOLE_POLICY } from './test-plan.ts';
 import { type Between, PIXEL } from './test-service.ts';
 
 /** The listing keeps the images that are in its draft, and gets its publish tasks. */
 export const BY_ITSELF: ExecutionPolicy = {
-  ai_image_generation: false,
+  ...WHOLE_POLICY,
   publish_mode: 'auto',
   auto_task_generation: true,
-  retry_policy: { max_attempts: 1 },
-  inventory_policy: { mode: 'frozen' },
-  exception_policy: { mode: 'pause_for_review' },
 };
 /** Both may reach a store. */
 export const STEPS = ['builder.commit', 'builder.authorize'] as const;

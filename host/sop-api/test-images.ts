@@ -17,7 +17,7 @@ import { requestFolder } from '../../workbench/preparation/files/index.ts';
 import { openProposal } from './test-plan.ts';
 import type { Between } from './test-service.ts';
 
-export const CHANNEL = 'own';
+const CHANNEL = 'own';
 
 encryptWithoutPowerShell();
 

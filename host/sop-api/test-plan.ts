@@ -5,7 +5,7 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { adoptedCopy, COPY_SKILLS } from '../../contract/copy-skills.ts';
 import { categoryNames } from '../../contract/drafts.ts';
 import { isWaiting } from '../../contract/image-suite.ts';
-import type { ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
+import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
 import { planning } from '../../workbench/plan/current-skus.ts';
 import { build } from '../../workbench/plan/sop-sku-plan.ts';
 import { ACTIONS } from '../../workbench/preparation/actions.ts';
@@ -16,6 +16,16 @@ import { change } from '../../workbench/preparation/work.ts';
 import { openFilledOrders } from './test-order.ts';
 import type { ProductView } from './test-product.ts';
 import type { Between } from './test-service.ts';
+
+/** How a plan goes on that is adopted as a whole. The seller publishes it themselves. */
+export const WHOLE_POLICY: ExecutionPolicy = {
+  ai_image_generation: false,
+  publish_mode: 'manual_review',
+  auto_task_generation: false,
+  retry_policy: { max_attempts: 1 },
+  inventory_policy: { mode: 'frozen' },
+  exception_policy: { mode: 'pause_for_review' },
+};
 
 /** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
 const test_finish_images = change(async ({ job, draft, persist }) => {

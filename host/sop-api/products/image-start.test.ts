@@ -3,19 +3,11 @@ import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import { channelProducer, type ProductionRequest } from '../../../contract/orders.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
-import { addChannel, openProposal } from '../test-plan.ts';
+import { addChannel, openProposal, WHOLE_POLICY } from '../test-plan.ts';
 
 type Answer = ResultOf<'sop.preparation_image_workbench'>;
 
 const BY_HAND = { ai_image_generation: false, uses_photos: true };
-const WHOLE_POLICY = {
-  ...BY_HAND,
-  publish_mode: 'manual_review',
-  auto_task_generation: false,
-  retry_policy: { max_attempts: 1 },
-  inventory_policy: { mode: 'frozen' },
-  exception_policy: { mode: 'pause_for_review' },
-};
 
 /** A product whose whole plan can be adopted, while the seller works on its images. */
 async function openPlanned(t: TestContext, changes: ProductPlan = {}) {
@@ -42,7 +34,7 @@ test('starting the images leaves a plan adopted as it was, with the way to its l
   const kinds: [string, string, Payload][] = [
     ['for a listing by hand', 'listing_prepare', { execution_policy: BY_HAND }],
     ['without stores', 'plan_adopt', { product_plan_only: true, execution_policy: BY_HAND }],
-    ['whole', 'plan_adopt', { execution_policy: WHOLE_POLICY, defer_production: true }],
+    ['whole', 'plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...BY_HAND }, defer_production: true }],
   ];
   for (const [name, action, body] of kinds) {
     const { root, adopt, read, work, start, plan } = await openPlanned(t);

@@ -6,18 +6,10 @@ import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { planHash } from '../../../workbench/plan/plan-hashes.ts';
 import { ruleHits } from '../../../workbench/plan/sop-product-plan/index.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
-import { addChannel, openProposal } from '../test-plan.ts';
+import { addChannel, openProposal, WHOLE_POLICY } from '../test-plan.ts';
 
 const BY_HAND: ExecutionPolicy = { ai_image_generation: false };
 const PLAN_ONLY = { product_plan_only: true, defer_production: true, execution_policy: BY_HAND };
-const WHOLE_POLICY: ExecutionPolicy = {
-  ...BY_HAND,
-  publish_mode: 'manual_review',
-  auto_task_generation: false,
-  retry_policy: { max_attempts: 1 },
-  inventory_policy: { mode: 'frozen' },
-  exception_policy: { mode: 'pause_for_review' },
-};
 
 const LONGER_TEXTS = ['白色', '蓝色'].map((colour, index) => {
   return { id: `s${index + 1}`, value1: `${colour} 塑料`, value2: '大号', fact_ids: [] };
