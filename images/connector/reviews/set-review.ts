@@ -10,7 +10,7 @@ import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
 import { askOnce, noted, type ReviewQuestion } from './journal.ts';
-import { OBSERVED_QA_SCHEMA_VERSION, plannedDesign } from './slot-review.ts';
+import { plannedDesign, schemaVersion } from './slot-review.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
 
@@ -22,7 +22,7 @@ export function isSetReviewed(plan: ConnectorPlan): boolean {
 
 /** Of exactly these images. */
 export function questionOf(plan: ConnectorPlan): ReviewQuestion {
-  const schema_version = plan.design_qa_version === 2 ? OBSERVED_QA_SCHEMA_VERSION : 0;
+  const schema_version = schemaVersion(plan);
   const input_digest = writtenDigest({
     schema_version,
     plan_id: plan.id,
@@ -115,16 +115,14 @@ function readAnswer(
   };
 }
 
-function describe(
-  { id, design_qa_version, count_contract }: ConnectorPlan,
-  slots: MadeSlot[],
-): SetReviewContext['image_plan'] {
+function describe(plan: ConnectorPlan, slots: MadeSlot[]): SetReviewContext['image_plan'] {
+  const { id, design_qa_version, count_contract } = plan;
   const designs = slots.map(plannedDesign);
   return {
     id,
     v2: true,
     set_qa: true,
-    observed_schema_version: design_qa_version === 2 ? OBSERVED_QA_SCHEMA_VERSION : 0,
+    observed_schema_version: schemaVersion(plan),
     design_qa_version,
     count_contract,
     slot_ids: slots.map(slot => slot.id),

@@ -16,7 +16,7 @@ import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
 import { askOnce, noted, type ReviewRecord } from './journal.ts';
 
-export const OBSERVED_QA_SCHEMA_VERSION = 2;
+const OBSERVED_QA_SCHEMA_VERSION = 2;
 const CLAIMS_QA_SCHEMA_VERSION = 3;
 
 /**
@@ -40,15 +40,14 @@ export async function reviewSlotQuality(
   const answers: SlotReviewResult[] = [];
   for (const photos of groups) {
     const context = contextOf(plan, slot, request, photos);
-    const schema_version = schemaVersion(plan, slot);
-    if (schema_version > 0) context.image_plan.observed_schema_version = schema_version;
     const question = {
       // Digests stand for the pictures: those are many megabytes.
       input_digest: writtenDigest({
         ...{ plan_id: plan.id, slot_id: slot.id, asset_sha256: asset.sha256 },
         ...{ attempt_id: slot.attempt?.id ?? null, context, photos: photos.map(({ sha256 }) => sha256) },
       }),
-      ...{ schema_version, asset_sha256: asset.sha256 },
+      schema_version: schemaVersion(plan, plannedDesign(slot)),
+      asset_sha256: asset.sha256,
     };
     const answer = await askOnce(recordOf(plan, slot, connector), question, {
       prepare: async () => ({ ...context, images: await picturesOf(image, asset, photos) }),
@@ -97,23 +96,24 @@ function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans
   };
 }
 
-/** What the answer has to look like. */
-function schemaVersion({ design_qa_version }: ConnectorPlan, slot: ConnectorSlot): number {
-  return design_qa_version === 2 ? observedQaVersion(plannedDesign(slot)) : 0;
-}
-
-function observedQaVersion(planned: ImageDesign | null): number {
+/** What the answer has to look like. 0 when nothing is said about that. */
+export function schemaVersion(
+  { design_qa_version }: ConnectorPlan,
+  planned: ImageDesign | null = null,
+): number {
+  if (design_qa_version !== 2) return 0;
   return planned?.evidence_contract_version === 1 ? CLAIMS_QA_SCHEMA_VERSION : OBSERVED_QA_SCHEMA_VERSION;
 }
 
 function contextOf(
-  { count_contract }: ConnectorPlan,
+  plan: ConnectorPlan,
   slot: ConnectorSlot,
   { input }: ProductionRequest,
   photos: PlanningSource[],
 ): SlotReviewContext {
   const { plan_image_id, kind, copy, scene, sku_ids, prompt_bundle, change_contract } = slot;
   const planned = plannedDesign(slot);
+  const observed_schema_version = schemaVersion(plan, planned);
   const skus = (input.form?.skus ?? []).filter(({ id }) => sku_ids.length === 0 || sku_ids.includes(id));
   return {
     name: input.name ?? '',
@@ -125,11 +125,12 @@ function contextOf(
       ...{ kind, copy, scene },
       allowed_text_exact: planned?.allowed_text_exact ?? [],
       design_qa_version: planned?.design_qa_version ?? null,
-      count_contract,
+      count_contract: plan.count_contract,
       repair_contract: prompt_bundle.repair_contract ?? change_contract ?? null,
       planned,
       visual_dna: planned?.visual_dna ?? null,
       fingerprint: planned?.fingerprint ?? null,
+      ...(observed_schema_version > 0 && { observed_schema_version }),
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
     skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({
