@@ -17,7 +17,7 @@ export function startImagesAfter<P extends object>(adopt: Adopt<P>): Adopt<P> {
   };
 }
 
-/** Only with the image channel that was chosen when the plan was adopted: the images are refused to any other. */
+/** Has the images made by the channel that the plan was adopted with. Every other one is refused. */
 async function startImages(job: ProductView, invoke: Host['invoke']): Promise<ImageStart | undefined> {
   const { operation_plan: plan, requests = {} } = job.preparation;
   const profile_id = plan?.adopted_version?.image_profile?.id;

@@ -6,7 +6,7 @@ import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { createOpenProduct } from '../open-product/index.ts';
-import { addPhotos, choosePhoto, PHOTOS_PLACE, photoStep, setRole } from './product-photos.ts';
+import { addPhotos, choosePhoto, PHOTOS_PLACE, photoStep, replacePhoto, setRole } from './product-photos.ts';
 
 const photo = (id: string, role?: string, ...sku_ids: string[]): Attachment => {
   return { id, role, sku_ids, name: `${id}.png`, sha256: id, dimensions: { width: 900, height: 900 } };
@@ -83,6 +83,20 @@ test('added photos show the product, and the seller learns which files were not 
   const cancelled = await open([]);
   await addPhotos(cancelled.product);
   assert.deepEqual(cancelled.product.state().outcomes, {});
+});
+
+test('a photo takes the place of another one, and a lost one is only added again', async () => {
+  const lost = photo('a', 'product_primary', 's1');
+  const cases: [chosen: Attachment, shown: string[]][] = [
+    [photo('b'), ['a unused', 'b product_primary s1']],
+    [{ ...lost, at: 'later' }, ['a product_primary s1']],
+  ];
+  for (const [chosen, expected] of cases) {
+    const { product, shown } = await open([lost], [chosen]);
+    await replacePhoto(product, 'a');
+    assert.deepEqual(shown(), expected);
+    assert.equal(product.state().outcomes[PHOTOS_PLACE]?.text, undefined);
+  }
 });
 
 test('added photos find the SKUs without a photo by the names of their files', async () => {

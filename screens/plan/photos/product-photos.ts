@@ -1,7 +1,7 @@
 import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { faultSentences } from '../../../contract/photo-fault.ts';
+import { type FaultyFile, faultSentences } from '../../../contract/photo-fault.ts';
 import {
   hasMainPhoto,
   isMainPhoto,
@@ -116,16 +116,9 @@ export function setRoles(product: OpenProduct, roles: ReadonlyMap<string, PhotoR
  * and lists of facts are added as well.
  */
 export async function addPhotos(product: OpenProduct): Promise<void> {
-  const before = product.state().job?.preparation.attachments ?? [];
-  // The dialog stays open for as long as the seller wants.
-  const options = { place: PHOTOS_PLACE, limit: NO_LIMIT };
-  const answer = await product.act('sop.preparation_attach', {}, options);
-  if (!answer) return;
-  // A lost file has a new time when it was added again.
-  const added =
-    answer.preparation?.attachments?.filter(
-      file => !before.some(({ id, at }) => id === file.id && at === file.at),
-    ) ?? [];
+  const chosen = await chooseFiles(product);
+  if (!chosen) return;
+  const { added, not_added } = chosen;
   const photos = added.filter(({ dimensions, role }) => dimensions && !role);
   const isStated =
     photos.length === 0 ||
@@ -137,7 +130,6 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
         return { ...photo, role, sku_ids: skusOf(photo) };
       });
     }));
-  const { not_added } = answer;
   if (not_added.length > 0) {
     const text = `${countText(added.length, not_added.length)}：${faultSentences(not_added).join('；')}`;
     product.tell(PHOTOS_PLACE, { kind: 'warning', text });
@@ -146,6 +138,20 @@ export async function addPhotos(product: OpenProduct): Promise<void> {
   // New photos are in sight.
   else if (isStated && added.length > photos.length)
     product.tell(PHOTOS_PLACE, { kind: 'success', text: `已添加 ${added.length} 个文件` });
+}
+
+/** Adds files that the seller chooses in a dialog. Undefined when that has failed, or they have chosen none. */
+async function chooseFiles(
+  product: OpenProduct,
+): Promise<{ added: Attachment[]; not_added: FaultyFile[] } | undefined> {
+  const before = product.state().job?.preparation.attachments ?? [];
+  // The dialog stays open for as long as the seller wants.
+  const options = { place: PHOTOS_PLACE, limit: NO_LIMIT };
+  const answer = await product.act('sop.preparation_attach', {}, options);
+  if (!answer) return undefined;
+  // A lost file has a new time when it was added again.
+  const isAdded = (file: Attachment) => !before.some(({ id, at }) => id === file.id && at === file.at);
+  return { added: answer.preparation?.attachments?.filter(isAdded) ?? [], not_added: answer.not_added };
 }
 
 /**
@@ -165,7 +171,8 @@ function skusByName(job: PlannedJob, photos: Attachment[]): (photo: Attachment) 
 export function replacePhoto(product: OpenProduct, id: string): Promise<void> {
   return addPhotoAs(product, (job, added) =>
     photosOf(job).flatMap(photo => {
-      if (photoId(photo) !== id) return [];
+      // A lost photo that was only added again is what it was.
+      if (photoId(photo) !== id || photoId(added) === id) return [];
       const { role, sku_ids } = photo;
       return [
         { ...added, role, sku_ids },
@@ -189,15 +196,12 @@ async function addPhotoAs(
   product: OpenProduct,
   describe: (job: PlannedJob, added: Attachment) => Attachment[],
 ): Promise<void> {
-  const before = product.state().job?.preparation.attachments ?? [];
-  const answer = await product.act('sop.preparation_attach', {}, { place: PHOTOS_PLACE, limit: NO_LIMIT });
-  if (!answer) return;
-  const added = answer.preparation?.attachments?.find(
-    ({ id, dimensions }) => dimensions && !before.some(file => file.id === id),
-  );
-  if (added) await state(product, job => describe(job, added));
+  const chosen = await chooseFiles(product);
+  if (!chosen) return;
+  const photo = chosen.added.find(({ dimensions }) => dimensions);
+  if (photo) await state(product, job => describe(job, photo));
   else {
-    const text = faultSentences(answer.not_added).join('；') || '所选照片已经在商品里，请直接选用';
+    const text = faultSentences(chosen.not_added).join('；') || '所选照片已经在商品里，请直接选用';
     product.tell(PHOTOS_PLACE, { kind: 'warning', text });
   }
 }
@@ -219,6 +223,7 @@ async function state(product: OpenProduct, change: (job: PlannedJob) => Attachme
       sku_ids: [...new Set(photo.sku_ids)].filter(id => current.has(id)),
     }),
   );
+  if (images.length === 0) return true;
   const options = { place: PHOTOS_PLACE };
   return Boolean(await product.act('sop.preparation_source_images_reclassify', { images }, options));
 }
