@@ -1,4 +1,5 @@
 import { isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
+import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { expectedCosts } from './expected-costs.ts';
@@ -23,7 +24,9 @@ export function approvalQuestion(
   const known = new Set(made.map(({ content_digest }) => content_digest));
   const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
   const paidText =
-    paid[1] > 0 ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 2 次` : '不再付费做图';
+    paid[1] > 0
+      ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`
+      : '不再付费做图';
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',

@@ -1,12 +1,13 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
-import { isWaiting } from '../../../../contract/image-suite.ts';
+import { type ImageSlot, isWaiting } from '../../../../contract/image-suite.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
+import type { PlannedJob } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
@@ -15,7 +16,6 @@ import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { chooseImageSource, POLICY_PLACE, whySourceIsFixed } from '../../plan-editor/policy.ts';
 import { UnreadChannels } from '../../unread-channels.tsx';
-import { plannedImages } from '../planned-images.ts';
 
 const MOST_PICTURES = 4;
 const PICTURE = 48;
@@ -126,6 +126,13 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
 function namesOf(skus: DraftSku[]): string {
   const [only, ...others] = skus;
   return only && others.length === 0 ? `“${skuLabel(only)}”` : `${skus.length} 个SKU`;
+}
+
+/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
+function plannedImages({ preparation }: PlannedJob): ImageSlot[] {
+  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
+  if (image_draft?.images.length) return image_draft.images;
+  return proposed?.images ?? adopted?.images ?? [];
 }
 
 function madeOption({ job, channels }: Editor): Option {
