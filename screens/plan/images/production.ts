@@ -32,12 +32,6 @@ function planInProduction(
   return own.findLast(({ state }) => state !== 'planned') ?? own.at(-1);
 }
 
-/** Stops what is being made for a product after the image that is under way. What was paid is kept. */
-export async function pauseImages(id: string): Promise<void> {
-  const working = (await readPlans(id)).filter(({ state }) => state === 'working');
-  for (const { id: plan_id } of working) await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT);
-}
-
 export interface Production {
   /** Undefined until they have been read. */
   plans?: ConnectorPlanView[];

@@ -1,4 +1,6 @@
-import { pauseImages, readPlans } from './production.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { readPlans } from './production.ts';
 
 /** Most images take less. The others may take five minutes, and nobody should have to wait that long for an answer. */
 const PATIENCE_MS = 30_000;
@@ -10,8 +12,10 @@ export const STILL_MADE =
 /** Pauses the images of a product, and waits for the one that is under way. Fails when that takes long. */
 export async function stopImages(id: string): Promise<void> {
   const deadline = Date.now() + PATIENCE_MS;
-  await pauseImages(id);
-  while ((await readPlans(id)).some(({ state }) => state === 'working')) {
+  const working = async () => (await readPlans(id)).filter(({ state }) => state === 'working');
+  for (const { id: plan_id } of await working())
+    await invokeInBackground('sop.image_pause', { plan_id }, READ_LIMIT);
+  while ((await working()).length > 0) {
     if (Date.now() >= deadline) throw new Error(STILL_MADE);
     await new Promise(resolve => setTimeout(resolve, READ_MS));
   }
