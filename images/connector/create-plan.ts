@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
 import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
-import type { ImageInProduction, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { isQualification } from '../../contract/product-photos.ts';
@@ -174,7 +174,7 @@ function plannedSlots(input: ProductionInput, images: ImageSlot[], profile: Imag
   return images.map((image, index): ConnectorSlot => {
     const { prompt_bundle: _compact, state: _state, production, ...slot } = image;
     const issue = image.needs_input && needsInput(image);
-    const { references, prompt_bundle } = promptOf(image as ImageInProduction);
+    const { references, prompt_bundle } = promptOf(image);
     return {
       ...slot,
       plan_image_id: image.id,

@@ -17,7 +17,7 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
 import { numberOf } from './problem-texts.ts';
 import { promptsFor } from './prompts.ts';
 import { recordProviderDiagnostic } from './provider-diagnostic.ts';
@@ -136,7 +136,7 @@ function newAttempt(
   { input }: ProductionRequest,
 ): Partial<ConnectorSlot> & { attempt: ConnectorAttempt } {
   const base_prompt_bundle = baseOf(slot);
-  const { references, prompt_bundle } = promptsFor(input, profile)(slot as never, base_prompt_bundle);
+  const { references, prompt_bundle } = promptsFor(input, profile)(plannedImage(slot), base_prompt_bundle);
   const { prompt, prompt_digest } = prompt_bundle;
   const input_images = references.map(({ asset_id, role }) => ({ asset_id, role }));
   const { width, height } = slot;

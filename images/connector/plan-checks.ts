@@ -9,7 +9,7 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { validateCounts, validateSlot } from '../design/sop-image-director/index.ts';
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
 import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, plannedImage } from './plan-record.ts';
 
 /** What an image is for, as it was designed. */
 export type SlotBinding = Record<
@@ -96,7 +96,7 @@ export function validateFrozenPlan(plan: ConnectorPlan, input: ProductionInput):
   for (const slot of plan.slots) {
     if (slot.recipe?.image_system_version !== 2 || slot.production.method.startsWith('local_'))
       throw refuse('V2图片槽禁止本地最终制作');
-    validateSlot(slot as unknown as ImageInProduction, context);
+    validateSlot(plannedImage(slot), context);
   }
 }
 

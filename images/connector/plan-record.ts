@@ -90,6 +90,11 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
 /** One whose image is there. */
 export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
 
+/** As the functions know it that design images. */
+export function plannedImage(slot: ConnectorSlot): ImageInProduction {
+  return { ...slot, prompt_bundle: undefined };
+}
+
 /** Whether a request was sent whose result nobody knows. */
 export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
   return state === 'submitting' || state === 'submitted';

@@ -10,7 +10,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
 import { referencesForSlot } from '../../design/sop-product-anchors.ts';
 import { slotBinding } from '../plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot, MadeSlot } from '../plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, type MadeSlot, plannedImage } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
@@ -31,7 +31,7 @@ export async function reviewSlotQuality(
 ): Promise<SlotReview> {
   const { input, output_directory } = request;
   const groups = comparedPhotos(
-    referencesForSlot(sourceImages(input), slot as never, input),
+    referencesForSlot(sourceImages(input), plannedImage(slot), input),
     mainPhotoId(slot),
   );
   if (groups.length === 0) throw refuse('检查这张图片要对照主照片，但商品里没有，请先选一张主照片');
