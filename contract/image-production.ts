@@ -288,7 +288,7 @@ export const MOST_RETRIES = 2;
 
 /** The photos of an order as the seller looks at them. */
 export interface SourcePhotos {
-  source_images: (Partial<SourceImage> & { thumbnail: string | null })[];
+  source_images: (SourceImage & { thumbnail: string | null })[];
   diagnostics: ImageDiagnostics;
 }
 

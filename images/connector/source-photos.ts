@@ -26,7 +26,7 @@ export async function sourceImageDiagnostics(
       source_images.push({ ...photo, thumbnail: null, error: messageOf(error) });
     }
   }
-  const diagnostics = imageDiagnostics(job as never, request, source_images as never);
+  const diagnostics = imageDiagnostics(job, request, source_images);
   await replaceFile(
     join(connector.state, 'image-connector/source-diagnostics.json'),
     JSON.stringify(diagnostics, null, 2),

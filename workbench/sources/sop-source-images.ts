@@ -1,7 +1,7 @@
 import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
-import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isOpenOrder, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
 import { isQualification } from '../../contract/product-photos.ts';
 import {
   type ImageDiagnostics,
@@ -157,7 +157,10 @@ export function classify(
 
 /** Sources that were looked at since carry an `error` when they can't be used any more. */
 export function imageDiagnostics(
-  job: Pick<ListingJob, 'id' | 'preparation'>,
+  job: {
+    id: string;
+    preparation?: Pick<PreparationRecord, 'attachments' | 'operation_plan' | 'confirmed'>;
+  },
   request?: ImageOrder,
   sources = sourceImages(request?.input ?? {}),
 ): ImageDiagnostics {
