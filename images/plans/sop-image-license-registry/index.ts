@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Payload } from '../../../contract/commands/index.ts';
-import type { RightsIdentity, RightsSnapshot } from '../../../contract/image-rights.ts';
+import type { RightsBinding, RightsIdentity, RightsSnapshot } from '../../../contract/image-rights.ts';
 import { isRecord } from '../../../contract/payload.ts';
 import { canonicalDigest } from '../../../platform/digest.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../../platform/files.ts';
@@ -9,8 +9,8 @@ import { readRights } from './rights.ts';
 import { RightsError } from './rights-error.ts';
 import { checkSnapshot, newSnapshot, rightsOf } from './snapshot.ts';
 
-/** What an image plan keeps of the rights that it was made with. */
-type RightsBinding = RightsIdentity & Pick<RightsSnapshot, 'revision' | 'digest'>;
+/** What names a snapshot in an image plan. */
+type Binding = Pick<RightsBinding, 'revision' | 'digest' | keyof RightsIdentity>;
 
 const inTurn = createTurns();
 
@@ -23,7 +23,7 @@ export function imageRights(root: string) {
     /** Adds the next snapshot of a model, or returns its last one when that says the same. */
     save: (payload: Payload) => inTurn(file, () => save(file, payload)),
     /** The snapshot that an image plan was made with. */
-    resolve: (binding: RightsBinding) => resolve(file, binding),
+    resolve: (binding: Binding) => resolve(file, binding),
   };
 }
 
@@ -43,7 +43,7 @@ async function save(file: string, { base_revision, ...payload }: Payload): Promi
   return added;
 }
 
-async function resolve(file: string, binding: RightsBinding): Promise<RightsSnapshot> {
+async function resolve(file: string, binding: Binding): Promise<RightsSnapshot> {
   const found = (await readSnapshots(file)).find(
     snapshot =>
       snapshot.digest === binding.digest &&
