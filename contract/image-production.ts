@@ -103,7 +103,9 @@ export interface ConnectorPlanView {
   state: ImagePlanState;
   error: string;
   failure_reasons: FailureReason[];
+  /** Each of them keeps all images from being made. */
   readiness_blockers: PlanIssue[];
+  /** There are none of these. */
   generation_ready: boolean;
   /** What the seller has noted about the price of an image. */
   cost_notice: string;

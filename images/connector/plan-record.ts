@@ -90,7 +90,7 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
 /** One whose image is there. */
 export type MadeSlot = ConnectorSlot & { asset: ImageAsset };
 
-/** As the functions know it that design images. */
+/** The image as `images/design` takes it: as it was planned, without the prompt of its last attempt. */
 export function plannedImage(slot: ConnectorSlot): ImageInProduction {
   return { ...slot, prompt_bundle: undefined };
 }
