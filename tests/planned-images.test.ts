@@ -2,9 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import type { PageCommand, Payload } from '../contract/commands/index.ts';
-import type { ConnectorPlanView } from '../contract/image-production.ts';
-import type { JobView } from '../contract/listing-jobs.ts';
 import { ARK } from '../contract/service-addresses.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { writeTemplate } from '../sidecar/product-template/file.ts';
@@ -18,12 +15,11 @@ import { invokeFrom } from './setup/sellers-program.ts';
 /** Few, so that some images wait for others. They aren't ordered. */
 const FACTS = { 材质: '高硼硅玻璃', 特点: '盖子密封' };
 
-/** Starts a product whose images are ordered, and returns their plan. */
-async function orderImages(page: Page): Promise<ConnectorPlanView> {
+/** Gives the seller an image channel and a product whose plan isn't adopted yet. Returns the product's id. */
+async function proposePlan(page: Page): Promise<string> {
   const invoke = invokeFrom(page);
-  const profile_id = 'own';
   await invoke('sop.image_profile_save', {
-    ...{ id: profile_id, name: '我的火山方舟', protocol: 'ark_seedream_5_flash', api_key: 'key' },
+    ...{ id: 'own', name: '我的火山方舟', protocol: 'ark_seedream_5_flash', api_key: 'key' },
     ...{ base_url: ARK.address, model: ARK.imagesModel },
   });
   const template = await writeTemplate({
@@ -39,22 +35,17 @@ async function orderImages(page: Page): Promise<ConnectorPlanView> {
     ...{ request_id: 'product-entry-1', name: '玻璃保鲜盒', template_token: token, materials: '' },
     ...{ content: '突出密封', reference_strategy: 'optimized', attachments: [photo] },
   });
-  const act = async (action: string, body: Payload = {}): Promise<JobView> => {
-    const { revision, preparation } = await invoke('sop.get', { id });
-    const { revision: plan_revision } = preparation?.operation_plan ?? {};
-    const shown = { id, revision, preparation_revision: preparation?.revision, plan_revision };
-    return invoke(`sop.preparation_${action}` as PageCommand, { ...shown, ...body } as never) as never;
+  const read = async () => {
+    const { form, revision = 0, preparation } = await invoke('sop.get', { id });
+    return { form, shown: { id, revision, preparation_revision: preparation?.revision ?? 0 } };
   };
-  await act('plan_generate', { ...mode, content: '突出密封', scope: 'full' });
-  const { form } = await invoke('sop.get', { id });
+  const { shown } = await read();
+  await invoke('sop.preparation_plan_generate', { ...shown, ...mode, content: '突出密封', scope: 'full' });
+  const planned = await read();
   const category = { category1: '厨房用品', category2: '厨房收纳', category3: '保鲜盒' };
-  const store = { store_id: 'recstore01', store_ids: ['recstore01'] };
-  await act('save', { form: { ...form, ...category, ...store, spec1: '规格', spec2: '数量' } });
-  await act('listing_prepare');
-  await act('verify_store');
-  const { preparation } = await act('image_prepare');
-  const request_id = preparation?.operation_plan?.image_request_id ?? '';
-  return invoke('sop.image_plan', { id, request_id, profile_id });
+  const form = { ...planned.form, ...category, spec1: '规格', spec2: '数量' };
+  await invoke('sop.preparation_save', { ...planned.shown, form });
+  return id;
 }
 
 test('the seller has images made, stopped, continued and made again, and pays only for what they agree to', async t => {
@@ -64,7 +55,7 @@ test('the seller has images made, stopped, continued and made again, and pays on
   t.after(() => program.end());
   let page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
-  const { total, job_id } = await orderImages(page);
+  const id = await proposePlan(page);
   const { button, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const paid = () => service.requests.images.length;
@@ -74,15 +65,22 @@ test('the seller has images made, stopped, continued and made again, and pays on
     service.next('images', held.promise);
     return () => held.resolve(undefined);
   };
-  const openImages = async () => {
-    await page.evaluate(id => localStorage.setItem('sop.selected', id), job_id);
+  const openSection = async (name: string) => {
+    await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
     await page.locator('.nav-menu button[data-page=new-product]').click();
-    await page.locator('::-p-xpath(//button[normalize-space(.)="商品图片"])').click();
+    await page.locator(`::-p-xpath(//button[normalize-space(.)="${name}"])`).click();
   };
-  await openImages();
-  await says(`制作 ${total} 张，付费 ${total}至${3 * total} 次`);
+  await openSection('核对与采用');
+  await press('新建上架任务');
+  await page.waitForSelector('main[data-action-page=builder]');
+
+  await openSection('商品图片');
+  await press('不需要资质');
   await press('开始做图');
-  await agree(page, '暂不制作');
+  const question = await agree(page, '暂不制作');
+  const total = Number(question.match(/这次制作 (\d+) 张/)?.[1]);
+  assert.match(question, new RegExp(`付费 ${total}至${3 * total} 次`));
+  assert.equal(paid(), 0);
   let release = hold();
   await press('开始做图');
   await agree(page, '同意付费并开始');
@@ -104,7 +102,7 @@ test('the seller has images made, stopped, continued and made again, and pays on
 
   program = await openProgram(program.root);
   page = await pageOf(program.window);
-  await openImages();
+  await openSection('商品图片');
   await says(`已暂停 · 2/${total} 张已完成 · 已付费 2 次`);
   await press('继续做图');
   await agree(page, '同意付费并开始');
