@@ -84,6 +84,8 @@ test('after an interruption, the next click goes on from where the images stand'
     const { product, done, outcome } = await open(mishap);
     await startImages(product, OWN);
     assert.equal(outcome(), expected, mishap.join(' '));
+    const isAdvised = product.state().outcomes[SUITE_PLACE]?.text.includes('还没有付费');
+    assert.equal(isAdvised, expected === 'warning', mishap.join(' '));
     await startImages(product, OWN);
     assert.deepEqual(done, steps, mishap.join(' '));
     assert.equal(outcome(), undefined);

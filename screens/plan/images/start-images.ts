@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { ConnectorPlanView, RejectedSlot } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -17,6 +18,12 @@ export const STARTS = {
   asking: '请在弹出的窗口里确认费用',
 } as const;
 type Start = keyof typeof STARTS;
+
+/** Nothing is paid before the question about the costs, so there is nothing that the seller would have to check. */
+const INTERRUPTED = {
+  kind: 'warning',
+  text: '准备做图时中断了，还没有付费。请再点一次，会接着做。',
+} as const;
 
 /** By the product's id. The question stays open when the seller looks at another page. */
 const starts = followedState<Record<string, Start | undefined>>({});
@@ -57,6 +64,8 @@ async function starting(product: OpenProduct, begin: () => Promise<void>): Promi
   } catch (failure) {
     product.tell(SUITE_PLACE, failureOutcome(failure));
   } finally {
+    const { text = '' } = product.state().outcomes[SUITE_PLACE] ?? {};
+    if (starts.state()[id] === 'ordering' && leavesDoubt(text)) product.tell(SUITE_PLACE, INTERRUPTED);
     starts.change({ [id]: undefined });
   }
 }
