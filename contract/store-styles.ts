@@ -31,3 +31,34 @@ export const FORBIDDEN = ['new_product', 'extra_sku', 'gift', 'unsupported_logo'
 
 /** Names a revision of a store's style. */
 export type StoreStyleBinding = Pick<StoreStyleProfile, 'store_id' | 'profile_id' | 'revision' | 'digest'>;
+
+/** A part of an image, in its pixels. */
+export interface Rect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Whether an image that was drawn here looks as its stores want it. Whether it shows the truth is another question. */
+export interface StyleQualityReport {
+  version: 1;
+  /** Of the styles that the image was drawn for. */
+  profile_digest: string;
+  asset_sha256: string;
+  /** The way it was drawn, such as "local_standard_hero". */
+  method: string;
+  metrics: {
+    width: number;
+    height: number;
+    /** Where the product is. */
+    rect: Rect;
+    background: StoreStyleVisual['background'] | 'mismatch';
+  };
+  checks: Record<
+    'canvas_background' | 'subject_ratio' | 'safe_margin' | 'horizontal_center' | 'source_lighting',
+    boolean
+  >;
+  passed: boolean;
+  scope: 'canvas_and_primary_geometry; source_facts_require_existing_quality_review';
+}

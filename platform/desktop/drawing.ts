@@ -1,28 +1,38 @@
 import { waitAtMost } from '../wait.ts';
 import type { FirstWindow } from './first-window.ts';
-import type { Drawing } from './index.ts';
+import type { Drawing, Drawn } from './index.ts';
 import { answerRequests } from './network-requests.ts';
 import type { Session } from './pipe.ts';
 
 const TIME_LIMIT_MS = 15_000;
 
 const PNG_ADDRESS = 'data:image/png;base64,';
-/** The number of bytes at the start of a PNG file that contain its width and height. */
-const PNG_HEADER = 24;
+/** Where a PNG file has its width and its height. */
+const PNG_SIZE = { width: 16, height: 20 };
+
+/** A page can't draw. `details` are those of the error that its function has thrown. */
+export class DrawingError extends Error {
+  readonly details: Record<string, unknown> | undefined;
+
+  constructor(message: string, details?: Record<string, unknown>) {
+    super(message);
+    this.details = details;
+  }
+}
 
 /** Each drawing gets a new page, so that nothing of an earlier drawing is left in it. */
-export async function draw(first: FirstWindow, drawing: Drawing): Promise<string> {
+export async function draw(first: FirstWindow, drawing: Drawing): Promise<Drawn> {
   const { session, close } = await first.pages.openHidden();
   try {
-    const picture = await waitAtMost(drawing.timeoutMs ?? TIME_LIMIT_MS, drawOn(session, drawing));
-    if (picture === undefined) throw new Error('图片绘制超时');
-    return picture;
+    const drawn = await waitAtMost(drawing.timeoutMs ?? TIME_LIMIT_MS, drawOn(session, drawing));
+    if (drawn === undefined) throw new DrawingError('图片绘制超时');
+    return drawn;
   } finally {
     close().catch(() => {});
   }
 }
 
-async function drawOn(session: Session, drawing: Drawing): Promise<string> {
+async function drawOn(session: Session, drawing: Drawing): Promise<Drawn> {
   const { width, height, script, argument } = drawing;
   await Promise.all([
     answerRequests(session, () => false),
@@ -36,28 +46,26 @@ async function drawOn(session: Session, drawing: Drawing): Promise<string> {
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: `(async () => {
       try {
-        return { picture: await (${script})(${JSON.stringify(argument)}) };
+        return { drawn: await (${script})(${JSON.stringify(argument)}) };
       } catch (error) {
-        return { failure: error instanceof Error ? error.message : String(error) };
+        return { failure: error instanceof Error ? error.message : String(error), details: error?.details };
       }
     })()`,
     awaitPromise: true,
     returnByValue: true,
   });
-  const failure = exceptionDetails?.exception?.description ?? result.value.failure;
-  if (failure !== undefined) throw new Error(`图片绘制失败：${failure}`);
-  return checkPicture(result.value.picture, drawing);
+  const { drawn, failure = exceptionDetails?.exception?.description, details } = result.value ?? {};
+  if (failure !== undefined) throw new DrawingError(`图片绘制失败：${failure}`, details);
+  const { picture, ...measures } = drawn ?? {};
+  return { picture: readPicture(picture, drawing), measures };
 }
 
-function checkPicture(picture: unknown, { width, height }: Drawing): string {
-  if (typeof picture !== 'string' || !picture.startsWith(PNG_ADDRESS)) {
-    throw new Error('图片绘制失败：没有得到PNG图片');
-  }
-  const start = PNG_ADDRESS.length;
-  const header = Buffer.from(picture.slice(start, start + (PNG_HEADER / 3) * 4), 'base64');
-  const size = [header.readUInt32BE(16), header.readUInt32BE(20)];
-  if (size[0] !== width || size[1] !== height) {
-    throw new Error(`图片绘制失败：尺寸应为 ${width}×${height}，得到 ${size.join('×')}`);
-  }
+function readPicture(address: unknown, { width, height }: Drawing): Buffer {
+  if (typeof address !== 'string' || !address.startsWith(PNG_ADDRESS))
+    throw new DrawingError('图片绘制失败：没有得到PNG图片');
+  const picture = Buffer.from(address.slice(PNG_ADDRESS.length), 'base64');
+  const size = [picture.readUInt32BE(PNG_SIZE.width), picture.readUInt32BE(PNG_SIZE.height)];
+  if (size[0] !== width || size[1] !== height)
+    throw new DrawingError(`图片绘制失败：尺寸应为 ${width}×${height}，得到 ${size.join('×')}`);
   return picture;
 }

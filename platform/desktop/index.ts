@@ -64,8 +64,8 @@ export interface Desktop {
   chooseSaveTarget(options: SaveTargetOptions): Promise<string | null>;
   /** The index of the chosen button. When the seller closes the window, it is the first button. */
   ask(options: Question): Promise<number>;
-  /** Runs a drawing on a hidden page and returns its picture as a PNG data URL. */
-  draw(drawing: Drawing): Promise<string>;
+  /** Runs a drawing on a hidden page. Fails with a `DrawingError` when the page says why it can't draw. */
+  draw(drawing: Drawing): Promise<Drawn>;
   /** Closes every window and ends the browser. */
   close(): Promise<void>;
 }
@@ -110,11 +110,21 @@ export interface Drawing {
   /** The size of the picture, and of the page on which it is drawn. */
   width: number;
   height: number;
-  /** The source text of a function. It takes `argument` and returns a PNG data URL, or a promise of it. */
+  /**
+   * The source text of a function. It takes `argument` and returns `picture`, a PNG data URL, and with it whatever it has
+   * measured, or a promise of these. It gets its pictures as data in the argument, never as an address.
+   */
   script: string;
   argument: unknown;
   /** The time after which the drawing fails. The default is 15 seconds. */
   timeoutMs?: number;
+}
+
+export interface Drawn {
+  /** A PNG. */
+  picture: Buffer;
+  /** All else that the page has returned. */
+  measures: Record<string, unknown>;
 }
 
 /** The answer to a request of the page. */

@@ -10,7 +10,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const HOST = `
   import { openDesktop } from ${JSON.stringify(new URL('./index.ts', import.meta.url).href)};
   const desktop = openDesktop({ profile: process.argv[1], title: 'Vendara', background: '#060f1d' });
-  const script = "() => Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).toDataURL()";
+  const script = "() => ({ picture: Object.assign(document.createElement('canvas'), { width: 1, height: 1 }).toDataURL() })";
   await desktop.draw({ width: 1, height: 1, script, argument: null });
   console.log('up');
 `;

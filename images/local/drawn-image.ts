@@ -1,0 +1,58 @@
+import type { Rect, StoreStyleVisual } from '../../contract/store-styles.ts';
+import { DrawingError } from '../../platform/desktop/drawing.ts';
+import type { Drawing, Drawn } from '../../platform/desktop/index.ts';
+import { pageScript } from '../../platform/page-script.ts';
+import { NeedsReviewError } from '../design/needs-review.ts';
+
+/** Draws on a hidden page of the program's own browser. */
+export type Draw = (drawing: Drawing) => Promise<Drawn>;
+
+/** An image that was drawn here, from the product's own photo. */
+export interface DrawnImage {
+  /** A PNG. */
+  bytes: Buffer;
+  /** How it was made. With the same photo, the same comes of it again. */
+  transform: DrawnTransform;
+  analysis: DrawnAnalysis;
+}
+
+export interface DrawnTransform {
+  version: number;
+  background: StoreStyleVisual['background'];
+  text_policy: string;
+  [part: string]: unknown;
+}
+
+/** What was measured on the image. */
+export interface DrawnAnalysis {
+  /** Where the product is. Store styles say how large it may be. */
+  subject_rect: Rect;
+  [measure: string]: unknown;
+}
+
+/** With a canvas of this size, a page draws what its module says. */
+interface PageDrawing {
+  /** Of a `*.page.ts` module. */
+  page: URL;
+  width: number;
+  height: number;
+  argument: unknown;
+}
+
+/** Runs a drawing page. When it can't draw, a person has to look at the image: the page says why in its error's details. */
+export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): Promise<Drawn> {
+  const [script, ...tools] = await Promise.all([page, ...TOOLS].map(pageScript));
+  const toolbox = tools.map(tool => `...(${tool})()`).join(', ');
+  try {
+    return await draw({ ...drawing, script: `argument => (${script})(argument, { ${toolbox} })` });
+  } catch (error) {
+    if (!(error instanceof DrawingError)) throw error;
+    const { reason = 'render_failed', ...details } = error.details ?? {};
+    throw new NeedsReviewError(error.message, String(reason), details);
+  }
+}
+
+/** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
+const TOOLS = ['./pages/pictures.page.ts', './pages/texts.page.ts'].map(
+  name => new URL(name, import.meta.url),
+);
