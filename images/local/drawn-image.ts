@@ -1,6 +1,7 @@
 import type { Rect, StoreStyleVisual } from '../../contract/store-styles.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import type { Drawing, Drawn } from '../../platform/desktop/index.ts';
+import { nativeImage } from '../../platform/images.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 
@@ -56,3 +57,12 @@ export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): P
 const TOOLS = ['./pages/pictures.page.ts', './pages/texts.page.ts'].map(
   name => new URL(name, import.meta.url),
 );
+
+/** In pixels a side: more than any image that is drawn here. */
+const LARGEST_PHOTO = 2048;
+
+/** A photo as pages get it: upright, and small enough that nothing else has to wait. */
+export async function photoForPage(bytes: Buffer): Promise<string> {
+  const photo = await nativeImage.decode(bytes, { width: LARGEST_PHOTO, height: LARGEST_PHOTO });
+  return (await photo.png()).toString('base64');
+}
