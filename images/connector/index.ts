@@ -13,6 +13,7 @@ import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
+import { type SettleWish, settleCall } from './settle-call.ts';
 import { sourceImageDiagnostics } from './source-photos.ts';
 import type { Connector, ConnectorOptions } from './surroundings.ts';
 
@@ -27,6 +28,8 @@ export interface ImageConnector {
   status(question: StatusQuestion): Promise<Status>;
   /** The image that is under way is still finished. */
   pause(id: unknown): Promise<ConnectorPlanView>;
+  /** Waits until the seller has answered. */
+  settle(wish: SettleWish): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
@@ -39,6 +42,8 @@ export interface ImageConnector {
   pauseAll(): { resume(): void };
   close(): Promise<void>;
 }
+
+const BEING_ASKED = '该图片请求正在等待确认或执行，请勿重复开始';
 
 export function create(options: ConnectorOptions): ImageConnector {
   const registry = imageRights(options.root);
@@ -83,7 +88,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     // One that has just stopped still tells the product so, and that can take a while.
     if (state !== 'working') await running.get(wish.plan_id);
     if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
-    if (asking.has(request_id)) throw refuse('该图片请求正在等待确认或执行，请勿重复开始');
+    if (asking.has(request_id)) throw refuse(BEING_ASKED);
     asking.add(request_id);
     try {
       const { plan, begins, cancelled, notice } = await approveRun(wish, connector);
@@ -99,6 +104,20 @@ export function create(options: ConnectorOptions): ImageConnector {
         ...(cancelled && { cancelled }),
         ...(notice && { notice }),
       };
+    } finally {
+      asking.delete(request_id);
+    }
+  }
+
+  /** Nothing else begins with an order as long as somebody decides about its images. */
+  async function alone<T>(plan_id: unknown, work: (connector: Connector) => Promise<T>): Promise<T> {
+    const connector = await open();
+    const { request_id } = await found(connector, plan_id);
+    if (running.has(String(plan_id))) throw refuse('图片正在制作，请先暂停');
+    if (asking.has(request_id)) throw refuse(BEING_ASKED);
+    asking.add(request_id);
+    try {
+      return await work(connector);
     } finally {
       asking.delete(request_id);
     }
@@ -132,6 +151,10 @@ export function create(options: ConnectorOptions): ImageConnector {
       const wish = ({ state }: ConnectorPlan) => (state === 'working' ? { pause_requested: true } : {});
       if (running.has(plan_id)) await connector.plans.change(plan_id, wish);
       return view(connector, plan_id);
+    },
+    async settle(wish) {
+      const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
+      return { ...(await view(await open(), wish.plan_id)), ...(cancelled && { cancelled }) };
     },
     async confirmRights(wish) {
       const connector = await open();

@@ -7,6 +7,7 @@ export const suiteCommands = {
   'sop.image_run': (wish, { suites }) => suites.run(wish),
   'sop.image_status': (question, { suites }) => suites.status(question),
   'sop.image_pause': ({ plan_id }, { suites }) => suites.pause(plan_id),
+  'sop.image_settle': (wish, { suites }) => suites.settle(wish),
   'sop.image_license_registry': (_, { suites }) => suites.rights.list(),
   'sop.image_license_save': (snapshot, { suites }) => suites.rights.save(snapshot),
   'sop.image_plan_reference_rights_confirm': (wish, { suites }) => suites.confirmRights(wish),
