@@ -53,8 +53,8 @@ export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): P
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['./pages/pictures.page.ts', './pages/subjects.page.ts', './pages/texts.page.ts'].map(
-  name => new URL(name, import.meta.url),
+const TOOLS = ['pictures', 'white-paper', 'subjects', 'texts'].map(
+  name => new URL(`./pages/${name}.page.ts`, import.meta.url),
 );
 
 /** Each tool can use those before it. */
