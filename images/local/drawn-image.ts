@@ -43,9 +43,8 @@ interface PageDrawing {
 /** Runs a drawing page. When it can't draw, a person has to look at the image: the page says why in its error's details. */
 export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): Promise<Drawn> {
   const [script, ...tools] = await Promise.all([page, ...TOOLS].map(pageScript));
-  const toolbox = tools.map(tool => `...(${tool})()`).join(', ');
   try {
-    return await draw({ ...drawing, script: `argument => (${script})(argument, { ${toolbox} })` });
+    return await draw({ ...drawing, script: `argument => (${script})(argument, ${toolbox(tools)})` });
   } catch (error) {
     if (!(error instanceof DrawingError)) throw error;
     const { reason = 'render_failed', ...details } = error.details ?? {};
@@ -54,9 +53,14 @@ export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): P
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['./pages/pictures.page.ts', './pages/texts.page.ts'].map(
-  name => new URL(name, import.meta.url),
+const TOOLS = ['pictures', 'white-paper', 'subjects', 'texts'].map(
+  name => new URL(`./pages/${name}.page.ts`, import.meta.url),
 );
+
+/** Each tool can use those before it. */
+function toolbox(tools: string[]): string {
+  return `[${tools.join(', ')}].reduce((known, tools) => ({ ...known, ...tools(known) }), {})`;
+}
 
 /** In pixels a side: more than any image that is drawn here. */
 const LARGEST_PHOTO = 2048;
