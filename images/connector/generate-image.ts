@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { bytesDigest, currentDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
+import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
@@ -16,6 +16,7 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
+import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -31,8 +32,6 @@ import type { Connector } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
-/** In the output directory: the pictures as the service gave them. */
-export const ORIGINALS = 'connector-originals';
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
 /** What became of an image, and whether the others can go on. */
@@ -203,16 +202,6 @@ async function keep(
     error: undefined,
   });
   return { state: 'made' };
-}
-
-/** Where an image is delivered, below the output directory. */
-export function pathOf({ id }: Pick<ConnectorSlot, 'id'>): string {
-  return `connector/${fileName(id)}.png`;
-}
-
-/** The id of an image names its file. That of a SKU can come from anywhere. */
-export function fileName(slot_id: string): string {
-  return /^[\w-]{1,100}$/.test(slot_id) ? slot_id : textDigest(slot_id).slice(0, 40);
 }
 
 /** The engine's code says what has become of the request. After any other error, the same request can be made again. */
