@@ -54,7 +54,7 @@ export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): P
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['./pages/pictures.page.ts', './pages/texts.page.ts'].map(
+const TOOLS = ['./pages/pictures.page.ts', './pages/texts.page.ts', './pages/colors.page.ts'].map(
   name => new URL(name, import.meta.url),
 );
 
