@@ -1,3 +1,5 @@
+import type { Rect } from '../../../contract/store-styles.ts';
+
 /** What drawing pages do with texts. */
 export type TextTools = ReturnType<typeof textTools>;
 
@@ -51,12 +53,20 @@ export default function textTools() {
     return undefined;
   }
 
-  /** Writes a text that was fitted, from its upper edge on. `x` is its left edge, its middle or its right edge. */
+  /**
+   * Writes a text that was fitted, from its upper edge on. `x` is its left edge, its middle or its right edge. Returns the
+   * place that the text takes.
+   */
   function writeText(
     pen: CanvasRenderingContext2D,
-    { lines, size, weight, step }: FittedText,
-    { x, y, color, align = 'left' }: { x: number; y: number; color: string; align?: CanvasTextAlign },
-  ): void {
+    { lines, size, weight, step, height }: FittedText,
+    {
+      x,
+      y,
+      color,
+      align = 'left',
+    }: { x: number; y: number; color: string; align?: 'left' | 'center' | 'right' },
+  ): Rect {
     Object.assign(pen, {
       font: font(size, weight),
       fillStyle: color,
@@ -64,6 +74,9 @@ export default function textTools() {
       textBaseline: 'middle',
     });
     for (const [place, line] of lines.entries()) pen.fillText(line, x, y + size / 2 + place * step);
+    const width = Math.max(...lines.map(line => pen.measureText(line).width));
+    const before = { left: 0, center: width / 2, right: width }[align];
+    return { x: x - before, y, width, height };
   }
 
   /** As few lines as possible, and none much shorter than the others. */
