@@ -19,7 +19,7 @@ const SIZE = { width: 1024, height: 1024 };
 
 const MESSAGES = {
   text_overflow: '营销主图排版失败：文字太长，图上放不下，请换一条短一些的',
-  product_too_small:
+  layout_overlap:
     '营销主图排版失败：店铺风格要求的商品较大，放不下这条文字，请换短一些的文字，或调小店铺风格的商品占比',
 };
 

@@ -65,6 +65,7 @@ export default async function drawMarketing(
   ];
   /** The room for the body, and its smallest letters there. The product gets what is left, so large letters come first. */
   const ROOMS = [
+    [300, 120],
     [140, 88],
     [250, 68],
     [340, 44],
@@ -73,6 +74,8 @@ export default async function drawMarketing(
     [250, 30],
     [140, 30],
   ] as const;
+  /** The first room is only for products that are as wide as this then: they are low, and leave much free. */
+  const WIDE = 0.8;
   /** A longer body begins with a large clause, if it has one of a few words. The rest is for those who look closer. */
   const LONG = 28;
   const FIRST_CLAUSE = /^([^，。；！]{2,14}[，。；！])\s*(.+)$/su;
@@ -122,8 +125,9 @@ export default async function drawMarketing(
       const texts = fitTexts(room, smallest);
       if (!texts) continue;
       const place = placeBelow(EDGE + PADDING + texts.height);
+      if (room === ROOMS[0][0] && place.width < WIDE * SIZE) continue;
       if (Math.max(place.width, place.height) >= style.subject_ratio.min * SIZE) return { texts, place };
-      reason = 'product_too_small';
+      reason = 'layout_overlap';
     }
     throw Object.assign(new Error(reason), { details: { reason } });
   }
@@ -134,7 +138,7 @@ export default async function drawMarketing(
       fitText(pen, title, { width, height: 84, sizes: [40, 28], leading: 1.3 }) ??
       fitText(pen, title, { width, height: 240, sizes: [28, 22], leading: 1.3 });
     const [, first, rest] = (body.length > LONG && FIRST_CLAUSE.exec(body)) || [body, body];
-    const large = { width, height: room, sizes: [128, smallest], weight: 700, leading: 1.25 } as const;
+    const large = { width, height: room, sizes: [200, smallest], weight: 700, leading: 1.25 } as const;
     const claim = fitText(
       pen,
       first ?? body,
