@@ -1,3 +1,5 @@
+import type { Rect } from '../../../contract/store-styles.ts';
+
 /** What drawing pages do with texts. */
 export type TextTools = ReturnType<typeof textTools>;
 
@@ -45,6 +47,10 @@ export default function textTools() {
   /** Few words in brackets stay together. */
   const OPEN_BRACKET = /[\p{Ps}\p{Pi}][^\p{Pe}\p{Pf}]{0,6}$/u;
 
+  /** Half of the place of these marks is empty. Centred lines look crooked when it counts. */
+  const EMPTY_RIGHT = /[，。、；：！？）》】」』]$/;
+  const EMPTY_LEFT = /^[（《【「『]/;
+
   const words = new Intl.Segmenter('zh', { granularity: 'word' });
 
   function font(size: number, weight = 400): string {
@@ -89,19 +95,34 @@ export default function textTools() {
     return needed <= height ? { lines, size, weight, step, height: needed } : undefined;
   }
 
-  /** Writes a text that was fitted, from its upper edge on. `x` is its left edge, its middle or its right edge. */
+  /**
+   * Writes a text that was fitted, from its upper edge on. `x` is its left edge, its middle or its right edge. Returns the
+   * place that the text takes.
+   */
   function writeText(
     pen: CanvasRenderingContext2D,
-    { lines, size, weight, step }: FittedText,
-    { x, y, color, align = 'left' }: { x: number; y: number; color: string; align?: CanvasTextAlign },
-  ): void {
+    { lines, size, weight, step, height }: FittedText,
+    {
+      x,
+      y,
+      color,
+      align = 'left',
+    }: { x: number; y: number; color: string; align?: 'left' | 'center' | 'right' },
+  ): Rect {
     Object.assign(pen, {
       font: font(size, weight),
       fillStyle: color,
       textAlign: align,
       textBaseline: 'middle',
     });
-    for (const [place, line] of lines.entries()) pen.fillText(line, x, y + size / 2 + place * step);
+    for (const [place, line] of lines.entries()) {
+      const empty = Number(EMPTY_RIGHT.test(line)) - Number(EMPTY_LEFT.test(line));
+      const middle = align === 'center' ? x + (empty * size) / 4 : x;
+      pen.fillText(line, middle, y + size / 2 + place * step);
+    }
+    const width = Math.max(...lines.map(line => pen.measureText(line).width));
+    const before = { left: 0, center: width / 2, right: width }[align];
+    return { x: x - before, y, width, height };
   }
 
   /**
