@@ -50,8 +50,9 @@ export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: 
     return await draw({ ...drawing, script: `argument => (${script})(argument, { ${toolbox} })` });
   } catch (error) {
     if (!(error instanceof DrawingError)) throw error;
+    const { message } = error;
     const { reason = 'render_failed', ...details } = error.details ?? {};
-    throw new NeedsReviewError(messages[String(reason)] ?? error.message, String(reason), details);
+    throw new NeedsReviewError(messages[String(reason)] ?? message, String(reason), { message, ...details });
   }
 }
 

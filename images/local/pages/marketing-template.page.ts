@@ -1,4 +1,3 @@
-import type { T1Recipe } from '../../../contract/marketing-image.ts';
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
@@ -12,18 +11,18 @@ export interface TemplateDrawing {
   title: string;
   subtitle: string;
   footer: string;
+  /** No text is nearer to the edge. */
+  safe_margin: number;
   style: StoreStyleVisual;
 }
 
 export default async function drawTemplate(
-  { photo, cards, title, subtitle, footer, style }: TemplateDrawing,
+  { photo, cards, title, subtitle, footer, safe_margin: SAFE, style }: TemplateDrawing,
   tools: PictureTools & TextTools & ColorTools,
 ) {
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
   const SIZE = 1024;
   const MIDDLE = SIZE / 2;
-  /** No text is nearer to the edge. */
-  const SAFE = 48;
   const TEXT_WIDTH = SIZE - 2 * SAFE;
   /** What is left of the background around the coloured ground. */
   const EDGE = 24;
@@ -34,7 +33,7 @@ export default async function drawTemplate(
   const CARD_CORNER = 20;
   /** The sides of the cards' photos, and how much of the image the product should fill beside them. */
   const CARD_SIDES = [220, 190, 160, 130, 100];
-  const USUAL_SHARE = 0.42;
+  const USUAL_SHARE = 0.38;
 
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
   const { picture: product, bounds_kind } = subjectOf(await loadPicture(photo));
@@ -49,20 +48,28 @@ export default async function drawTemplate(
   };
   const labels = fitLabels();
   const labelHeight = Math.max(...labels.map(({ height }) => height));
-  const top = SAFE + 8 + fitted.title.height + 16 + fitted.subtitle.height + GAP;
+  const titleTop = SAFE + 8;
+  const subtitleTop = titleTop + fitted.title.height + 16;
+  const textEnd = subtitleTop + fitted.subtitle.height;
   const footerTop = SIZE - EDGE - GAP - fitted.footer.height;
   const labelTop = footerTop - GAP - labelHeight;
+  const cardEnd = labelTop - 14;
   const { place, side } = arrange();
 
-  const groundTop = labelTop - 14 - side - GAP;
-  if (isFramed) fill({ x: EDGE, y: EDGE, width: SIZE - 2 * EDGE, height: SIZE - 2 * EDGE }, CORNER, pale.color);
-  fill({ x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop }, CORNER, strong.color);
+  const groundTop = cardEnd - side - GAP;
+  if (isFramed)
+    fill({ x: EDGE, y: EDGE, width: SIZE - 2 * EDGE, height: SIZE - 2 * EDGE }, CORNER, pale.color);
+  fill(
+    { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop },
+    CORNER,
+    strong.color,
+  );
   drawPicture(product, place, isFramed ? CARD_CORNER : 0);
   const regions = {
-    title: writeText(pen, fitted.title, { x: MIDDLE, y: SAFE + 8, color: ink, align: 'center' }),
+    title: writeText(pen, fitted.title, { x: MIDDLE, y: titleTop, color: ink, align: 'center' }),
     subtitle: writeText(pen, fitted.subtitle, {
       x: MIDDLE,
-      y: SAFE + 8 + fitted.title.height + 16,
+      y: subtitleTop,
       color: quiet,
       align: 'center',
     }),
@@ -71,7 +78,7 @@ export default async function drawTemplate(
   const card_regions = [];
   for (const [index, card] of cards.entries()) {
     const middle = SAFE + CARD_WIDTH / 2 + index * (CARD_WIDTH + CARD_GAP);
-    const frame = { x: Math.round(middle - side / 2), y: labelTop - 14 - side, width: side, height: side };
+    const frame = { x: Math.round(middle - side / 2), y: cardEnd - side, width: side, height: side };
     const picture = await loadPicture(card.photo);
     drawSquare(picture, frame);
     const label = writeText(pen, labels[index] as FittedText, {
@@ -99,7 +106,7 @@ export default async function drawTemplate(
   }
 
   function arrange(): { place: Rect; side: number } {
-    const choices = CARD_SIDES.map(side => ({ side, place: placeAbove(labelTop - 14 - side - GAP) }));
+    const choices = CARD_SIDES.map(side => ({ side, place: placeAbove(cardEnd - side - GAP) }));
     const shareOf = ({ place }: (typeof choices)[number]) => Math.max(place.width, place.height) / SIZE;
     const { min } = style.subject_ratio;
     const choice = choices.find(choice => shareOf(choice) >= Math.max(min, USUAL_SHARE)) ?? choices.at(-1);
@@ -110,12 +117,16 @@ export default async function drawTemplate(
 
   function placeAbove(end: number): Rect {
     const margin = Math.max(SAFE, Math.ceil(style.safe_margin_ratio * SIZE));
-    const room = { width: SIZE - 2 * margin, height: end - GAP - top };
+    const room = { width: SIZE - 2 * margin, height: end - textEnd - 2 * GAP };
     const { width, height } = product;
     const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);
     const scale = Math.min(room.width / width, room.height / height, largest);
     const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
-    return { x: Math.round(MIDDLE - size.width / 2), y: Math.round(top + (room.height - size.height) / 2), ...size };
+    return {
+      x: Math.round(MIDDLE - size.width / 2),
+      y: Math.round(textEnd + GAP + (room.height - size.height) / 2),
+      ...size,
+    };
   }
 
   function fill({ x, y, width, height }: Rect, corner: number, color: string): void {
