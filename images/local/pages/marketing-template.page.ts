@@ -1,6 +1,7 @@
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A marketing image: title and subtitle, the product, and below it three photos that each show one thing. */
@@ -18,7 +19,7 @@ export interface TemplateDrawing {
 
 export default async function drawTemplate(
   { photo, cards, title, subtitle, footer, safe_margin: SAFE, style }: TemplateDrawing,
-  tools: PictureTools & TextTools & ColorTools,
+  tools: PictureTools & SubjectTools & TextTools & ColorTools,
 ) {
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
   const SIZE = 1024;

@@ -2,6 +2,7 @@ import type { SlotRecipe } from '../../../contract/image-suite.ts';
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A marketing image. Eight of them stand side by side, and on a phone each is as wide as a thumb. */
@@ -38,7 +39,7 @@ interface Texts {
 
 export default async function drawMarketing(
   { photo, crop, colors, style, number, title, body }: MarketingDrawing,
-  tools: PictureTools & TextTools & ColorTools,
+  tools: PictureTools & SubjectTools & TextTools & ColorTools,
 ) {
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
   const SIZE = 1024;
