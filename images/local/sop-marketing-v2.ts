@@ -16,6 +16,8 @@ export interface M2Input extends EvidenceData {
 }
 
 const SIZE = { width: 1024, height: 1024 };
+/** A photo of a detail is shown as it is: the product goes on beyond it, so it can't be cut out. */
+const WHOLE: NonNullable<MarketingDrawing['crop']> = [0, 0, 1, 1];
 
 const MESSAGES = {
   text_overflow: '营销主图排版失败：文字太长，图上放不下，请换一条短一些的',
@@ -38,7 +40,7 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
 
   const argument: MarketingDrawing = {
     photo: await photoForPage(photo),
-    crop: detail_region,
+    crop: detail_region ?? (detail_asset_id ? WHOLE : undefined),
     colors: await photoForPage(colors, 'colors'),
     style,
     number: order,
