@@ -11,8 +11,8 @@ import type { Draw, DrawnImage } from '../local/drawn-image.ts';
 import { renderDetail } from '../local/sop-detail-image.ts';
 import { renderT1 } from '../local/sop-marketing-template.ts';
 import { renderM2 } from '../local/sop-marketing-v2.ts';
-import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardize } from '../local/sop-sku-standardize.ts';
+import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
@@ -124,9 +124,17 @@ async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
 async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> {
   const photo = heroPhoto(plannedImage(slot), input);
   const { width, height, recipe } = slot;
-  const background = subject.style_visual?.background ?? (recipe?.background as StoreStyleVisual['background']);
+  const background =
+    subject.style_visual?.background ?? (recipe?.background as StoreStyleVisual['background']);
   const bytes = await readPhoto(photo);
-  const drawn = await standardizeHero({ ...subject, bytes, width, height, background, version: recipe?.version });
+  const drawn = await standardizeHero({
+    ...subject,
+    bytes,
+    width,
+    height,
+    background,
+    version: recipe?.version,
+  });
   return { ...drawn, photo, asset: { recipe_version: 1 } };
 }
 
@@ -135,7 +143,11 @@ async function drawCards({ slot, input, output_directory, ...subject }: Subject)
   const own = slot.recipe as unknown as T1Recipe;
   const { recipe, sources: photos } = await resolveSceneRecipe(own, [], sources, output_directory);
   const drawn = await renderT1({ ...subject, facts, skus, recipe, sources: photos });
-  const card_sources = recipe.cards.map(({ card_id, asset_id, asset_sha }) => ({ card_id, asset_id, asset_sha }));
+  const card_sources = recipe.cards.map(({ card_id, asset_id, asset_sha }) => ({
+    card_id,
+    asset_id,
+    asset_sha,
+  }));
   return {
     ...drawn,
     photo: photoOf(slot.recipe, input),

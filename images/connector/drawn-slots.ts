@@ -47,7 +47,10 @@ export function requireDrawable(image: ImageSlot, input: ProductionInput): void 
   if (input.image_system_version === 1)
     throw new NeedsReviewError('统一图片计划缺少有效分类型配方，已阻止旧整图AI路径', 'image_recipe_missing');
   if (input.style_profiles)
-    throw new NeedsReviewError('店铺风格只用于本机绘制的图片，请为这张图选择模板', 'style_local_recipe_required');
+    throw new NeedsReviewError(
+      '店铺风格只用于本机绘制的图片，请为这张图选择模板',
+      'style_local_recipe_required',
+    );
 }
 
 /** Some images want a picture from a model that nobody makes yet. */
@@ -62,7 +65,10 @@ export function refusePaintedParts({ recipe = {} }: ImageSlot): void {
 export function heroPhoto(image: ImageSlot, input: ProductionInput): PlanningSource {
   const [photo, ...others] = referencesForSlot(sourceImages(input), image, input).filter(isAnchor);
   if (!photo || (others.length > 0 && image.reference_ids.length !== 1))
-    throw new NeedsReviewError('标准主图须使用一张真实产品主图，请重新选择照片', 'standard_hero_primary_ambiguous');
+    throw new NeedsReviewError(
+      '标准主图须使用一张真实产品主图，请重新选择照片',
+      'standard_hero_primary_ambiguous',
+    );
   return photo;
 }
 
@@ -82,12 +88,14 @@ export interface SkuPresentation {
 export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPresentation {
   const { sku_ids, copy } = image;
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
-  if (!sku) throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
+  if (!sku)
+    throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
   const shown = referencesForSlot(sourceImages(input), image, input).filter(
     photo => isAnchor(photo) && photo.sku_ids?.includes(sku.id),
   );
   const [photo] = shown;
-  if (!photo) throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
+  if (!photo)
+    throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
   const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();
   if (!specification) throw new NeedsReviewError('这个SKU还没有规格文字，请先填写', 'sku_fact_missing');
 

@@ -43,7 +43,8 @@ export function templateSlots(
   profile: ImageProfile,
   wish: TemplateWish,
 ): ConnectorSlot[] {
-  if (profile.protocol === 'jimeng46_cv') throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
+  if (profile.protocol === 'jimeng46_cv')
+    throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
   requirePrimary(sourceImages(input));
   const images = input.image_plan?.length ? input.image_plan : usualImages(input, wish);
   for (const image of images) refusePaintedParts(image);
@@ -92,14 +93,25 @@ export function templateIssue(
 
 /** Fails when the product's data don't give exactly these images any more. */
 export function requireSuite(input: ProductionInput): void {
-  const { image_plan: images, detail_plan, style_references, image_support, facts, form, selling_points } = input;
+  const {
+    image_plan: images,
+    detail_plan,
+    style_references,
+    image_support,
+    facts,
+    form,
+    selling_points,
+  } = input;
   const bundle = { image_content_version: 2, images, detail_plan, style_references, image_support };
   const context = { sources: sourceImages(input), facts, skus: form?.skus, selling_points };
   validateBundle(bundle as Parameters<typeof validateBundle>[0], context);
 }
 
 /** Ten main images, the wanted number of detail images, and one for each SKU. */
-function usualImages({ form }: ProductionInput, { reference_ids = [], detail_count }: TemplateWish): ImageSlot[] {
+function usualImages(
+  { form }: ProductionInput,
+  { reference_ids = [], detail_count }: TemplateWish,
+): ImageSlot[] {
   if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
     throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
   const image = (kind: ImageKind, order: number, scene: string, sku_ids: string[] = []): ImageSlot => ({
