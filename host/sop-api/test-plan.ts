@@ -27,9 +27,12 @@ export const WHOLE_POLICY: ExecutionPolicy = {
   exception_policy: { mode: 'pause_for_review' },
 };
 
-/** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
-const test_finish_images = change(async ({ job, draft, persist }) => {
-  planImages(job, draft, { operation: 'create', image_system_version: 2 });
+/** The seller plans images, leaves out those that lack something, and is ready to have the others made, or drawn. */
+const test_finish_images = change(async ({ job, draft, body, persist }) => {
+  const { drawn } = body as { drawn?: boolean };
+  const version = drawn ? {} : { image_system_version: 2 };
+  planImages(job, draft, { operation: 'create', ...version });
+  if (drawn) planImages(job, draft, { operation: 'generate' });
   const { image_draft } = job.preparation.operation_plan ?? {};
   const details = job.preparation.attachments.filter(({ role }) => role === 'product_detail');
   if (details.length > 0) {
@@ -109,7 +112,7 @@ export async function openProposal(
   return {
     ...product,
     adopt,
-    finishImages: () => act('test_finish_images'),
+    finishImages: (body: { drawn?: boolean } = {}) => act('test_finish_images', body),
     adoptImages: (body: Payload) => adopt(body, 'test_adopt_images'),
   };
 }

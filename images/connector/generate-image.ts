@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDrawnHere } from '../../contract/image-costs.ts';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
@@ -16,6 +17,7 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
+import { drawSlotImage } from './draw-image.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
@@ -43,8 +45,8 @@ export type Made =
   | { state: 'stopped'; error: string };
 
 /**
- * Orders one image and stores it. The request is on disk before anything is sent, and the image before it counts as there.
- * An image that is paid already is only fetched.
+ * Orders one image and stores it, or draws it here. The request is on disk before anything is sent, and the image before it
+ * counts as there. An image that is paid already is only fetched.
  */
 export async function generateSlotImage(
   plan: ConnectorPlan,
@@ -52,6 +54,7 @@ export async function generateSlotImage(
   request: ProductionRequest,
   connector: Connector,
 ): Promise<Made> {
+  if (isDrawnHere(slot.production)) return drawSlotImage(plan, slot, request, connector);
   const { plans, provider } = connector;
   if (slot.state === 'submitting') throw refuse('该次生成结果未知，需先在服务商核对；不会自动重试');
   // What is paid already is asked for in the same words, whatever prompts are like today.
@@ -91,6 +94,11 @@ async function restoreImage(
   request: ProductionRequest,
   connector: Connector,
 ): Promise<void> {
+  if (isDrawnHere(slot.production)) {
+    const drawn = await drawSlotImage(plan, slot, request, connector);
+    if (drawn.state !== 'made') throw refuse(drawn.error);
+    return;
+  }
   const order = orderFor(plan, slot as AttemptedSlot, request.input);
   const result = await connector.provider.generate({ ...order, query_only: true });
   await keep(result, plan, slot, request, connector);

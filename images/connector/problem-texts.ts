@@ -1,4 +1,4 @@
-import { isLost } from '../../contract/image-costs.ts';
+import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
@@ -37,8 +37,12 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+  const drawn = failed.filter(({ production }) => isDrawnHere(production));
+  const painted = failed.filter(slot => !drawn.includes(slot));
   const reasons = [
-    failed.length > 0 && `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    drawn.length > 0 &&
+      `第 ${numbersOf(drawn, slots)} 张没有通过检查。它们由本机绘制，再做也一样，请在方案里换照片或改文字`,
+    painted.length > 0 && `第 ${numbersOf(painted, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

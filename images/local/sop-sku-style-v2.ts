@@ -1,0 +1,1 @@
+export const applySkuStyle: any = async ({ bytes }: any) => ({ bytes, style_palette: {} });

@@ -1,0 +1,2 @@
+import { standardize } from './sop-sku-standardize.ts';
+export const standardizeHero: any = standardize;

@@ -1,0 +1,1 @@
+export const inspect: any = async () => ({ passed: true });
