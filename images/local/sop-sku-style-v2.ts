@@ -1,1 +1,0 @@
-export const applySkuStyle: any = async ({ bytes }: any) => ({ bytes, style_palette: {} });

@@ -1,2 +1,0 @@
-import { standardize } from './sop-sku-standardize.ts';
-export const standardizeHero: any = standardize;

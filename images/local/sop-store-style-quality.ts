@@ -1,1 +1,0 @@
-export const inspect: any = async () => ({ passed: true });
