@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import sharp from 'sharp';
@@ -17,6 +18,7 @@ import { create, type ImageConnector } from '../../images/connector/index.ts';
 import type { ConnectorOptions, SellerDialogs } from '../../images/connector/surroundings.ts';
 import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../../images/providers/transport.ts';
+import { type Desktop, openDesktop } from '../../platform/desktop/index.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
@@ -32,13 +34,14 @@ encryptWithoutPowerShell();
 interface Surroundings extends Partial<SellerDialogs> {
   route: ConnectorOptions['service']['route'];
   invoke(type: CommandType, payload: Payload): Promise<unknown>;
+  draw?: ConnectorOptions['draw'];
   request?: ImageTransport;
 }
 
 /** The connector with the files of a project. */
 export function openConnector(
   root: string,
-  { route, invoke, request, ...dialogs }: Surroundings,
+  { route, invoke, draw = refuseDrawing, request, ...dialogs }: Surroundings,
 ): ImageConnector {
   const place = placeIn(root);
   const channels = openChannels(place);
@@ -52,7 +55,26 @@ export function openConnector(
     folderOf: (job, request) => requestFolder(root, job, request),
     ...{ ask: async () => 0, chooseFiles: async () => null, chooseSaveTarget: async () => null },
     ...dialogs,
+    draw,
   });
+}
+
+async function refuseDrawing(): Promise<never> {
+  throw new Error('This test has no browser to draw with');
+}
+
+/** Starts a browser when something has to be drawn. */
+function drawingPages(t: Pick<TestContext, 'after'>): ConnectorOptions['draw'] {
+  let desktop: Desktop | undefined;
+  const profile = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(async () => {
+    await desktop?.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return drawing => {
+    desktop ??= openDesktop({ profile, title: 'Vendara', background: '#fff' });
+    return desktop.draw(drawing);
+  };
 }
 
 function placeIn(root: string) {
@@ -83,6 +105,7 @@ export async function orderImages(
   await channels.storeKey(CHANNEL, 'key');
 
   const questions: Question[] = [];
+  const draw = drawingPages(t);
   /** How they answer questions, and the file that they choose. */
   const seller = { answer: async (): Promise<number> => 1, file: null as string | null };
   /** The connector, as each start of the program opens it. */
@@ -96,6 +119,7 @@ export async function orderImages(
       },
       chooseFiles: async () => (seller.file ? [seller.file] : null),
       chooseSaveTarget: async () => seller.file,
+      draw,
     });
 
   /** Plans the images of the product as it is now, and orders them. */

@@ -5,6 +5,7 @@ import type { Desktop } from '../../platform/desktop/index.ts';
 import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ImageChannels, ImagePlace } from '../channels/index.ts';
+import type { Draw } from '../local/drawn-image.ts';
 import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
 import type { ConnectorPlan } from './plan-record.ts';
 import type { ImagePlans } from './plans.ts';
@@ -20,6 +21,7 @@ export interface ConnectorOptions extends ImagePlace, SellerDialogs {
   /** Where the files of a product's order lie. */
   folderOf(job_id: string, request_id: string): string;
   invoke: Invoke;
+  draw: Draw;
 }
 
 /** They ask the seller in windows that no page can reach. */
