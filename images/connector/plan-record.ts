@@ -99,6 +99,8 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   /** How a person has settled the last call that needed it. */
   settled?: Settled;
   reused_from?: ReusedImage;
+  /** A person has brought the answer to the last request. */
+  recovery?: { at: string; evidence: string; record_hash: string };
   /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */
   fits_set?: boolean;
   review?: SlotReview;
