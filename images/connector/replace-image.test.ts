@@ -116,4 +116,12 @@ test('a detail image that was made elsewhere takes the place of one, and only it
   plan = await finish(suites, plan);
   assert.deepEqual([plan.state, images.requests.images.length], ['ready', paid + 1], plan.error);
   assert.equal(plan.local_replacements?.[2]?.status, 'completed');
+
+  // The listing gets it, and so does the next plan when the product changes.
+  const { assets } = await suites.accept({ plan_id: plan.id, visual_confirmed: true });
+  const [detail] = assets.filter(({ category }) => category === 'detail');
+  assert.equal(detail?.sha256, best.new_sha256);
+  await act('save', { form: { ...form, skus: skus.slice(1) } });
+  const next = await suites.plan(await order());
+  assert.equal(next.slots.find(({ kind }) => kind === 'detail')?.asset?.sha256, best.new_sha256);
 });
