@@ -1,4 +1,4 @@
-import { isLost } from '../../contract/image-costs.ts';
+import { isLost, isReplaced } from '../../contract/image-costs.ts';
 import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
@@ -50,8 +50,10 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+  const [replaced, made] = [true, false].map(is => failed.filter(slot => isReplaced(slot) === is));
   const reasons = [
-    failed.length > 0 && `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    made?.length && `第 ${numbersOf(made, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    replaced?.length && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
