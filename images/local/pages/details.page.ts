@@ -52,6 +52,8 @@ export default async function drawDetail(
   const SMALLEST = 24;
   /** A photo gets blurred beyond this. */
   const LARGEST_SCALE = 2;
+  /** What speaks for the product is read first, also by those who scroll past. */
+  const LOUD = { height: 200, sizes: [88, 62], weight: 700, leading: 1.25 } as const;
   /** The letters of a single text, and the height that it may take with them. */
   const STATEMENTS = [
     { height: 150, sizes: [60, 40], weight: 700, leading: 1.3 },
@@ -114,7 +116,8 @@ export default async function drawDetail(
     const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
     const productBottom = HEIGHT - Math.max(44, marginOf(HEIGHT));
     const room = productBottom - leastHeight() - 2 * stagePadding - GAP - padding - top;
-    const fitted = STATEMENTS.map(({ height, ...letters }) =>
+    const statements = type === 'D2' ? [LOUD, ...STATEMENTS] : STATEMENTS;
+    const fitted = statements.map(({ height, ...letters }) =>
       fitText(pen, body, { width: COLUMN, height: Math.min(height, room), ...letters }),
     );
     const statement = fitted.find(text => text !== undefined);
