@@ -68,20 +68,21 @@ export async function generateSlotImage(
   }
 }
 
-/** An image that is there can be deleted or changed by anybody. It comes back for nothing. */
+/** An image that is there can be deleted or changed by anybody. It comes back for nothing. Returns whether it had to. */
 export async function requireImage(
   plan: ConnectorPlan,
   slot: ConnectorSlot,
   request: ProductionRequest,
   connector: Connector,
-): Promise<void> {
+): Promise<boolean> {
   const { path = '', sha256 } = slot.asset ?? {};
   const file = insideFolder(request.output_directory, path);
-  if ((await currentDigest(file, connector.known)) === sha256) return;
+  if ((await currentDigest(file, connector.known)) === sha256) return false;
   await restoreImage(plan, slot, request, connector).catch(cause => {
     const lost = `第 ${numberOf(slot, plan.slots)} 张图片的文件已被改动或删除，没有恢复成功：${messageOf(cause)}`;
     throw Object.assign(refuse(`${lost}。也可以在图片规划里修改或删除这一张，再重新做图`), { cause });
   });
+  return true;
 }
 
 /** The engine still has the paid picture. */

@@ -1,9 +1,11 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
+import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
@@ -11,6 +13,7 @@ import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
+import { checkReferences } from './reference-check.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
 import { type SettleWish, settleCall } from './settle-call.ts';
@@ -28,6 +31,10 @@ export interface ImageConnector {
   status(question: StatusQuestion): Promise<Status>;
   /** The image that is under way is still finished. */
   pause(id: unknown): Promise<ConnectorPlanView>;
+  /** Puts the finished images into the listing. */
+  accept(wish: Acceptance): Promise<ProductView>;
+  /** Whether the images would still fit the product. It changes nothing. */
+  checkReferences(plan_id: unknown): Promise<ResultOf<'sop.image_reference_check'>>;
   /** Waits until the seller has answered. */
   settle(wish: SettleWish): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
@@ -71,6 +78,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
     return inTurn(plan.id, async () => {
       const before = connector.plans.read(id);
+      if (before.state === 'ready') return noteDelivery(before, connector);
       const after = await recoverPlan(before, connector);
       // Its product still says what was known before.
       if (after !== before) void tellProduct(connector, after);
@@ -151,6 +159,11 @@ export function create(options: ConnectorOptions): ImageConnector {
       const wish = ({ state }: ConnectorPlan) => (state === 'working' ? { pause_requested: true } : {});
       if (running.has(plan_id)) await connector.plans.change(plan_id, wish);
       return view(connector, plan_id);
+    },
+    accept: wish => alone(wish.plan_id, connector => acceptImages(wish, connector)),
+    async checkReferences(plan_id) {
+      const connector = await open();
+      return checkReferences(connector.plans.read(plan_id), connector);
     },
     async settle(wish) {
       const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));

@@ -79,7 +79,7 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   plan_image_id: string;
   state: ImageSlotState;
   failure_reasons: Pick<FailureReason, 'code' | 'reason'>[];
-  production: { method: string };
+  production: { method: string; source_asset_id?: string };
   /** Missing when no model makes the image. */
   prompt_bundle?: PromptBundle;
   /** Of the first attempt. Later prompts only add to it. */

@@ -44,6 +44,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
 }
 
-function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+/** The places of images, such as "2、5". */
+export function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
   return some.map(slot => numberOf(slot, slots)).join('、');
 }

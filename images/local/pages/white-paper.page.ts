@@ -1,0 +1,404 @@
+/** Tells the white paper behind a product from the product. */
+export type PaperTools = ReturnType<typeof paperTools>;
+
+/** A photo in cells of several pixels, where noise has no say. */
+export interface Cells {
+  columns: number;
+  rows: number;
+  /** Of a cell, in pixels. */
+  size: number;
+  /** The mean colour of each cell: red, green, blue. */
+  colors: Float32Array;
+  /** The darkest channel of the mean colour, and of the darkest pixel. */
+  light: Float32Array;
+  darkest: Float32Array;
+}
+
+export interface Paper {
+  /** How many cells each cell is away from the paper: 0 on it, `FAR` where the product is for certain. */
+  distance: Uint8Array;
+  /** The colour of the paper in each cell, with the shadows on it. It goes on under the edge of the product. */
+  colors: Float32Array;
+  /** How light the paper is in each cell without any shadow. */
+  white: Float32Array;
+  /** How much the paper differs from itself. */
+  noise: number;
+}
+
+/** What the paper of a photo is like wherever nothing lies on it. */
+interface Plain {
+  noise: number;
+  /** How much redder and how much bluer than green it is. */
+  tint: number[];
+  white: Float32Array;
+}
+
+export default function paperTools() {
+  const FAR = 255;
+  /** Cells on the longer side of a photo. */
+  const MOST_CELLS = 400;
+  /** In pixels: compressed photos have spots around the product, and unsharp ones wide edges. */
+  const EDGE_WIDTH = 16;
+  /** White paper that a phone has photographed is at least this light, and no more tinted. */
+  const PAPER = { light: 175, tint: 20 };
+  /** The share of the photo's edge that has to be paper. The product may touch it. */
+  const PAPER_AT_EDGE = 0.75;
+  /** Paper that is darker can be told from what is white on the product. */
+  const PURE_WHITE = 246;
+  /** Fewer cells than these are dust. */
+  const DUST_CELLS = 20;
+  /** What isn't darker is no product, as a share of the light on the paper. */
+  const FAINT = 0.85;
+
+  function cellsOf({ data, width, height }: ImageData): Cells {
+    const size = Math.max(2, Math.ceil(Math.max(width, height) / MOST_CELLS));
+    const columns = Math.ceil(width / size);
+    const rows = Math.ceil(height / size);
+    const colors = new Float32Array(columns * rows * 3);
+    const light = new Float32Array(columns * rows);
+    const darkest = new Float32Array(columns * rows);
+    for (let cell = 0; cell < light.length; cell += 1) {
+      const left = (cell % columns) * size;
+      const top = Math.floor(cell / columns) * size;
+      const right = Math.min(left + size, width);
+      const bottom = Math.min(top + size, height);
+      let [red, green, blue, least] = [0, 0, 0, 255];
+      for (let y = top; y < bottom; y += 1)
+        for (let place = (y * width + left) * 4; place < (y * width + right) * 4; place += 4) {
+          const r = Number(data[place]);
+          const g = Number(data[place + 1]);
+          const b = Number(data[place + 2]);
+          red += r;
+          green += g;
+          blue += b;
+          if (r < least) least = r;
+          if (g < least) least = g;
+          if (b < least) least = b;
+        }
+      const pixels = (right - left) * (bottom - top);
+      colors[cell * 3] = red / pixels;
+      colors[cell * 3 + 1] = green / pixels;
+      colors[cell * 3 + 2] = blue / pixels;
+      light[cell] = Math.min(red, green, blue) / pixels;
+      darkest[cell] = least;
+    }
+    return { columns, rows, size, colors, light, darkest };
+  }
+
+  /** Visits the cells up to a distance, and the cell itself. */
+  function eachNear(
+    { columns, rows }: Pick<Cells, 'columns' | 'rows'>,
+    cell: number,
+    visit: (near: number) => void,
+    reach = 1,
+  ): void {
+    const column = cell % columns;
+    const row = (cell - column) / columns;
+    const right = Math.min(columns - 1, column + reach);
+    const bottom = Math.min(rows - 1, row + reach);
+    for (let y = Math.max(0, row - reach); y <= bottom; y += 1)
+      for (let x = Math.max(0, column - reach); x <= right; x += 1) visit(y * columns + x);
+  }
+
+  /** Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. */
+  function findPaper(cells: Cells): Paper | undefined {
+    const { columns, rows, light } = cells;
+    const edge = [...light.keys()].filter(
+      cell =>
+        cell % columns === 0 ||
+        cell % columns === columns - 1 ||
+        cell < columns ||
+        cell >= columns * (rows - 1),
+    );
+    const start = edge.filter(
+      cell => Number(light[cell]) >= PAPER.light && !isTinted(cells, cell, [0, 0], PAPER.tint),
+    );
+    if (start.length < edge.length * PAPER_AT_EDGE) return undefined;
+    const relief = reliefOf(cells);
+    const plain: Plain = {
+      noise: middleOf(start.map(cell => Number(relief[cell]))),
+      tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
+      white: lightWithoutShadows(cells, start),
+    };
+    const isDim = middleOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
+    let distance = spreadPaper(cells, relief, start, plain);
+    if (isDim) {
+      // The light in the middle is known better once most of the paper has been found.
+      const found = [...distance.keys()].filter(cell => distance[cell] === 0);
+      plain.white = lightWithoutShadows(cells, [...start, ...found]);
+      distance = spreadPaper(cells, relief, start, plain);
+      addHoles(cells, relief, distance, plain);
+    }
+    const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
+    if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
+    const { noise, white } = plain;
+    removeDust(cells, distance, white);
+    return { distance, white, noise, colors: extendPaper(cells, distance) };
+  }
+
+  function middleOf(values: number[]): number {
+    return Number(values.toSorted((a, b) => a - b)[values.length >> 1]);
+  }
+
+  function touchesPaper(cells: Cells, distance: Uint8Array, cell: number): boolean {
+    let touches = false;
+    eachNear(cells, cell, near => {
+      touches ||= distance[near] === 0;
+    });
+    return touches;
+  }
+
+  function tintOf({ colors }: Cells, cell: number): [red: number, blue: number] {
+    const green = Number(colors[cell * 3 + 1]);
+    return [Number(colors[cell * 3]) - green, Number(colors[cell * 3 + 2]) - green];
+  }
+
+  function isTinted(cells: Cells, cell: number, [red = 0, blue = 0]: number[], most: number): boolean {
+    const tint = tintOf(cells, cell);
+    return Math.abs(tint[0] - red) > most || Math.abs(tint[1] - blue) > most;
+  }
+
+  /** How much each cell differs from those around it. */
+  function reliefOf(cells: Cells): Float32Array {
+    const { light } = cells;
+    return light.map((_, cell) => {
+      let [least, most] = [255, 0];
+      eachNear(cells, cell, near => {
+        const value = Number(light[near]);
+        if (value < least) least = value;
+        if (value > most) most = value;
+      });
+      return most - least;
+    });
+  }
+
+  /**
+   * The light on the paper, as if no product lay on it. It changes like a surface with a slight curve, because phones darken the
+   * corners. The surface is fitted to some paper, and then once more without what differs from it, such as shadows.
+   */
+  function lightWithoutShadows({ columns, rows, light }: Cells, paper: number[]): Float32Array {
+    const measures = (cell: number) => {
+      const x = ((cell % columns) / columns) * 2 - 1;
+      const y = (Math.floor(cell / columns) / rows) * 2 - 1;
+      return [1, x, y, x * y, x * x, y * y];
+    };
+    const every = Math.ceil(paper.length / 2000);
+    let samples = paper
+      .filter((_, place) => place % every === 0)
+      .map(cell => ({ measures: measures(cell), value: Number(light[cell]) }));
+    const valueOf = (shares: number[], measured: number[]) =>
+      measured.reduce((sum, measure, place) => sum + measure * Number(shares[place]), 0);
+    const first = solve(samples);
+    const errors = samples.map(({ measures, value }) => Math.abs(value - valueOf(first, measures)));
+    const mostUsual = middleOf(errors) * 3 + 1;
+    samples = samples.filter((_, place) => Number(errors[place]) <= mostUsual);
+    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = solve(samples);
+    return light.map((_, cell) => {
+      const x = ((cell % columns) / columns) * 2 - 1;
+      const y = (Math.floor(cell / columns) / rows) * 2 - 1;
+      return Math.min(255, a + b * x + c * y + d * x * y + e * x * x + f * y * y);
+    });
+  }
+
+  /** The shares of the measures that come closest to all values. */
+  function solve(samples: { measures: number[]; value: number }[]): number[] {
+    const size = samples[0]?.measures.length ?? 0;
+    const table = Array.from({ length: size }, (_, row) =>
+      Array.from({ length: size + 1 }, (_, column) =>
+        samples.reduce(
+          (sum, { measures, value }) => sum + Number(measures[row]) * (measures[column] ?? value),
+          row === column ? 1e-6 : 0,
+        ),
+      ),
+    );
+    for (const [place, row] of table.entries()) {
+      const first = Number(row[place]);
+      for (const column of row.keys()) row[column] = Number(row[column]) / first;
+      for (const other of table) {
+        if (other === row) continue;
+        const times = Number(other[place]);
+        for (const column of row.keys()) other[column] = Number(other[column]) - times * Number(row[column]);
+      }
+    }
+    return table.map(row => Number(row[size]));
+  }
+
+  /** Marks the paper with 0, and everything else as far from it. */
+  function spreadPaper(
+    cells: Cells,
+    relief: Float32Array,
+    start: number[],
+    { noise, tint, white }: Plain,
+  ): Uint8Array {
+    const steadiness = 2 + noise * 2;
+    const darkness = cells.light.map((light, cell) => Number(white[cell]) - light);
+    const isSteady = new Uint8Array(darkness.length);
+    for (const [cell, dark] of darkness.entries())
+      isSteady[cell] = Number(
+        Number(relief[cell]) <= steadiness + Math.max(0, dark) &&
+          dark > -steadiness - 12 &&
+          !isTinted(cells, cell, tint, 7),
+      );
+    /** Where a shadow is as light as the product, a narrow way leads from one to the other. */
+    const isPaper = (cell: number) => {
+      let isWide = isSteady[cell] === 1;
+      if (isWide && Number(darkness[cell]) > steadiness)
+        eachNear(cells, cell, near => {
+          isWide &&= isSteady[near] === 1;
+        });
+      return isWide;
+    };
+
+    const distance = new Uint8Array(darkness.length).fill(FAR);
+    const found: number[][] = Array.from({ length: 256 }, () => []);
+    const add = (cell: number, shade: number) => {
+      distance[cell] = 0;
+      found[Math.max(shade, Math.round(Number(darkness[cell])))]?.push(cell);
+    };
+    for (const cell of start) if (isPaper(cell)) add(cell, 0);
+    // A shadow only gets darker on the way to the product. What gets lighter again is the product itself.
+    for (const [shade, ofShade] of found.entries())
+      for (const cell of ofShade)
+        eachNear(cells, cell, near => {
+          if (distance[near] !== 0 && Number(darkness[near]) > shade - steadiness && isPaper(near))
+            add(near, shade);
+        });
+    removeDetours(cells, distance, cell => Number(darkness[cell]) <= steadiness);
+    return distance;
+  }
+
+  /**
+   * A shadow goes on from the lit paper nearest to it. What can be reached only by a long way round, although lit paper is near,
+   * lies behind the edge of the product.
+   */
+  function removeDetours(cells: Cells, distance: Uint8Array, isLit: (cell: number) => boolean): void {
+    const lit: number[] = [];
+    for (const [cell, steps] of distance.entries()) {
+      if (steps !== 0 || !isLit(cell)) continue;
+      let isAtEdge = false;
+      eachNear(cells, cell, near => {
+        isAtEdge ||= distance[near] !== 0 || !isLit(near);
+      });
+      if (isAtEdge) lit.push(cell);
+    }
+    const straight = stepsFrom(cells, lit, cell => distance[cell] !== 0 || !isLit(cell));
+    const onPaper = stepsFrom(cells, lit, cell => distance[cell] === 0 && !isLit(cell));
+    for (const [cell, steps] of onPaper.entries())
+      if (distance[cell] === 0 && !isLit(cell) && steps > Number(straight[cell]) * 1.25 + 3)
+        distance[cell] = FAR;
+  }
+
+  function stepsFrom(cells: Cells, start: number[], isOpen: (cell: number) => boolean): Uint16Array {
+    const UNKNOWN = 65_535;
+    const steps = new Uint16Array(cells.light.length).fill(UNKNOWN);
+    for (const cell of start) steps[cell] = 0;
+    const reached = [...start];
+    for (const cell of reached)
+      eachNear(cells, cell, near => {
+        if (steps[near] !== UNKNOWN || !isOpen(near)) return;
+        steps[near] = Number(steps[cell]) + 1;
+        reached.push(near);
+      });
+    return steps;
+  }
+
+  /** Paper can also be seen through the product, as in the handle of a mug: it ends at an edge on all sides. */
+  function addHoles(
+    cells: Cells,
+    relief: Float32Array,
+    distance: Uint8Array,
+    { noise, tint, white }: Plain,
+  ): void {
+    const steadiness = 2 + noise * 2;
+    const isLikePaper = (cell: number) =>
+      Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
+      !isTinted(cells, cell, tint, 4);
+    const flat = areasOf(cells, cell => distance[cell] !== 0 && Number(relief[cell]) <= steadiness);
+    for (const area of flat)
+      if (area.filter(isLikePaper).length > area.length * 0.9) for (const cell of area) distance[cell] = 0;
+  }
+
+  /** Removes small things beside the product, and what compression has left of a shadow. */
+  function removeDust(cells: Cells, distance: Uint8Array, white: Float32Array): void {
+    const islands = areasOf(cells, cell => distance[cell] !== 0);
+    const largest = islands.reduce((most, { length }) => Math.max(most, length), 0);
+    const isFaint = (cell: number) => Number(cells.darkest[cell]) > Number(white[cell]) * FAINT;
+    for (const island of islands) {
+      const isShadow = island.length < largest / 20 && island.every(isFaint);
+      if (!isShadow && island.length >= DUST_CELLS) continue;
+      const before = Number(island[0]) - 1;
+      const paper = cells.colors.slice(before * 3, before * 3 + 3);
+      for (const cell of island) {
+        distance[cell] = 0;
+        if (!isShadow) cells.colors.set(paper, cell * 3);
+      }
+    }
+  }
+
+  /** Cells that belong together. */
+  function areasOf(cells: Cells, isInside: (cell: number) => boolean): number[][] {
+    const seen = new Uint8Array(cells.light.length);
+    const areas: number[][] = [];
+    for (const [first, isSeen] of seen.entries()) {
+      if (isSeen || !isInside(first)) continue;
+      const area = [first];
+      seen[first] = 1;
+      for (const cell of area)
+        eachNear(cells, cell, near => {
+          if (seen[near] || !isInside(near)) return;
+          seen[near] = 1;
+          area.push(near);
+        });
+      areas.push(area);
+    }
+    return areas;
+  }
+
+  /** Goes on with the paper under the edge of the product, and notes there how far it is away. */
+  function extendPaper(cells: Cells, distance: Uint8Array): Float32Array {
+    const colors = cells.colors.slice();
+    let front = [...distance.keys()].filter(
+      cell => distance[cell] === FAR && touchesPaper(cells, distance, cell),
+    );
+    for (let step = 1; step <= Math.ceil(EDGE_WIDTH / cells.size); step += 1) {
+      for (const cell of front) {
+        const sum = [0, 0, 0, 0];
+        eachNear(cells, cell, near => {
+          if (Number(distance[near]) >= step) return;
+          for (const channel of [0, 1, 2])
+            sum[channel] = Number(sum[channel]) + Number(colors[near * 3 + channel]);
+          sum[3] = Number(sum[3]) + 1;
+        });
+        for (const channel of [0, 1, 2]) colors[cell * 3 + channel] = Number(sum[channel]) / Number(sum[3]);
+      }
+      const next = new Set<number>();
+      for (const cell of front) distance[cell] = step;
+      for (const cell of front)
+        eachNear(cells, cell, near => {
+          if (distance[near] === FAR) next.add(near);
+        });
+      front = [...next];
+    }
+    return colors;
+  }
+
+  /** How much paper may differ from itself in each cell near the product: compressed photos have spots around dark things. */
+  function tolerancesOf(cells: Cells, { distance, white, noise }: Paper): Float32Array {
+    const reach = Math.ceil(EDGE_WIDTH / cells.size);
+    return white.map((light, cell) => {
+      if (distance[cell] === 0 || distance[cell] === FAR) return 0;
+      let least = light;
+      eachNear(
+        cells,
+        cell,
+        near => {
+          least = Math.min(least, Number(cells.darkest[near]));
+        },
+        reach,
+      );
+      return 3 + noise * 2 + (light - least) * 0.1;
+    });
+  }
+
+  return { cellsOf, findPaper, tolerancesOf };
+}
