@@ -116,6 +116,7 @@ async function slotView(
     ...(role_label && { role_label }),
     label: labelOf(slot),
     ...(slot.needs_processing && { needs_processing: slot.needs_processing }),
+    ...(slot.manual_theme && { manual_theme: slot.manual_theme }),
     recipe: slot.recipe ?? null,
     production: slot.production,
     state: slot.state,
