@@ -51,6 +51,8 @@ export interface SlotReviewContext extends ReviewedProduct {
     planned: ImageDesign | null;
     visual_dna: VisualDna | null;
     fingerprint: string | null;
+    /** The mark of an image that was made elsewhere. It isn't one of its texts. */
+    local_marking?: { text: string; source: string; purpose: string };
     /** What the answer has to look like. */
     observed_schema_version?: number;
     /** The next ones are only in an image that was drawn here. Its texts are exactly `copy`. */

@@ -99,6 +99,7 @@ async function restoreImage(
     if (drawn.state !== 'made') throw refuse(drawn.error);
     return;
   }
+  if (slot.replacement) throw refuse('它是另外制作后替换进来的');
   const order = orderFor(plan, slot as AttemptedSlot, request.input);
   const result = await connector.provider.generate({ ...order, query_only: true });
   await keep(result, plan, slot, request, connector);
