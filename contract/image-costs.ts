@@ -19,6 +19,8 @@ export interface PaidImage {
   asset?: object | null;
   state?: string;
   quality_retries?: number;
+  /** The seller has paid for these further tries. */
+  extra_tries?: number;
   production?: { method: string };
   review?: { passed: boolean; anchor_verified: boolean } | null;
   /** The whole set has passed with this picture, so it is only made again when the seller agrees to that. */
@@ -40,13 +42,30 @@ export function paidRequests(
  * that is taken as it is costs nothing.
  */
 export function timesMade(image: PaidImage, rejected: readonly string[]): CostRange {
-  const { id, production, quality_retries = 0, review, fits_set } = image;
-  if (production?.method === 'source_passthrough' || isLost(image)) return [0, 0];
-  const left = Math.max(0, MOST_RETRIES - quality_retries);
+  const { id, production, review, fits_set } = image;
+  if (!isPaidFor(production) || isLost(image)) return [0, 0];
+  const left = retriesLeft(image);
   if (isNew(image)) return [1, 1 + left];
   const isWrong = review && !(review.passed && review.anchor_verified);
   if (isWrong || rejected.includes(id)) return [Math.min(1, left), left];
   return [0, fits_set ? 0 : left];
+}
+
+/** How often an image can still be made again. */
+export function retriesLeft({
+  quality_retries = 0,
+  extra_tries = 0,
+}: Pick<PaidImage, 'quality_retries' | 'extra_tries'>): number {
+  return Math.max(0, MOST_RETRIES + extra_tries - quality_retries);
+}
+
+/** Whether an image service makes the image. It may also be the seller's photo, or be drawn here. */
+export function isPaidFor(production: { method: string } = { method: '' }): boolean {
+  return production.method !== 'source_passthrough' && !isDrawnHere(production);
+}
+
+export function isDrawnHere({ method }: { method: string }): boolean {
+  return method.startsWith('local_');
 }
 
 /** Such as "25至75", or "3" when nothing can be added to it. */

@@ -3,8 +3,10 @@ import type { VisualDna } from './image-designs.ts';
 import type { ImageProfile } from './image-profiles.ts';
 import type { RightsBinding } from './image-rights.ts';
 import type { CountContract, ImageKind, ImageSlot, SlotRecipe } from './image-suite.ts';
+import type { DeliveredAsset } from './orders.ts';
 import type { ProviderDiagnostic } from './provider-diagnostic.ts';
 import type { ImageDiagnostics, SourceImage } from './source-images.ts';
+import type { Rect } from './store-styles.ts';
 
 /** The planned images of a listing while an image service makes them. Each of them is paid, and checked by a model. */
 
@@ -42,6 +44,33 @@ export type ImageSlotState =
   | 'expired'
   /** The image is here, but nobody knows how its check has ended. */
   | 'qa_unknown';
+
+/** How a person settles a call that the program can't go on with. */
+export type Settlement =
+  /** The service's own records show that the request never ran. */
+  | 'not_executed'
+  /** It was paid, and no usable image will come of it. */
+  | 'discard_result'
+  /** A check may be asked for once more. */
+  | 'review_again';
+
+/** A call that a person has to settle. */
+export interface Unsettled {
+  /** A choice holds for exactly this call. */
+  call_id: string;
+  /** Those that are possible now. */
+  settlements: Settlement[];
+  at: string;
+  /** The service's own number for the call. Empty for a check. */
+  provider_request_id: string;
+}
+
+/** How the last call was settled that needed it. */
+export interface Settled {
+  call_id: string;
+  settlement: Settlement;
+  at: string;
+}
 
 /** An image of the plan, as pages see it. */
 export interface ConnectorSlotView
@@ -81,9 +110,15 @@ export interface ConnectorSlotView
   asset: ImageAsset | null;
   /** How often the image was made again. */
   quality_retries: number;
+  /** The seller has paid for these further tries. */
+  extra_tries: number;
   /** The whole set has passed with this picture. */
   fits_set: boolean;
   review: SlotReview | null;
+  unsettled: Unsettled | null;
+  settled: Settled | null;
+  /** The image was made for an earlier plan. */
+  reused_from: ReusedImage | null;
   /** The image as a small data URL. Null in a list of plans, and when the file is gone or was changed. */
   thumbnail: string | null;
   /** The image's path below the project root, for the page's own address. */
@@ -128,13 +163,23 @@ export interface ConnectorPlanView {
   content_review: ContentReview | null;
   set_qa: SetReview | null;
   set_qa_attempt: Omit<ReviewJournal, 'result'> | null;
+  /** The same for the check of the whole set. */
+  unsettled: Unsettled | null;
+  settled: Settled | null;
+  /** Set when the images stand in the listing. */
+  receipt: PlanReceipt | null;
+  /** Only when there are any. */
+  extra_retry_authorizations?: ExtraRetryAuthorization[];
+  local_replacements?: LocalReplacement[];
   count_contract: CountContract | null;
   design_qa_version: number | null;
   visual_dna: VisualDna | null;
   prompt_orchestrator_version: string;
-  image_system_version: 2;
-  image_content_version: 3;
-  v2: true;
+  /** Of the plan that the images were ordered with; null when it says nothing. */
+  image_system_version: number | null;
+  image_content_version: number | null;
+  /** The images were designed together. All others are drawn here by templates, or painted one by one. */
+  v2: boolean;
   /** Another plan goes on with these images, because the product has changed. */
   replaced_by: string | null;
   /** Only in the answer to a run: the seller has declined it, or should know something. */
@@ -180,19 +225,103 @@ export interface ConnectorAttempt {
   input_image_count: number;
 }
 
-/** An image as it is delivered. */
-export interface ImageAsset {
+/** An image as it is delivered, with all that its receipt says of how it was made. */
+export interface ImageAsset
+  extends Omit<
+    DeliveredAsset,
+    | 'kind'
+    | 'material_relative'
+    | 'visual_checked'
+    | 'visual_evidence'
+    | 'original_document'
+    | 'source_evidence'
+  > {
   kind: ImageKind;
-  order: number;
-  /** Below the output directory. */
-  path: string;
-  sha256: string;
-  width: number;
-  height: number;
-  sku_ids?: string[];
-  /** Of the picture as the service gave it. */
-  original_sha256: string;
-  transform: string;
+  /** Of the picture as a service gave it. */
+  original_sha256?: string;
+  /** The mark that was drawn on it here. */
+  auxiliary_label?: AuxiliaryLabel;
+}
+
+/** Where an image was made that a plan has taken over. */
+export interface ReusedImage {
+  plan_id: string;
+  slot_id: string;
+  /** The call that it was paid with; null when it was drawn here. */
+  attempt_id: string | null;
+}
+
+/** The delivery that the product has accepted. */
+export interface PlanReceipt {
+  id: string;
+  at: string;
+}
+
+/** The seller agrees to one more try for an image that has none left. */
+export interface ExtraRetry {
+  /** The same decision is only carried out once. */
+  decision_id: string;
+  slot_id: string;
+  /** Of the image that the seller has seen. */
+  asset_sha256: string;
+  extra_attempts: 1;
+  cost_confirmed: true;
+  /** Why it may help. */
+  evidence: string;
+}
+
+/** Such a decision, and what has become of it. */
+export interface ExtraRetryAuthorization
+  extends Pick<ExtraRetry, 'decision_id' | 'slot_id' | 'asset_sha256' | 'evidence'> {
+  retry_count_before: number;
+  status: 'reserved' | 'submitted' | 'completed' | 'failed';
+  reserved_at: string;
+  /** The one request that it was used for. */
+  generation_attempt_id?: string;
+  result_asset_sha256?: string;
+}
+
+/** A detail image that was made elsewhere takes the place of one of a plan. Local programs can send it. */
+export interface ImageReplacement {
+  decision_id: string;
+  slot_id: string;
+  expected_old_sha256: string;
+  new_sha256: string;
+  /** A PNG below the project root. */
+  source_path: string;
+  /** The texts on the image, and what it shows. */
+  copy: string;
+  scene: string;
+  /** Why it is right, and how it says that it was made with AI. */
+  evidence: string;
+  ai_label_evidence: string;
+}
+
+export interface LocalReplacement extends Omit<ImageReplacement, 'expected_old_sha256'> {
+  old_sha256: string;
+  status: 'reviewing' | 'completed' | 'manual_review' | 'error';
+  at: string;
+  completed_at?: string;
+  error?: string;
+}
+
+/** Where a mark is drawn on an image, in its pixels. */
+export interface LabelRect extends Rect {
+  font_size?: number;
+  padding?: number;
+}
+
+/** A mark that says that an image was made with AI. */
+export interface AuxiliaryLabel {
+  text: string;
+  source: string;
+  /** Of the image without it. */
+  base_sha256: string;
+  provider_original_sha256: string;
+  provider_task_id: string;
+  rect: Required<LabelRect>;
+  colors: { text: string; background: string; background_opacity: 1 };
+  at: string;
 }
 
 /** Something that keeps an image, or the whole plan, from being made. */
@@ -265,7 +394,9 @@ export interface ReviewJournal {
     | 'protocol_invalid'
     /** No model was asked, or it gave no verdict. The next run asks again. */
     | 'not_sent'
-    | 'no_verdict';
+    | 'no_verdict'
+    /** A person lets the same question be asked again. */
+    | 'set_aside';
   started_at: string;
   completed_at?: string;
   failed_at?: string;

@@ -29,6 +29,16 @@ export interface StoreStyleVisual {
 /** What no image may add, whatever the store's style. */
 export const FORBIDDEN = ['new_product', 'extra_sku', 'gift', 'unsupported_logo', 'unsupported_text'];
 
+/** How the images of a store look as long as the seller has saved nothing for it. */
+export const DEFAULT_VISUAL: StoreStyleVisual = {
+  background: '#ffffff',
+  lighting: 'preserve_source',
+  alignment: 'center',
+  subject_ratio: { min: 0.25, max: 0.95 },
+  safe_margin_ratio: 0.04,
+  forbidden: FORBIDDEN,
+};
+
 /** Names a revision of a store's style. */
 export type StoreStyleBinding = Pick<StoreStyleProfile, 'store_id' | 'profile_id' | 'revision' | 'digest'>;
 

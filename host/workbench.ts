@@ -67,6 +67,7 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
     service: jobs,
     folderOf: (job, request) => requestFolder(root, job, request),
     ask: desktop.ask,
+    draw: desktop.draw,
   });
   // Nothing waits for it. Products say how far their images are, so they must not go on saying that somebody makes them.
   suites.recover().catch(error => log(`images not recovered ${traceOf(error)}`));

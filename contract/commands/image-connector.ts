@@ -1,7 +1,19 @@
 import type { ProtocolCapability } from '../image-capabilities.ts';
-import type { ConnectorPlanView, DiagnosticsView, RejectedSlot, SourcePhotos } from '../image-production.ts';
+import type {
+  ConnectorPlanView,
+  DiagnosticsView,
+  ExtraRetry,
+  FailureReason,
+  ImagePlanState,
+  ImageReplacement,
+  LabelRect,
+  RejectedSlot,
+  Settlement,
+  SourcePhotos,
+} from '../image-production.ts';
 import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../image-profiles.ts';
 import type { ImageRights, RightsSnapshot } from '../image-rights.ts';
+import type { ProductView } from '../listing-jobs.ts';
 import { type Nothing, page } from './declare.ts';
 
 /** The seller's image services, and the planned images that they make: each is checked, and the seller accepts them. */
@@ -23,10 +35,31 @@ export const imageConnectorCommands = {
     ConnectorPlanView
   >(),
   /** Plans how the images of an order are made. It costs nothing. The same request again gets the same plan. */
-  'sop.image_plan': page.toHost<{ id: string; request_id: string; profile_id: string }, ConnectorPlanView>(),
+  'sop.image_plan': page.toHost<
+    {
+      id: string;
+      request_id: string;
+      profile_id: string;
+      /** The next ones are only read when the images weren't designed. */
+      reference_ids?: string[];
+      qualification_ids?: string[];
+      qualification_confirmed?: boolean;
+      detail_count?: number;
+    },
+    ConnectorPlanView
+  >(),
   /** Asks the seller in a window of the host, and then begins to make the images. */
   'sop.image_run': page.toHost<
-    { plan_id: string; approval_digest: string; rejected_slots?: RejectedSlot[] },
+    {
+      plan_id: string;
+      approval_digest: string;
+      /** With `extra_retry`, exactly that image. */
+      rejected_slots?: RejectedSlot[];
+      extra_retry?: ExtraRetry;
+      /** Only of local programs, and without the two before. */
+      local_replacement?: ImageReplacement;
+      ai_label_evidence?: string;
+    },
     ConnectorPlanView
   >(),
   'sop.image_status': page.toHost<
@@ -36,12 +69,41 @@ export const imageConnectorCommands = {
     | { diagnostics_only: true },
     ConnectorPlanView | ConnectorPlanView[] | SourcePhotos | DiagnosticsView | DiagnosticsView[]
   >(),
-  'sop.image_reference_check': page.toHost(),
+  /** Whether the images would still fit the product. It changes nothing. */
+  'sop.image_reference_check': page.toHost<
+    { plan_id: string },
+    {
+      plan_id: string;
+      accepted_plan_unchanged: boolean;
+      prospective: true;
+      stored_state: ImagePlanState;
+      check_state: 'ready' | 'needs_review';
+      failure_reasons: Partial<FailureReason>[];
+    }
+  >(),
   /** The image that is under way is still finished. */
   'sop.image_pause': page.toHost<{ plan_id: string }, ConnectorPlanView>(),
-  'sop.image_accept': page.toHost(),
-  'sop.image_recovery_export': page.toHost(),
-  'sop.image_recover_response': page.toHost(),
-  'sop.image_auxiliary_label': page.toHost(),
-  'sop.image_auxiliary_label_review': page.toHost(),
+  /**
+   * A person says how a call has ended, after a question in a window of the host. Without `slot_id`, it is the check of the
+   * whole set. Nothing is sent because of it.
+   */
+  'sop.image_settle': page.toHost<
+    { plan_id: string; slot_id?: string; call_id: string; settlement: Settlement },
+    ConnectorPlanView
+  >(),
+  /** Puts the finished images into the listing. */
+  'sop.image_accept': page.toHost<
+    { plan_id: string; visual_confirmed: true; evidence?: string; ai_label_evidence?: string },
+    ProductView
+  >(),
+  /** Saves what the image service's people need to find a request. Null when the seller has chosen no file. */
+  'sop.image_recovery_export': page.toHost<{ plan_id: string; slot_id: string }, { exported: true } | null>(),
+  /** Reads their answer. The next run fetches the image, and pays nothing. */
+  'sop.image_recover_response': page.toHost<{ plan_id: string; slot_id: string }, ConnectorPlanView | null>(),
+  /** Marks SKU images as made with AI. */
+  'sop.image_auxiliary_label': page.toHost<
+    { plan_id: string; items: { slot_id: string; expected_sha256: string; rect: LabelRect }[] },
+    ConnectorPlanView
+  >(),
+  'sop.image_auxiliary_label_review': page.toHost<{ plan_id: string }, ConnectorPlanView>(),
 };

@@ -1,3 +1,5 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
@@ -9,6 +11,7 @@ import { create, type ImageConnector } from '../../images/connector/index.ts';
 import type { ConnectorOptions } from '../../images/connector/surroundings.ts';
 import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../../images/providers/transport.ts';
+import { type Desktop, openDesktop } from '../../platform/desktop/index.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
@@ -25,11 +28,15 @@ interface Surroundings {
   route: ConnectorOptions['service']['route'];
   invoke(type: CommandType, payload: Payload): Promise<unknown>;
   ask: ConnectorOptions['ask'];
+  draw?: ConnectorOptions['draw'];
   request?: ImageTransport;
 }
 
 /** The connector with the files of a project. */
-export function openConnector(root: string, { route, invoke, ask, request }: Surroundings): ImageConnector {
+export function openConnector(
+  root: string,
+  { route, invoke, ask, draw = refuseDrawing, request }: Surroundings,
+): ImageConnector {
   const place = placeIn(root);
   const channels = openChannels(place);
   return create({
@@ -41,7 +48,26 @@ export function openConnector(root: string, { route, invoke, ask, request }: Sur
     invoke: invoke as ConnectorOptions['invoke'],
     folderOf: (job, request) => requestFolder(root, job, request),
     ask,
+    draw,
   });
+}
+
+async function refuseDrawing(): Promise<never> {
+  throw new Error('This test has no browser to draw with');
+}
+
+/** Starts a browser when something has to be drawn. */
+function drawingPages(t: Pick<TestContext, 'after'>): ConnectorOptions['draw'] {
+  let desktop: Desktop | undefined;
+  const profile = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(async () => {
+    await desktop?.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  });
+  return drawing => {
+    desktop ??= openDesktop({ profile, title: 'Vendara', background: '#fff' });
+    return desktop.draw(drawing);
+  };
 }
 
 function placeIn(root: string) {
@@ -72,6 +98,7 @@ export async function orderImages(
   await channels.storeKey(CHANNEL, 'key');
 
   const questions: Question[] = [];
+  const draw = drawingPages(t);
   const seller = { answer: async (): Promise<number> => 1 };
   /** The connector, as each start of the program opens it. */
   const open = () =>
@@ -82,6 +109,7 @@ export async function orderImages(
         questions.push(question);
         return seller.answer();
       },
+      draw,
     });
 
   /** Plans the images of the product as it is now, and orders them. */

@@ -39,7 +39,7 @@ const CASES: Case[] = [
   ['a broken service', { images: { status: 500 } }, 'uncertain', /结果未知/, [1, 0, 0]],
   ['a lost answer', { images: 'break-off' }, 'uncertain', /结果未知/, [1, 0, 0]],
   ['no picture', { images: answered() }, 'uncertain', /没有返回图片，可能已经扣费/, [1, 0, 0]],
-  ['a broken picture', { images: answered({ b64_json: 'AAAA' }) }, 'uncertain', /无法解码/, [1, 0, 0]],
+  ['a broken picture', { images: answered({ b64_json: 'AAAA' }) }, 'manual_review', /无法解码/, [1, 0, 0]],
   ['two pictures', { images: answered(square, square) }, 'manual_review', /给出了 2 张/, [1, 0, 0]],
   ['wrong proportions', { images: answered(wide) }, 'manual_review', /比例/, [1, 0, 0]],
   [

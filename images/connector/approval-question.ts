@@ -7,8 +7,7 @@ import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPassthrough } from
 
 /**
  * The seller agrees to what the images and their checks can cost. `rejected` are the images that they want made again, and
- * `others` the product's other plans, from which no image is taken over. Several products can ask at the same time, so the
- * question has the product's name.
+ * `others` the product's other plans. Several products can ask at the same time, so the question has the product's name.
  */
 export function approvalQuestion(
   plan: ConnectorPlan,
@@ -23,6 +22,7 @@ export function approvalQuestion(
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
   const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
+  const twice = wanted.filter(mayBePaidTwice).length;
   const paidText =
     paid[1] > 0
       ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`
@@ -34,7 +34,8 @@ export function approvalQuestion(
       wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),
       wanted.length > 0 && `其中模型生成 ${images} 张，原图直用 ${passthrough} 张`,
       paidText,
-      repeated > 0 && `其中 ${repeated} 张以前做过同样的，这次会重新制作、再次付费`,
+      twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
+      repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
       `费用说明：${plain(cost_notice)}`,
       `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
       '',
@@ -44,6 +45,11 @@ export function approvalQuestion(
       .join('\n'),
     buttons: ['暂不制作', '同意付费并开始'],
   };
+}
+
+/** Only a person has said that its last call never ran, or gave nothing. */
+function mayBePaidTwice({ asset, attempt, settled }: ConnectorSlot): boolean {
+  return !asset && settled !== undefined && settled.call_id === attempt?.id;
 }
 
 function leftToCheck(slots: ConnectorSlot[]): string {

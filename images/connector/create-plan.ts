@@ -18,6 +18,7 @@ import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 import { bindRights } from './rights-binding.ts';
 import { type Connector, type ImageOrder, readOpenOrder } from './surroundings.ts';
+import { takeOverImages } from './taken-over.ts';
 
 export type PlanWish = PayloadOf<'sop.image_plan'>;
 
@@ -47,7 +48,7 @@ export async function createImagePlan(
   const { image_system_version, image_content_version } = order.request.input;
   if (image_system_version !== 2 || image_content_version !== 3)
     throw refuse(`用模板制作这个商品的图片，${NOT_OPEN_YET}`, 503);
-  return createV2ImagePlan(order, profile, connector);
+  return takeOverImages(await createV2ImagePlan(order, profile, connector), connector);
 }
 
 async function createV2ImagePlan(

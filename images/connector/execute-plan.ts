@@ -1,5 +1,5 @@
-import { isLost } from '../../contract/image-costs.ts';
-import { MOST_RETRIES, type SlotReview } from '../../contract/image-production.ts';
+import { isLost, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
+import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { generateSlotImage, requireImage } from './generate-image.ts';
 import { checkProfileDrift } from './plan-checks.ts';
@@ -52,7 +52,7 @@ async function run(id: string, connector: Connector): Promise<End> {
     if (stopped) return stopped;
     const { slots } = plans.read(id);
     const failed = slots.filter((slot): slot is MadeSlot => slot.asset !== undefined && !hasPassed(slot));
-    const left = failed.filter(({ quality_retries = 0 }) => quality_retries < MOST_RETRIES);
+    const left = failed.filter(slot => isPaidFor(slot.production) && retriesLeft(slot) > 0);
     const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
     else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return pausedBy(refused);

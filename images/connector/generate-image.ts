@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { join } from 'node:path';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
@@ -17,7 +16,13 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  hasPassed,
+  isPaidHere,
+  plannedImage,
+} from './plan-record.ts';
 import { numberOf } from './problem-texts.ts';
 import { promptsFor } from './prompts.ts';
 import { recordProviderDiagnostic } from './provider-diagnostic.ts';
@@ -63,20 +68,21 @@ export async function generateSlotImage(
   }
 }
 
-/** An image that is there can be deleted or changed by anybody. It comes back for nothing. */
+/** An image that is there can be deleted or changed by anybody. It comes back for nothing. Returns whether it had to. */
 export async function requireImage(
   plan: ConnectorPlan,
   slot: ConnectorSlot,
   request: ProductionRequest,
   connector: Connector,
-): Promise<void> {
+): Promise<boolean> {
   const { path = '', sha256 } = slot.asset ?? {};
   const file = insideFolder(request.output_directory, path);
-  if ((await currentDigest(file, connector.known)) === sha256) return;
+  if ((await currentDigest(file, connector.known)) === sha256) return false;
   await restoreImage(plan, slot, request, connector).catch(cause => {
     const lost = `第 ${numberOf(slot, plan.slots)} 张图片的文件已被改动或删除，没有恢复成功：${messageOf(cause)}`;
     throw Object.assign(refuse(`${lost}。也可以在图片规划里修改或删除这一张，再重新做图`), { cause });
   });
+  return true;
 }
 
 /** The engine still has the paid picture. */
@@ -109,16 +115,18 @@ type AttemptedSlot = ConnectorSlot & { attempt: ConnectorAttempt };
 
 /** The seller may have moved the project folder since the plan was made. */
 function orderFor(plan: ConnectorPlan, slot: AttemptedSlot, input: ProductionInput): ImageRequest {
-  const { id, kind, width, height, content_digest, attempt, prompt_bundle } = slot;
+  const { kind, width, height, content_digest, attempt, prompt_bundle, reused_from } = slot;
+  // What an earlier plan has paid for stands under its name.
+  const { plan_id, slot_id } =
+    isPaidHere(slot) || !reused_from ? { plan_id: plan.id, slot_id: slot.id } : reused_from;
   const ids = attempt.input_images.map(({ asset_id }) => asset_id);
   const places = sourceImages(input).map(({ asset_id, path }) => [asset_id, path]);
   return {
     request_id: attempt.id,
     profile_id: plan.profile.id,
-    plan_id: plan.id,
-    slot_id: id,
+    ...{ plan_id, slot_id },
     source_digest: content_digest,
-    prompt: prompt_bundle.prompt,
+    prompt: prompt_bundle?.prompt,
     ...{ kind, width, height },
     references: ids.flatMap(id => {
       const photo = plan.references.find(reference => reference.id === id);
@@ -176,7 +184,7 @@ async function keep(
 
   const size = { width: slot.width, height: slot.height };
   const image = await (await (await nativeImage.decode(picture)).resize(size)).png();
-  const relative = join('connector', name).replaceAll('\\', '/');
+  const relative = pathOf(slot);
   await replaceFile(insideFolder(output_directory, relative), image);
   const asset: ImageAsset = {
     kind: slot.kind,
@@ -195,6 +203,11 @@ async function keep(
     error: undefined,
   });
   return { state: 'made' };
+}
+
+/** Where an image is delivered, below the output directory. */
+export function pathOf({ id }: Pick<ConnectorSlot, 'id'>): string {
+  return `connector/${fileName(id)}.png`;
 }
 
 /** The id of an image names its file. That of a SKU can come from anywhere. */
@@ -219,6 +232,13 @@ async function noteFailure(
   const { code, http_status, reply, failed_before_submit } = failure;
   const isPaid = code === 'PROVIDER_IMAGE_PENDING' || code === 'PROVIDER_IMAGE_MISSING';
   const isRefused = failed_before_submit || code === 'PROVIDER_REJECTED' || code === 'PROVIDER_RATE_LIMITED';
+  // The answer is there, but it will never give a picture.
+  const isUseless =
+    code === 'PROVIDER_OUTCOME_UNKNOWN' && (await provider.outcome(slot.attempt.id)).state === 'answered';
+  if (isUseless) {
+    await plans.changeSlot(plan.id, slot.id, { state: 'expired', error });
+    return { state: 'failed', error, wasted: !wasPaidBefore };
+  }
   const state = isPaid ? 'received' : isRefused ? 'rejected' : 'submitting';
   if (state === 'submitting' && !leavesDoubt(error)) error += '，可能已经扣费，不会自动重发';
   const [category, category_label] = providerCategory(http_status);

@@ -187,10 +187,13 @@ test('an image that the seller sends back is made again, and one whose file is g
   assert.match(JSON.stringify(images.requests.images.at(-1)?.body), /杯子缺了把手/);
   assert.equal(bytesDigest(readFileSync(join(folder, second?.asset?.path ?? ''))), second?.asset?.sha256);
 
-  // Another name makes it another order. The seller learns that the same images cost money again.
+  // Another name makes it another order. Its images are there already, and only the set is checked anew.
   await act('save', { data: { name: '另一个名称' } });
-  await finish(suites, await suites.plan(await order()));
-  assert.match(questions.at(-1)?.detail ?? '', /其中 5 张以前做过同样的/);
+  const next = await suites.plan(await order());
+  assert.deepEqual([next.remaining, next.paid_images, next.next_run.paid], [0, 0, [0, 0]]);
+  assert.equal((await finish(suites, next)).state, 'ready');
+  assert.match(questions.at(-1)?.detail ?? '', /不再付费做图.*共 1 次/s);
+  assert.equal(images.requests.images.length, 6);
 });
 
 test('a service that gives useless images is paid for two of them, and an unknown one is never ordered again', async t => {
@@ -210,8 +213,13 @@ test('a service that gives useless images is paid for two of them, and an unknow
   assert.equal(images.requests.images.length, 3);
 
   await act('save', { data: { name: '另一个名称' } });
+  // The seller can settle there what has become of them.
   const next = await suites.plan(await order());
-  await assert.rejects(finish(suites, next), /详情图“.+”以前制作过，结果未知/);
+  assert.deepEqual(
+    next.slots.map(({ unsettled }) => unsettled?.settlements.length ?? 0),
+    [1, 1, 2, 0, 0],
+  );
+  await assert.rejects(finish(suites, next), /结果未知/);
   assert.equal(images.requests.images.length, 3);
 });
 

@@ -1,9 +1,11 @@
 import type { PayloadOf, ResultOf } from '../../contract/commands/index.ts';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
+import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
@@ -11,8 +13,10 @@ import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
+import { checkReferences } from './reference-check.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
+import { type SettleWish, settleCall } from './settle-call.ts';
 import { sourceImageDiagnostics } from './source-photos.ts';
 import type { Connector, ConnectorOptions } from './surroundings.ts';
 
@@ -27,6 +31,12 @@ export interface ImageConnector {
   status(question: StatusQuestion): Promise<Status>;
   /** The image that is under way is still finished. */
   pause(id: unknown): Promise<ConnectorPlanView>;
+  /** Puts the finished images into the listing. */
+  accept(wish: Acceptance): Promise<ProductView>;
+  /** Whether the images would still fit the product. It changes nothing. */
+  checkReferences(plan_id: unknown): Promise<ResultOf<'sop.image_reference_check'>>;
+  /** Waits until the seller has answered. */
+  settle(wish: SettleWish): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
@@ -39,6 +49,8 @@ export interface ImageConnector {
   pauseAll(): { resume(): void };
   close(): Promise<void>;
 }
+
+const BEING_ASKED = '该图片请求正在等待确认或执行，请勿重复开始';
 
 export function create(options: ConnectorOptions): ImageConnector {
   const registry = imageRights(options.root);
@@ -66,6 +78,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
     return inTurn(plan.id, async () => {
       const before = connector.plans.read(id);
+      if (before.state === 'ready') return noteDelivery(before, connector);
       const after = await recoverPlan(before, connector);
       // Its product still says what was known before.
       if (after !== before) void tellProduct(connector, after);
@@ -83,7 +96,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     // One that has just stopped still tells the product so, and that can take a while.
     if (state !== 'working') await running.get(wish.plan_id);
     if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
-    if (asking.has(request_id)) throw refuse('该图片请求正在等待确认或执行，请勿重复开始');
+    if (asking.has(request_id)) throw refuse(BEING_ASKED);
     asking.add(request_id);
     try {
       const { plan, begins, cancelled, notice } = await approveRun(wish, connector);
@@ -99,6 +112,20 @@ export function create(options: ConnectorOptions): ImageConnector {
         ...(cancelled && { cancelled }),
         ...(notice && { notice }),
       };
+    } finally {
+      asking.delete(request_id);
+    }
+  }
+
+  /** Nothing else begins with an order as long as somebody decides about its images. */
+  async function alone<T>(plan_id: unknown, work: (connector: Connector) => Promise<T>): Promise<T> {
+    const connector = await open();
+    const { request_id } = await found(connector, plan_id);
+    if (running.has(String(plan_id))) throw refuse('图片正在制作，请先暂停');
+    if (asking.has(request_id)) throw refuse(BEING_ASKED);
+    asking.add(request_id);
+    try {
+      return await work(connector);
     } finally {
       asking.delete(request_id);
     }
@@ -132,6 +159,15 @@ export function create(options: ConnectorOptions): ImageConnector {
       const wish = ({ state }: ConnectorPlan) => (state === 'working' ? { pause_requested: true } : {});
       if (running.has(plan_id)) await connector.plans.change(plan_id, wish);
       return view(connector, plan_id);
+    },
+    accept: wish => alone(wish.plan_id, connector => acceptImages(wish, connector)),
+    async checkReferences(plan_id) {
+      const connector = await open();
+      return checkReferences(connector.plans.read(plan_id), connector);
+    },
+    async settle(wish) {
+      const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
+      return { ...(await view(await open(), wish.plan_id)), ...(cancelled && { cancelled }) };
     },
     async confirmRights(wish) {
       const connector = await open();

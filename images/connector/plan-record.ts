@@ -1,14 +1,19 @@
 import type {
   ConnectorAttempt,
+  ExtraRetryAuthorization,
   FailureReason,
   ImageAsset,
   ImagePlanState,
   ImageSlotState,
+  LocalReplacement,
   ModelInfo,
   PlanQualification,
+  PlanReceipt,
   PlanReference,
+  ReusedImage,
   ReviewJournal,
   SetReview,
+  Settled,
   SlotReview,
 } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
@@ -19,7 +24,7 @@ import type { ProductionInput } from '../../contract/orders.ts';
 import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
 
 /** How the images of an order are made, and how far each of them is. Nothing else knows it after a restart. */
-export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna'> {
+export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'style_profiles'> {
   id: string;
   /** The product, and its listing draft. */
   job_id: string;
@@ -31,9 +36,11 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna'> {
   /** The channel as it was when the plan was made. */
   profile: ImageProfile;
   model_info: ModelInfo;
-  image_system_version: 2;
-  image_content_version: 3;
-  v2: true;
+  /** Of the plan that the images were ordered with. */
+  image_system_version: number | null;
+  image_content_version: number | null;
+  /** The images were designed together, and are checked together. */
+  v2: boolean;
   count_contract: NonNullable<ProductionInput['count_contract']> | null;
   design_qa_version: number | null;
   prompt_orchestrator_version: string;
@@ -59,6 +66,12 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna'> {
   set_qa?: SetReview;
   set_qa_attempt?: ReviewJournal;
   set_qa_attempt_history?: ReviewJournal[];
+  /** How a person has settled the last check of the set that needed it. */
+  settled?: Settled;
+  /** Noted before the images are delivered. The plan is accepted when the product has them. */
+  receipt?: PlanReceipt;
+  extra_retry_authorizations?: ExtraRetryAuthorization[];
+  local_replacements?: LocalReplacement[];
 }
 
 /** One image: as it was planned, and what has become of it. */
@@ -66,8 +79,9 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   plan_image_id: string;
   state: ImageSlotState;
   failure_reasons: Pick<FailureReason, 'code' | 'reason'>[];
-  production: { method: string };
-  prompt_bundle: PromptBundle;
+  production: { method: string; source_asset_id?: string };
+  /** Missing when no model makes the image. */
+  prompt_bundle?: PromptBundle;
   /** Of the first attempt. Later prompts only add to it. */
   base_prompt_bundle?: PromptBundle;
   /** Equal digests are the same picture. */
@@ -80,6 +94,11 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   provider_diagnostic?: ProviderDiagnostic;
   asset?: ImageAsset;
   quality_retries?: number;
+  /** The seller has paid for these further tries. */
+  extra_tries?: number;
+  /** How a person has settled the last call that needed it. */
+  settled?: Settled;
+  reused_from?: ReusedImage;
   /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */
   fits_set?: boolean;
   review?: SlotReview;
@@ -103,6 +122,11 @@ export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
 /** Whether the image itself has passed. The seller may have found another fault since. */
 export function hasPassed({ asset, review }: ConnectorSlot): boolean {
   return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);
+}
+
+/** Whether the image was paid with this plan. One that was taken over wasn't. */
+export function isPaidHere({ attempt, reused_from }: ConnectorSlot): boolean {
+  return attempt !== undefined && attempt.id !== reused_from?.attempt_id;
 }
 
 export function isPassthrough({ production }: Pick<ConnectorSlot, 'production'>): boolean {

@@ -21,6 +21,7 @@ import {
   isUnanswered,
 } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
+import { unsettledCall } from './unsettled.ts';
 
 const NO_LABEL = '图片用途资料缺失';
 
@@ -65,13 +66,18 @@ export async function planView(
     content_review: contentReview(slots),
     set_qa: plan.set_qa ?? null,
     set_qa_attempt: set_qa_attempt ? withoutAnswer(set_qa_attempt) : null,
+    unsettled: unsettledCall(plan),
+    settled: plan.settled ?? null,
+    receipt: plan.state === 'accepted' ? (plan.receipt ?? null) : null,
+    ...(plan.extra_retry_authorizations && { extra_retry_authorizations: plan.extra_retry_authorizations }),
+    ...(plan.local_replacements && { local_replacements: plan.local_replacements }),
     count_contract: plan.count_contract,
     design_qa_version: plan.design_qa_version,
     visual_dna: plan.visual_dna ?? null,
     prompt_orchestrator_version: plan.prompt_orchestrator_version,
-    image_system_version: 2,
-    image_content_version: 3,
-    v2: true,
+    image_system_version: plan.image_system_version,
+    image_content_version: plan.image_content_version,
+    v2: plan.v2,
     replaced_by: plan.replaced_by ?? null,
   };
 }
@@ -95,13 +101,13 @@ function withoutAnswer({ result: _answer, ...journal }: ReviewJournal): Omit<Rev
 
 async function slotView(
   slot: ConnectorSlot,
-  { job_id, request_id }: ConnectorPlan,
+  plan: ConnectorPlan,
   failures: FailureReason[],
   { root, folderOf }: Pick<Connector, 'root' | 'folderOf'>,
   thumbnails: boolean,
 ): Promise<ConnectorSlotView> {
   const { id, plan_image_id, kind, order, copy, width, height, sku_ids, asset, attempt } = slot;
-  const file = asset && insideFolder(folderOf(job_id, request_id), asset.path);
+  const file = asset && insideFolder(folderOf(plan.job_id, plan.request_id), asset.path);
   const { role_label, ...binding } = slotBinding(slot);
   return {
     ...{ id, plan_image_id, kind, order, copy, width, height, sku_ids },
@@ -129,8 +135,12 @@ async function slotView(
     provider_diagnostic: slot.provider_diagnostic ?? null,
     asset: asset ?? null,
     quality_retries: slot.quality_retries ?? 0,
+    extra_tries: slot.extra_tries ?? 0,
     fits_set: slot.fits_set === true,
     review: slot.review ?? null,
+    unsettled: unsettledCall(plan, id),
+    settled: slot.settled ?? null,
+    reused_from: slot.reused_from ?? null,
     thumbnail: (file && thumbnails && (await cachedThumbnail(file, asset.sha256))) || null,
     src: file ? relative(root, file).replaceAll(sep, '/') : null,
   };

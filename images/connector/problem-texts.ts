@@ -1,5 +1,7 @@
 import { isLost } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
+import { KIND_NAMES } from '../../contract/image-suite.ts';
+import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 
 /** What is wrong with an image, which the seller knows by its place. */
@@ -11,6 +13,11 @@ export interface Problem {
 /** The place of an image among all of its plan, as the seller sees it. */
 export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[]): number {
   return slots.findIndex(slot => slot.id === id) + 1;
+}
+
+/** What an image shows. Among the planned images, it may have another number: those that lack facts stand there, too. */
+export function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
+  return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
 }
 
 /** Images with the same problem share a sentence. */
@@ -37,6 +44,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
 }
 
-function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
+/** The places of images, such as "2、5". */
+export function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
   return some.map(slot => numberOf(slot, slots)).join('、');
 }

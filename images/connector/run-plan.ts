@@ -1,7 +1,5 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
-import { KIND_NAMES } from '../../contract/image-suite.ts';
-import { linesOf } from '../../contract/image-texts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
@@ -11,9 +9,16 @@ import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { requireImage } from './generate-image.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  hasPassed,
+  isPaidHere,
+  isUnanswered,
+} from './plan-record.ts';
 import { hasOpenEnds } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
+import { takeOverImages } from './taken-over.ts';
 
 export type RunWish = PayloadOf<'sop.image_run'>;
 
@@ -40,12 +45,14 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   for (const [key, feature] of Object.entries(LATER))
     if (isGiven((wish as unknown as Record<string, unknown>)[key]))
       throw refuse(`${feature}${NOT_OPEN_YET}`, 503);
-  const plan = plans.read(wish.plan_id);
-  requireShown(wish, plan);
-  if (plan.state === 'accepted') return { plan, begins: false };
-  const order = await findOrder(connector, plan);
-  if (order?.request.state === 'stale') return continueOrder(plan, connector);
+  const shown = plans.read(wish.plan_id);
+  requireShown(wish, shown);
+  if (shown.state === 'accepted') return { plan: shown, begins: false };
+  const order = await findOrder(connector, shown);
+  if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
+  // Earlier plans may have finished some since this one was made.
+  const plan = await takeOverImages(shown, connector);
   const rejected = await checkRun(wish, connector);
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(plan, ids);
@@ -54,8 +61,8 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
-  const shown = { ...plan, cost_notice: costNotice(channel) };
-  const question = approvalQuestion(shown, ids, others, order?.request.input.name ?? '');
+  const priced = { ...plan, cost_notice: costNotice(channel) };
+  const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
   if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
@@ -101,25 +108,14 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   if (plan.state === 'manual_review')
     throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
   const others = all.filter(({ id }) => id !== plan.id);
-  const isBegun = ({ attempt, state }: ConnectorSlot) => attempt !== undefined && state !== 'rejected';
+  const isBegun = (slot: ConnectorSlot) => isPaidHere(slot) && slot.state !== 'rejected';
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
-  for (const { state, slots } of others) {
-    const sent = new Set(slots.filter(isUnanswered).map(({ content_digest }) => content_digest));
-    const same = plan.slots.find(({ asset, content_digest }) => !asset && sent.has(content_digest));
-    if (!same) continue;
-    throw refuse(
-      state === 'working'
-        ? '有一张图片还在按原来的规划制作，请等它做完，再开始做图'
-        : `${nameOf(same)}以前制作过，结果未知，可能已经扣费，不会自动重发。请在图片规划里修改或删除这一张，再开始做图`,
-    );
-  }
-}
-
-/** Among the planned images, an ordered one has another number: those that lack facts stand there, too. */
-function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
-  return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
+  const busy = others.filter(({ state }) => state === 'working').flatMap(({ slots }) => slots);
+  const sent = new Set(busy.filter(isUnanswered).map(({ content_digest }) => content_digest));
+  if (plan.slots.some(({ asset, content_digest }) => !asset && sent.has(content_digest)))
+    throw refuse('有一张图片还在按原来的规划制作，请等它做完，再开始做图');
 }
 
 /** Only images that the seller has seen, and that have a try left. */
@@ -171,10 +167,9 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
   const { plans } = connector;
   const next = plans.readAll().find(({ id }) => id === plan.replaced_by);
   if (next) return { plan: next, begins: false, notice: CONTINUED };
-  const isBegun = ({ attempt, asset }: ConnectorSlot) => attempt !== undefined || asset !== undefined;
-  if (plan.slots.some(isBegun))
+  if (plan.slots.some(isPaidHere))
     throw refuse(
-      '商品资料有改动，这些图片已经停止制作，做好的图片都保留着。请按新资料重新开始做图，费用另计',
+      '商品资料有改动，这些图片已经停止制作。请按新资料重新开始做图，没有变化的图片会沿用，不再付费',
     );
   const { job_id, profile } = plan;
   const { revision, preparation } = (await findOrder(connector, plan))?.job ?? {};

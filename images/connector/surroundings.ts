@@ -5,6 +5,7 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ImageChannels, ImagePlace } from '../channels/index.ts';
+import type { Draw } from '../local/drawn-image.ts';
 import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
 import type { ConnectorPlan } from './plan-record.ts';
 import type { ImagePlans } from './plans.ts';
@@ -22,6 +23,7 @@ export interface ConnectorOptions extends ImagePlace {
   invoke: Invoke;
   /** Asks the seller in a window that no page can reach. Answers the number of the button. */
   ask(question: Question): Promise<number>;
+  draw: Draw;
 }
 
 /** The products, as their local API offers them. */

@@ -38,22 +38,25 @@ interface PageDrawing {
   width: number;
   height: number;
   argument: unknown;
+  /** What the seller reads, by the reason that the page gives. */
+  messages?: Readonly<Record<string, string>>;
 }
 
 /** Runs a drawing page. When it can't draw, a person has to look at the image: the page says why in its error's details. */
-export async function drawPage(draw: Draw, { page, ...drawing }: PageDrawing): Promise<Drawn> {
+export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: PageDrawing): Promise<Drawn> {
   const [script, ...tools] = await Promise.all([page, ...TOOLS].map(pageScript));
   try {
     return await draw({ ...drawing, script: `argument => (${script})(argument, ${toolbox(tools)})` });
   } catch (error) {
     if (!(error instanceof DrawingError)) throw error;
+    const { message } = error;
     const { reason = 'render_failed', ...details } = error.details ?? {};
-    throw new NeedsReviewError(error.message, String(reason), details);
+    throw new NeedsReviewError(messages[String(reason)] ?? message, String(reason), { message, ...details });
   }
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['pictures', 'white-paper', 'subjects', 'texts'].map(
+const TOOLS = ['pictures', 'white-paper', 'subjects', 'texts', 'colors'].map(
   name => new URL(`./pages/${name}.page.ts`, import.meta.url),
 );
 
@@ -62,11 +65,15 @@ function toolbox(tools: string[]): string {
   return `[${tools.join(', ')}].reduce((known, tools) => ({ ...known, ...tools(known) }), {})`;
 }
 
-/** In pixels a side: more than any image that is drawn here. */
-const LARGEST_PHOTO = 2048;
+/** In pixels a side: more than any image that is drawn here, and enough to see its colours. */
+const LARGEST_PHOTO = { drawn: 2048, colors: 256 };
 
 /** A photo as pages get it: upright, and small enough that nothing else has to wait. */
-export async function photoForPage(bytes: Buffer): Promise<string> {
-  const photo = await nativeImage.decode(bytes, { width: LARGEST_PHOTO, height: LARGEST_PHOTO });
+export async function photoForPage(
+  bytes: Buffer,
+  use: keyof typeof LARGEST_PHOTO = 'drawn',
+): Promise<string> {
+  const side = LARGEST_PHOTO[use];
+  const photo = await nativeImage.decode(bytes, { width: side, height: side });
   return (await photo.png()).toString('base64');
 }

@@ -5,7 +5,12 @@ import { generalFacts } from '../../contract/fact-texts.ts';
 import type { ImageFact, ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { FactText, T1Card, T1Recipe } from '../../contract/marketing-image.ts';
 import { asList, isFilled } from '../../contract/payload.ts';
+import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/store-styles.ts';
+import { readUnchanged } from '../../platform/digest.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-image.ts';
+import type { TemplateDrawing } from './pages/marketing-template.page.ts';
+import { validateVisual } from './sop-store-style.ts';
 
 /** What a recipe is checked against. */
 export interface T1Context {
@@ -14,10 +19,19 @@ export interface T1Context {
   skus?: DraftSku[];
 }
 
+export interface T1Input extends T1Context {
+  draw: Draw;
+  recipe: T1Recipe;
+  /** Of the stores that the image is for. */
+  style_visual?: StoreStyleVisual;
+}
+
 /** Every image of this template has it. */
 export const SCENE = '真实产品主图配三张卖点卡片，文字全部来自已确认的商品事实';
 
 const SIZE = 1024;
+/** No text is nearer to the edge. */
+const SAFE_MARGIN = 48;
 const CARDS = 3;
 
 const REVIEW_REASONS = {
@@ -30,6 +44,11 @@ const REVIEW_REASONS = {
   source_changed: '营销主图的卡片照片已更换，请重新选择照片',
   source_identity: '营销主图须用一张真实产品主图和三张不同的卡片照片，请重新选择照片',
   source_id_not_unique: '同一张商品图片出现了两次，请删除重复的图片后重试',
+  source_sha_mismatch: '营销主图的照片文件已更换或被删除，请重新选择照片',
+  render_failed: 'T1本地渲染失败',
+  text_overflow: 'T1文字无法在安全区域排版',
+  layout_overlap:
+    '店铺风格要求的商品较大，营销主图放不下全部文字，请换短一些的文字，或调小店铺风格的商品占比',
 };
 
 /** What an image has from its recipe: its texts from top to bottom, and the facts behind them. */
@@ -65,6 +84,85 @@ export function validateT1(slot: ImageSlot, { sources = [], facts = [], skus = [
   )
     throw review('invalid_contract');
   return true;
+}
+
+/** Draws the image of a recipe that the product supports. */
+export async function renderT1({ draw, recipe, style_visual, ...context }: T1Input): Promise<DrawnImage> {
+  validateT1(slotOf(recipe), context);
+  const style = validateVisual(style_visual ?? DEFAULT_VISUAL);
+  const photos = await Promise.all(photosIn(recipe).map(id => readPhoto(id, context.sources)));
+  const [photo = '', ...cards] = await Promise.all(photos.map(({ bytes }) => photoForPage(bytes)));
+  const { title, subtitle, footer } = recipe;
+  const argument: TemplateDrawing = {
+    photo,
+    cards: recipe.cards.map(({ card_id, label }, index) => ({ card_id, label, photo: cards[index] ?? '' })),
+    title: title.text,
+    subtitle: subtitle.text,
+    footer: footer.text,
+    safe_margin: SAFE_MARGIN,
+    style,
+  };
+  const { picture, measures } = await drawPage(draw, {
+    page: new URL('./pages/marketing-template.page.ts', import.meta.url),
+    width: SIZE,
+    height: SIZE,
+    argument,
+    messages: REVIEW_REASONS,
+  });
+  const shared = {
+    template_id: 'T1',
+    safe_margin: SAFE_MARGIN,
+    background: style.background,
+  };
+  return {
+    bytes: picture,
+    transform: {
+      ...shared,
+      version: 1,
+      image_type: 'marketing_hero',
+      canvas: { width: SIZE, height: SIZE },
+      text_policy: 'render_confirmed_facts',
+      scene: SCENE,
+      font_version: 'canvas-font-resolution-v1',
+    },
+    analysis: {
+      ...shared,
+      decision: 'accepted',
+      render_version: 1,
+      canvas_size: { width: SIZE, height: SIZE },
+      ...(measures as Pick<DrawnImage['analysis'], 'subject_rect'>),
+      source_sha256: {
+        primary: photos[0]?.sha256,
+        cards: Object.fromEntries(recipe.cards.map(({ card_id, asset_sha }) => [card_id, asset_sha])),
+      },
+      semantic_segmentation: false,
+      provider_generation_calls: 0,
+    },
+  };
+}
+
+/** The image that a recipe stands for. */
+function slotOf(recipe: T1Recipe): ImageSlot {
+  return {
+    id: 'T1',
+    kind: 'main',
+    purpose: 'marketing',
+    image_type: 'marketing_hero',
+    order: 1,
+    width: SIZE,
+    height: SIZE,
+    sku_ids: [],
+    ...textForT1(recipe),
+    reference_ids: photosIn(recipe),
+    recipe: { ...recipe },
+  };
+}
+
+async function readPhoto(asset_id: string, sources: PlanningSource[] = []) {
+  const { path = '', sha256 = '' } = sources.find(source => source.asset_id === asset_id) ?? {};
+  const bytes = path && (await readUnchanged(path, sha256));
+  if (!bytes) throw review('source_sha_mismatch', { asset_id, expected: sha256 });
+  return { bytes, sha256 };
 }
 
 function review(reason: keyof typeof REVIEW_REASONS, details?: Record<string, unknown>): NeedsReviewError {

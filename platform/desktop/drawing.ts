@@ -25,7 +25,7 @@ export async function draw(first: FirstWindow, drawing: Drawing): Promise<Drawn>
   const { session, close } = await first.pages.openHidden();
   try {
     const drawn = await waitAtMost(drawing.timeoutMs ?? TIME_LIMIT_MS, drawOn(session, drawing));
-    if (drawn === undefined) throw new DrawingError('图片绘制超时');
+    if (drawn === undefined) throw new DrawingError('图片绘制超时', { reason: 'timeout' });
     return drawn;
   } finally {
     close().catch(() => {});

@@ -75,7 +75,7 @@ export async function reviewSlotQuality(
 
 /** The design by which the image was last made. */
 export function plannedDesign({ prompt_bundle, recipe }: ConnectorSlot): ImageDesign | null {
-  return prompt_bundle.planned ?? recipe?.design ?? null;
+  return prompt_bundle?.planned ?? recipe?.design ?? null;
 }
 
 function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans }: Connector): ReviewRecord {
@@ -126,7 +126,7 @@ function contextOf(
       allowed_text_exact: planned?.allowed_text_exact ?? [],
       design_qa_version: planned?.design_qa_version ?? null,
       count_contract: plan.count_contract,
-      repair_contract: prompt_bundle.repair_contract ?? change_contract ?? null,
+      repair_contract: prompt_bundle?.repair_contract ?? change_contract ?? null,
       planned,
       visual_dna: planned?.visual_dna ?? null,
       fingerprint: planned?.fingerprint ?? null,

@@ -2,13 +2,16 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { StoreStyleProfile, StoreStyleVisual } from '../../../../contract/store-styles.ts';
+import {
+  DEFAULT_VISUAL,
+  type StoreStyleProfile,
+  type StoreStyleVisual,
+} from '../../../../contract/store-styles.ts';
 import { typeInto } from '../../../kit/test-typing.ts';
 import { settleTyping } from '../../../kit/unsaved-texts.ts';
 import { createOpenProduct, type OpenProduct } from '../../open-product/index.ts';
 import { useEditor } from '../editor.ts';
 import { StylePart } from './index.tsx';
-import { DEFAULT_VISUAL } from './styles.ts';
 
 interface Save {
   store_id: string;

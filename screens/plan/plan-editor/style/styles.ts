@@ -1,21 +1,12 @@
 import { type DraftForm, targetStores } from '../../../../contract/drafts.ts';
 import {
+  DEFAULT_VISUAL,
   FORBIDDEN,
   type StoreStyleBinding,
   type StoreStyleProfile,
   type StoreStyleVisual,
 } from '../../../../contract/store-styles.ts';
 import { same } from '../../../kit/merge-changes.ts';
-
-/** How the images of a store look as long as the seller has saved nothing for it. */
-export const DEFAULT_VISUAL: StoreStyleVisual = {
-  background: '#ffffff',
-  lighting: 'preserve_source',
-  alignment: 'center',
-  subject_ratio: { min: 0.25, max: 0.95 },
-  safe_margin_ratio: 0.04,
-  forbidden: FORBIDDEN,
-};
 
 export const BACKGROUNDS: Record<StoreStyleVisual['background'], string> = {
   '#ffffff': '白色',

@@ -1,0 +1,65 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+
+test('accepted images stand in the listing once, whatever becomes of the answer', async t => {
+  const { images, open, wish, finish, folder, read, script, sent, act, order } = await openOrderedImages(t);
+  let suites = open();
+  const accept = (plan_id: string) => suites.accept({ plan_id, visual_confirmed: true });
+  const planned = await suites.plan(wish);
+  await assert.rejects(accept(planned.id), /请核对所有实际图片/);
+  const { id, slots } = await finish(suites, planned);
+  await assert.rejects(suites.accept({ plan_id: id } as never), /请核对所有实际图片/);
+
+  // Somebody has edited a file. The seller looks at the image again that has passed.
+  const file = join(folder, slots[1]?.asset?.path ?? '');
+  const image = readFileSync(file);
+  writeFileSync(file, 'another picture');
+  await assert.rejects(accept(id), /^Error: 第 2 张图片的文件被改动/);
+  assert.deepEqual(readFileSync(file), image);
+
+  // The listing can't take them now. The plan stays as it was.
+  script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '素材目录不可用', times: 2 }] });
+  await assert.rejects(accept(id), /素材目录不可用/);
+  assert.equal((await suites.settled(id)).state, 'ready');
+
+  // The answer of the sidecar is lost after the images have arrived.
+  script({ rules: [{ type: 'builder.import_folder', do: 'exit_after' }] });
+  await accept(id).catch(() => {});
+  await suites.close();
+  suites = open();
+  assert.equal((await suites.settled(id)).state, 'accepted');
+  const imported = sent('builder.import_folder');
+  const product = await accept(id);
+  assert.equal(sent('builder.import_folder'), imported);
+  const main = product.assets.filter(({ category }) => category === 'main');
+  assert.deepEqual(
+    main.map(({ sha256 }) => sha256),
+    slots.flatMap(({ kind, asset }) => (kind === 'main' ? (asset?.sha256 ?? '') : [])),
+  );
+  const { skus = [] } = product.form;
+  assert.equal(new Set(skus.map(({ image }) => image)).size, skus.length);
+
+  // One changed SKU pays for one image.
+  const paid = images.requests.images.length;
+  const { form } = await read();
+  const [first, ...others] = form.skus ?? [];
+  await act('save', { form: { ...form, skus: [{ ...first, value1: '墨绿色' }, ...others] } });
+  const next = await suites.plan(await order());
+  const missing = next.slots.filter(({ asset }) => !asset);
+  assert.deepEqual(
+    missing.map(({ kind, sku_ids }) => [kind, sku_ids]),
+    [['sku', [first?.id]]],
+  );
+  const done = (await finish(suites, next)) as ConnectorPlanView;
+  assert.deepEqual([done.state, images.requests.images.length], ['ready', paid + 1], done.error);
+  const renewed = await accept(done.id);
+  const { asset } = done.slots.find(({ sku_ids }) => sku_ids.includes(first?.id ?? '')) ?? {};
+  const [changed] = renewed.form.skus ?? [];
+  assert.equal(renewed.assets.find(({ id }) => id === changed?.image)?.sha256, asset?.sha256);
+  assert.equal(bytesDigest(readFileSync(file)), slots[1]?.asset?.sha256);
+});

@@ -1,0 +1,80 @@
+import type { PayloadOf } from '../../contract/commands/index.ts';
+import type { ProductView } from '../../contract/listing-jobs.ts';
+import { isFilled } from '../../contract/payload.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { requireImage } from './generate-image.ts';
+import { validateFrozenPlan } from './plan-checks.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { numbersOf } from './problem-texts.ts';
+import { type Evidence, receiptFor, receiptId } from './receipt.ts';
+import { isSetReviewed } from './reviews/set-review.ts';
+import { actOn, type Connector, checkExecutionPreconditions, findOrder, readJob } from './surroundings.ts';
+
+export type Acceptance = PayloadOf<'sop.image_accept'>;
+
+const LOOKED_AT = '每张图片和整套图片都通过了检查，商家看过后验收';
+
+/**
+ * Puts the images that the seller has accepted into the listing. It is noted before the product gets them, so that a lost answer
+ * is found again. When the product refuses them, the plan stays as it was.
+ */
+export async function acceptImages(wish: Acceptance, connector: Connector): Promise<ProductView> {
+  const { plans } = connector;
+  const plan = await noteDelivery(plans.read(wish.plan_id), connector);
+  if (plan.state === 'accepted') return readProduct(connector, plan);
+  if (plan.state !== 'ready' || wish.visual_confirmed !== true)
+    throw refuse('请核对所有实际图片、文案与SKU对应关系，并确认使用');
+  const evidence = evidenceOf(wish, plan);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  validateFrozenPlan(plan, request.input);
+  const changed: ConnectorSlot[] = [];
+  for (const slot of plan.slots) if (await requireImage(plan, slot, request, connector)) changed.push(slot);
+  // Whoever has edited a file would expect that one in the listing.
+  if (changed.length > 0)
+    throw refuse(
+      `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，已换回通过检查的图片。请看过后再验收`,
+    );
+  const checked = plans.read(plan.id);
+  if (!checked.slots.every(hasPassed) || (checked.v2 && !isSetReviewed(checked)))
+    throw refuse('产品一致性质检未通过，不能进入已完成素材');
+
+  const receipt = await receiptFor(checked, request, evidence);
+  await plans.change(plan.id, { receipt: { id: receiptId(plan), at: new Date().toISOString() } });
+  try {
+    const product = await actOn(connector, plan.job_id, 'receipt', receipt);
+    await plans.change(plan.id, { state: 'accepted', error: undefined });
+    return product as ProductView;
+  } catch (error) {
+    const { state } = await noteDelivery(plans.read(plan.id), connector).catch(() => plan);
+    if (state === 'accepted') return readProduct(connector, plan);
+    throw error;
+  }
+}
+
+/** Finds out whether the product has the images, when the answer to their delivery was lost. */
+export async function noteDelivery(plan: ConnectorPlan, connector: Connector): Promise<ConnectorPlan> {
+  const { plans } = connector;
+  if (plan.state !== 'ready' || !plan.receipt) return plan;
+  // Reading the product finishes a delivery that was interrupted.
+  const { job, request } = (await findOrder(connector, plan)) ?? {};
+  if (request?.state === 'completed' && request.receipt_id === plan.receipt.id)
+    return plans.change(plan.id, { state: 'accepted', error: undefined });
+  return job?.preparation?.pending_receipt ? plan : plans.change(plan.id, { receipt: undefined });
+}
+
+async function readProduct(connector: Connector, { job_id }: ConnectorPlan): Promise<ProductView> {
+  return (await readJob(connector, job_id)) as ProductView;
+}
+
+/** Designed images were made and checked in a known way. Of all others, the seller says how they were. */
+function evidenceOf(wish: Acceptance, { v2, model_info }: ConnectorPlan): Evidence {
+  if (v2)
+    return {
+      evidence: LOOKED_AT,
+      ai_label_evidence: `系统记录模型来源：${model_info.model_name}，平台要求时请标明由AI生成`,
+    };
+  const { evidence, ai_label_evidence } = wish;
+  if (!isFilled(evidence)) throw refuse('请填写你核对了什么，再验收图片', 400);
+  if (!isFilled(ai_label_evidence)) throw refuse('请填写图片的AI标识情况，再验收图片', 400);
+  return { evidence: evidence.trim(), ai_label_evidence: ai_label_evidence.trim() };
+}

@@ -1,0 +1,141 @@
+import { isDrawnHere } from '../../contract/image-costs.ts';
+import type { SlotReview } from '../../contract/image-production.ts';
+import type {
+  DeliveredAsset,
+  ImageReview,
+  ProductionInput,
+  ProductionRequest,
+  ReviewEntry,
+} from '../../contract/orders.ts';
+import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
+import { insideFolder, replaceFile } from '../../platform/files.ts';
+import { nativeImage } from '../../platform/images.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { create as createLineage } from '../plans/sop-image-lineage.ts';
+import { slotBinding } from './plan-checks.ts';
+import type { ConnectorPlan, MadeSlot } from './plan-record.ts';
+
+/** What the seller says about the images, and about how they show that AI has made them. */
+export interface Evidence {
+  evidence: string;
+  ai_label_evidence: string;
+}
+
+/** The parts of an order that its receipt repeats: the images were made for exactly these. */
+const REPEATED = [
+  'image_system_version',
+  'image_content_version',
+  'count_contract',
+  'design_qa_version',
+  'visual_dna',
+  'director',
+  'style_references',
+  'image_support',
+  'style_profiles',
+] as const satisfies (keyof ProductionInput)[];
+
+/** Where the images of a plan are delivered to. The same plan has the same one. */
+export function receiptId({ id }: Pick<ConnectorPlan, 'id'>): string {
+  return `connector-${id}`;
+}
+
+/** All images of a plan for its product, each with the proof of where it comes from. The same images give the same receipt. */
+export async function receiptFor(
+  plan: ConnectorPlan,
+  request: ProductionRequest,
+  { evidence, ai_label_evidence }: Evidence,
+): Promise<Record<string, unknown>> {
+  const { job_id, builder_id, request_id, input_revision, input_digest, producer } = plan;
+  const slots = plan.slots as MadeSlot[];
+  const visual_evidence = `${evidence}；${ai_label_evidence}`;
+  return {
+    ...{ job_id, builder_id, request_id, input_revision, input_digest, producer },
+    receipt_id: receiptId(plan),
+    evidence: [evidence, replacementsOf(plan)].filter(Boolean).join('；替换的图片：'),
+    ...Object.fromEntries(REPEATED.map(part => [part, request.input[part]])),
+    prompt_orchestrator_version: plan.prompt_orchestrator_version,
+    model_info: plan.model_info,
+    license_registry_binding: plan.license_registry_binding,
+    ...(plan.v2 && { set_qa: plan.set_qa, planned_slots: slots.map(plannedSlot) }),
+    assets: [
+      ...slots.map(slot => delivered(slot, request.input, visual_evidence)),
+      ...(await certificates(plan, request, evidence)),
+    ],
+  };
+}
+
+function delivered(slot: MadeSlot, input: ProductionInput, visual_evidence: string): DeliveredAsset {
+  const { asset, review, sku_ids } = slot;
+  return {
+    ...asset,
+    ...(sku_ids.length > 0 && { sku_ids }),
+    lineage: createLineage(slot, asset, sourceImages(input)),
+    ...(review && isDrawnHere(slot.production) && checksOf(slot, review)),
+    visual_checked: true,
+    visual_evidence,
+  };
+}
+
+/** The product compares these with the images that templates draw. */
+function checksOf({ image_type }: MadeSlot, review: SlotReview): Partial<DeliveredAsset> {
+  const { passed, anchor_verified, asset_sha256 } = review;
+  const result: ImageReview = { passed, anchor_verified, asset_sha256 };
+  const journal: ReviewEntry = { status: 'completed', output_sha256: asset_sha256, result };
+  return image_type === 'typed_detail'
+    ? { detail_quality_review: result, detail_quality_journal: journal }
+    : { local_quality_review: result, local_quality_journal: journal };
+}
+
+/** How an image was designed, made and checked. */
+function plannedSlot(slot: MadeSlot) {
+  const { id: slot_id, kind, recipe, prompt_bundle, attempt, review } = slot;
+  return {
+    ...{ slot_id, kind, ...slotBinding(slot) },
+    design_digest: writtenDigest(recipe?.design),
+    prompt_digest: prompt_bundle?.prompt_digest ?? null,
+    fingerprint: prompt_bundle?.planned?.fingerprint ?? null,
+    attempt: attempt ?? null,
+    provider: attempt?.provider ?? null,
+    model: attempt?.model ?? null,
+    quality_review: review ?? null,
+  };
+}
+
+function replacementsOf({ local_replacements = [] }: ConnectorPlan): string {
+  return local_replacements
+    .filter(({ status }) => status === 'completed')
+    .map(({ decision_id, slot_id, old_sha256, new_sha256 }) =>
+      [decision_id, slot_id, `${old_sha256}->${new_sha256}`].join(':'),
+    )
+    .join('；');
+}
+
+/** The store demands these documents together with the images. */
+async function certificates(
+  { qualifications }: ConnectorPlan,
+  { input, output_directory }: ProductionRequest,
+  evidence: string,
+): Promise<DeliveredAsset[]> {
+  const places = new Map(input.attachments?.map(({ id, asset_id, path }) => [asset_id || id, path]));
+  const images: DeliveredAsset[] = [];
+  for (const { id, name, sha256, path } of qualifications) {
+    const bytes = await readUnchanged(places.get(id) ?? path, sha256);
+    if (!bytes) throw refuse(`资质图“${name}”已被改动或删除，请到“基础资料”重新添加这个文件`);
+    const picture = await nativeImage.decode(bytes);
+    const order = images.length + 1;
+    const relative = `connector/qualification-${order}.png`;
+    const image = await picture.png();
+    await replaceFile(insideFolder(output_directory, relative), image);
+    const { width, height } = picture;
+    images.push({
+      ...{ kind: 'qualification', order, path: relative, width, height },
+      sha256: bytesDigest(image),
+      original_document: name,
+      source_evidence: `原始资质文件：${name} SHA256 ${sha256}`,
+      visual_checked: true,
+      visual_evidence: evidence,
+    });
+  }
+  return images;
+}

@@ -1,0 +1,126 @@
+import type { PayloadOf } from '../../contract/commands/index.ts';
+import type { Settled, Settlement, Unsettled } from '../../contract/image-production.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
+import { SLOTS_BY_OUTCOME } from './generate-image.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { nameOf, numberOf } from './problem-texts.ts';
+import { type Connector, findOrder } from './surroundings.ts';
+import { unsettledCall } from './unsettled.ts';
+
+export type SettleWish = PayloadOf<'sop.image_settle'>;
+
+const QUESTIONS: Record<Settlement, { message: string; consequence: string; button: string }> = {
+  not_executed: {
+    message: '服务商的记录里，确实没有执行这次请求？',
+    consequence:
+      '确认后，继续做图时会重新制作这一张，再付费 1 次。如果服务商其实执行过，就会重复扣费。以后找到答复，仍然可以导入。',
+    button: '确认没有执行',
+  },
+  discard_result: {
+    message: '放弃这次已经付费的结果？',
+    consequence: '已付的费用不会退回。放弃后，继续做图时会重新制作这一张，再付费 1 次。',
+    button: '放弃这次结果',
+  },
+  review_again: {
+    message: '允许再检查一次？',
+    consequence: '上次检查可能已经计费。允许后，继续做图时会再检查一次，另按模型用量计费。图片不会重新制作。',
+    button: '允许再检查',
+  },
+};
+
+/**
+ * A person says how a call has ended that the program can't go on with. It is on disk before anything follows from it, and only
+ * the next run that the seller agrees to sends anything. When the call has moved on meanwhile, nothing changes.
+ */
+export async function settleCall(
+  { plan_id, slot_id, call_id, settlement }: SettleWish,
+  connector: Connector,
+): Promise<{ plan: ConnectorPlan; cancelled?: true }> {
+  const { plans, ask } = connector;
+  const plan = await takeUpAnswer(plans.read(plan_id), slot_id, connector);
+  const openIn = (plan: ConnectorPlan) => {
+    const open = unsettledCall(plan, slot_id);
+    return open?.call_id === call_id && open.settlements.includes(settlement) ? open : undefined;
+  };
+  const open = openIn(plan);
+  if (!open) return { plan };
+  const order = await findOrder(connector, plan).catch(() => undefined);
+  const question = questionAbout(open, settlement, plan, slot_id, order?.request.input.name);
+  if ((await ask(question)) !== 1) return { plan, cancelled: true };
+
+  const settled: Settled = { call_id, settlement, at: new Date().toISOString() };
+  return {
+    plan: await plans.change(plan.id, current => {
+      if (!openIn(current)) return {};
+      const change =
+        slot_id === undefined
+          ? withoutSetReview(current)
+          : { slots: settledSlots(current, slot_id, settled) };
+      return { ...change, ...(slot_id === undefined && { settled }), state: 'paused', error: undefined };
+    }),
+  };
+}
+
+/** The engine may know by now what has become of a request. That counts more than what anybody says. */
+async function takeUpAnswer(
+  plan: ConnectorPlan,
+  slot_id: string | undefined,
+  { plans, provider }: Connector,
+): Promise<ConnectorPlan> {
+  const slot = plan.slots.find(({ id }) => id === slot_id);
+  if (slot?.state !== 'submitting' || !slot.attempt) return plan;
+  const { state } = await provider.outcome(slot.attempt.id);
+  if (state === 'unknown') return plan;
+  return plans.changeSlot(plan.id, slot.id, current =>
+    current.attempt?.id === slot.attempt?.id ? { ...SLOTS_BY_OUTCOME[state], error: undefined } : {},
+  );
+}
+
+function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settled): ConnectorSlot[] {
+  return slots.map((slot): ConnectorSlot => {
+    if (slot.id !== slot_id) return slot;
+    // Its call stays, so that an answer that is found later can still be read.
+    if (settled.settlement !== 'review_again')
+      return { ...slot, settled, state: 'rejected', error: undefined };
+    const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;
+    return {
+      ...slot,
+      ...{ settled, state: 'downloaded', error: undefined },
+      quality_review_attempt: undefined,
+      quality_review_attempt_history: review ? [...earlier, { ...review, status: 'set_aside' }] : earlier,
+    };
+  });
+}
+
+function withoutSetReview({
+  set_qa_attempt: review,
+  set_qa_attempt_history: earlier = [],
+}: ConnectorPlan): Partial<ConnectorPlan> {
+  return {
+    ...{ set_qa: undefined, set_qa_attempt: undefined },
+    set_qa_attempt_history: review ? [...earlier, { ...review, status: 'set_aside' }] : earlier,
+  };
+}
+
+function questionAbout(
+  { at, provider_request_id, call_id }: Unsettled,
+  settlement: Settlement,
+  { slots }: ConnectorPlan,
+  slot_id: string | undefined,
+  name = '',
+): Question {
+  const { message, consequence, button } = QUESTIONS[settlement];
+  const slot = slots.find(({ id }) => id === slot_id);
+  return {
+    title: ['核对图片', name].filter(Boolean).join(' · '),
+    message,
+    detail: [
+      slot ? `第 ${numberOf(slot, slots)} 张：${nameOf(slot)}` : '整套图片的检查',
+      `发送时间：${new Date(at).toLocaleString('zh-CN', { hour12: false })}`,
+      `请求编号：${provider_request_id || call_id}`,
+      '',
+      consequence,
+    ].join('\n'),
+    buttons: ['返回', button],
+  };
+}

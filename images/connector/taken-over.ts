@@ -1,0 +1,93 @@
+import { join } from 'node:path';
+import { isLost } from '../../contract/image-costs.ts';
+import type { ImageAsset } from '../../contract/image-production.ts';
+import { currentDigest } from '../../platform/digest.ts';
+import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
+import { fileName, ORIGINALS, pathOf } from './generate-image.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
+import type { Connector } from './surroundings.ts';
+
+/**
+ * Takes over what earlier plans of the product have made or paid for the same pictures: one changed SKU doesn't pay for the
+ * whole set again. Only the set is checked anew. An open call comes along, so that the seller can settle it here.
+ */
+export async function takeOverImages(plan: ConnectorPlan, connector: Connector): Promise<ConnectorPlan> {
+  const { plans } = connector;
+  const others = plans.ofJob(plan.job_id).filter(({ id, state }) => id !== plan.id && state !== 'working');
+  const taken = new Map<string, Partial<ConnectorSlot>>();
+  for (const slot of plan.slots.filter(isOpen)) {
+    const found = findSame(slot, others);
+    if (found) taken.set(slot.id, await imageFrom(found, slot, plan, connector));
+  }
+  if (taken.size === 0) return plan;
+  return plans.change(plan.id, current => {
+    const slots = current.slots.map(slot => (isOpen(slot) ? { ...slot, ...taken.get(slot.id) } : slot));
+    return { slots, ...(hasOpenEnds({ ...current, slots }) && { state: 'uncertain', error: UNKNOWN }) };
+  });
+}
+
+interface Found {
+  plan: ConnectorPlan;
+  slot: ConnectorSlot;
+}
+
+/** Nothing was made or sent for it yet. */
+function isOpen({ state, asset, attempt }: ConnectorSlot): boolean {
+  return state === 'queued' && !asset && !attempt;
+}
+
+/** A finished picture counts first, then the last call for one. What has failed its check is made anew. */
+function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): Found | undefined {
+  const same = others
+    .toReversed()
+    .flatMap(plan =>
+      plan.slots.filter(slot => slot.content_digest === content_digest).map(slot => ({ plan, slot })),
+    );
+  const isUsable = ({ slot }: Found) => slot.asset !== undefined && (!slot.review || hasPassed(slot));
+  const called = same.find(({ slot }) => slot.attempt);
+  const isPaid =
+    called && (isUnanswered(called.slot) || isLost(called.slot) || called.slot.state === 'received');
+  return same.find(isUsable) ?? (isPaid ? called : undefined);
+}
+
+async function imageFrom(
+  { plan, slot }: Found,
+  planned: ConnectorSlot,
+  { job_id, request_id }: ConnectorPlan,
+  connector: Connector,
+): Promise<Partial<ConnectorSlot>> {
+  const { attempt, asset, reused_from } = slot;
+  const origin = { plan_id: plan.id, slot_id: slot.id, attempt_id: attempt?.id ?? null };
+  const call: Partial<ConnectorSlot> = {
+    ...{ state: slot.state, attempt, error: slot.error, reused_from: reused_from ?? origin },
+    ...{ prompt_bundle: slot.prompt_bundle, base_prompt_bundle: slot.base_prompt_bundle },
+    ...{ provider_request_id: slot.provider_request_id, provider_diagnostic: slot.provider_diagnostic },
+  };
+  if (!asset) return call;
+  const [from, to] = [plan, { job_id, request_id }].map(order =>
+    connector.folderOf(order.job_id, order.request_id),
+  ) as [string, string];
+  const isThere = (await currentDigest(join(from, asset.path), connector.known)) === asset.sha256;
+  // The engine still has the paid picture, and the next run fetches it.
+  if (!isThere) return attempt ? { ...call, state: 'received' } : {};
+  await copyPicture(insideFolder(from, asset.path), insideFolder(to, pathOf(planned)));
+  const originalOf = ({ id }: ConnectorSlot) => `${ORIGINALS}/${fileName(id)}.png`;
+  await copyPicture(insideFolder(from, originalOf(slot)), insideFolder(to, originalOf(planned)));
+  const { kind, order, sku_ids } = planned;
+  const own: ImageAsset = { ...asset, order, path: pathOf(planned), ...(kind === 'sku' && { sku_ids }) };
+  return {
+    ...call,
+    asset: own,
+    review: slot.review,
+    quality_review_attempt: slot.quality_review_attempt,
+    quality_review_attempt_history: slot.quality_review_attempt_history,
+    // It is only made again when the seller agrees to that.
+    fits_set: hasPassed(slot),
+  };
+}
+
+async function copyPicture(from: string, to: string): Promise<void> {
+  const picture = await readIfPresent(from);
+  if (picture) await replaceFile(to, picture);
+}

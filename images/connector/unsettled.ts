@@ -1,0 +1,50 @@
+import { isLost } from '../../contract/image-costs.ts';
+import type { Unsettled } from '../../contract/image-production.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import { isOpenReview } from './reviews/journal.ts';
+import { isSetReviewed, questionOf } from './reviews/set-review.ts';
+
+/** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
+export function unsettledImage(slot: ConnectorSlot): Unsettled | null {
+  const { state, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
+  if (state === 'qa_unknown' && review)
+    return {
+      call_id: review.id,
+      at: review.started_at,
+      provider_request_id: '',
+      settlements: ['review_again'],
+    };
+  if (!attempt) return null;
+  const call = { call_id: attempt.id, at: attempt.at, provider_request_id };
+  // The service's records may also show that the image was paid, though nobody can get it any more.
+  if (isUnanswered(slot)) return { ...call, settlements: ['not_executed', 'discard_result'] };
+  const isUseless = isLost(slot) || (state === 'received' && error);
+  return isUseless ? { ...call, settlements: ['discard_result'] } : null;
+}
+
+/** The same for the check of the whole set. It may also have failed without a word about any image. */
+export function unsettledSet(plan: ConnectorPlan): Unsettled | null {
+  const { slots, set_qa, set_qa_attempt: review } = plan;
+  if (!review) return null;
+  const { input_digest, asset_sha256 } = questionOf(plan);
+  const hasFailed =
+    review.input_digest === input_digest &&
+    set_qa?.failed_slot_ids.length === 0 &&
+    slots.every(hasPassed) &&
+    !isSetReviewed(plan);
+  if (!hasFailed && !isOpenReview(review, asset_sha256)) return null;
+  return {
+    call_id: review.id,
+    at: review.started_at,
+    provider_request_id: '',
+    settlements: ['review_again'],
+  };
+}
+
+/** Without `slot_id`, the call is the check of the whole set. */
+export function unsettledCall(plan: ConnectorPlan, slot_id?: string): Unsettled | null {
+  if (plan.state === 'working' || plan.state === 'accepted') return null;
+  if (slot_id === undefined) return unsettledSet(plan);
+  const slot = plan.slots.find(({ id }) => id === slot_id);
+  return slot ? unsettledImage(slot) : null;
+}

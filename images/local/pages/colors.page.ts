@@ -1,0 +1,93 @@
+/** The colours that drawing pages find in photos. */
+export type ColorTools = ReturnType<typeof colorTools>;
+
+/** The colours of a design. All of them go together, and each ink can be read on its own ground. */
+export interface Palette {
+  /** A strong colour, a pale one, a soft one (of another hue when the picture has one), and a dark one. */
+  grounds: { color: string; ink: string; quiet: string }[];
+  /** For texts on the canvas itself. */
+  ink: string;
+  quiet: string;
+}
+
+export default function colorTools() {
+  const SAMPLE = 64;
+  /** Of the circle of hues, in degrees. */
+  const STEP = 15;
+  /** Less colour than this is grey to the eye. */
+  const GREY = 0.03;
+  /** Grey products get a cool grey, which looks chosen. */
+  const COOL = { hue: 255, chroma: 0.025 };
+  /** Dark orange is a muddy brown. */
+  const ORANGE = { from: 45, to: 100 };
+
+  /** A palette from the colours that stand out in a picture. */
+  function paletteOf(picture: CanvasImageSource): Palette {
+    const [main = COOL, other = main] = huesIn(picture);
+    const color = (lightness: number, { hue, chroma }: typeof COOL, share = 1) =>
+      `oklch(${lightness} ${(chroma * share).toFixed(4)} ${hue.toFixed(1)})`;
+    const isOrange = main.hue > ORANGE.from && main.hue < ORANGE.to;
+    const ink = color(0.3, main, 0.6);
+    const quiet = color(0.5, main, 0.5);
+    return {
+      grounds: [
+        { color: color(isOrange ? 0.56 : 0.47, main, 1.1), ink: '#ffffff', quiet: color(0.95, main, 0.2) },
+        { color: color(0.93, main, 0.35), ink, quiet },
+        { color: color(0.83, other, 0.8), ink: color(0.3, other, 0.6), quiet: color(0.35, other, 0.5) },
+        { color: color(0.32, main, 0.7), ink: '#ffffff', quiet: color(0.88, main, 0.3) },
+      ],
+      ink,
+      quiet,
+    };
+  }
+
+  /** The strongest hue, and another one that is clearly different. */
+  function huesIn(picture: CanvasImageSource): (typeof COOL)[] {
+    const canvas = Object.assign(document.createElement('canvas'), { width: SAMPLE, height: SAMPLE });
+    const pen = canvas.getContext('2d');
+    if (!pen) return [];
+    pen.drawImage(picture, 0, 0, SAMPLE, SAMPLE);
+    const { data } = pen.getImageData(0, 0, SAMPLE, SAMPLE);
+    const groups = Array.from({ length: 360 / STEP }, () => ({ weight: 0, hue: 0, chroma: 0 }));
+    let opaque = 0;
+    for (let place = 0; place < data.length; place += 4) {
+      const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(place, place + 4);
+      const { hue, chroma } = hueOf(red, green, blue);
+      const group = groups[Math.floor(hue / STEP) % groups.length];
+      if (alpha >= 128) opaque += 1;
+      if (alpha < 128 || chroma < GREY || !group) continue;
+      group.weight += chroma;
+      group.hue += hue * chroma;
+      group.chroma += chroma * chroma;
+    }
+    const enough = opaque * 0.002;
+    const found = groups
+      .filter(({ weight }) => weight > enough)
+      .toSorted((a, b) => b.weight - a.weight)
+      .map(({ weight, hue, chroma }) => ({
+        hue: hue / weight,
+        chroma: Math.min(0.11, Math.max(0.05, chroma / weight)),
+      }));
+    const [main] = found;
+    if (!main) return [];
+    const apart = ({ hue }: typeof COOL) => Math.abs(((hue - main.hue + 540) % 360) - 180);
+    return [main, ...found.filter(hue => apart(hue) > 45)];
+  }
+
+  /** As people see it, in the OKLCH space. */
+  function hueOf(...rgb: [red: number, green: number, blue: number]): typeof COOL {
+    const [r, g, b] = rgb.map(value => {
+      const share = value / 255;
+      return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+    }) as typeof rgb;
+    const l = Math.cbrt(0.4122 * r + 0.5363 * g + 0.0514 * b);
+    const m = Math.cbrt(0.2119 * r + 0.6807 * g + 0.1074 * b);
+    const s = Math.cbrt(0.0883 * r + 0.2817 * g + 0.63 * b);
+    const redness = 1.978 * l - 2.4286 * m + 0.4506 * s;
+    const yellowness = 0.0259 * l + 0.7828 * m - 0.8087 * s;
+    const degrees = (Math.atan2(yellowness, redness) * 180) / Math.PI;
+    return { hue: (degrees + 360) % 360, chroma: Math.hypot(redness, yellowness) };
+  }
+
+  return { paletteOf };
+}

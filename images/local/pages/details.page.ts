@@ -1,0 +1,331 @@
+import type { DetailRow, DetailType, SlotRecipe } from '../../../contract/image-suite.ts';
+import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { ColorTools, Palette } from './colors.page.ts';
+import type { PictureTools } from './pictures.page.ts';
+import type { FittedText, TextTools } from './texts.page.ts';
+
+/** A detail image. Shoppers see all of a listing below each other, as one page. */
+export interface DetailDrawing {
+  type: DetailType;
+  height: number;
+  title: string;
+  body: string;
+  /** The SKUs that the body lists. */
+  rows?: DetailRow[];
+  /** Photos, in Base64: the product, the one that the colours come from, and what is behind the product. */
+  photo: string;
+  colors: string;
+  background?: string;
+  /** The part of the photo that a close-up shows. */
+  crop?: SlotRecipe['detail_region'];
+  style: Pick<StoreStyleVisual, 'background' | 'subject_ratio' | 'safe_margin_ratio'>;
+}
+
+/** A list as it fits. */
+interface FittedList {
+  rows: { text: FittedText; amount?: string }[];
+  columns: number;
+  size: number;
+  /** Free above and below each row. */
+  padding: number;
+  height: number;
+}
+
+export default async function drawDetail(
+  { type, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
+  tools: PictureTools & TextTools & ColorTools,
+) {
+  type Ground = Palette['grounds'][number];
+
+  const { newCanvas, loadPicture, subjectOf, fitText, writeText, font, paletteOf } = tools;
+  const WIDTH = 750;
+  const MIDDLE = WIDTH / 2;
+  /** Free at each side of texts, and of the boxes that they stand in. */
+  const EDGE = 56;
+  const BOX_EDGE = 28;
+  const COLUMN = WIDTH - 2 * EDGE;
+  const GAP = 32;
+  const CORNER = 24;
+  /** The opacity of lines. */
+  const FAINT = 0.15;
+  /** Smaller letters can't be read on a phone. */
+  const SMALLEST = 24;
+  /** A photo gets blurred beyond this. */
+  const LARGEST_SCALE = 2;
+  /** The letters of a single text, and the height that it may take with them. */
+  const STATEMENTS = [
+    { height: 150, sizes: [60, 40], weight: 700, leading: 1.3 },
+    { height: 160, sizes: [40, 34], weight: 700, leading: 1.4 },
+    { height: 420, sizes: [34, SMALLEST], weight: 400, leading: 1.5 },
+  ] as const;
+  /**
+   * The letters of a list, and the share of the place that it may take with them. The product has the rest. `padding` is free
+   * above and below a row, as a share of the letters' size.
+   */
+  const LISTS = [
+    { share: 0.48, sizes: [38, 32], padding: 0.5 },
+    { share: 0.58, sizes: [34, 28], padding: 0.5 },
+    { share: 0.7, sizes: [30, 26], padding: 0.45 },
+    { share: 1, sizes: [28, SMALLEST], padding: 0.25 },
+  ] as const;
+
+  const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
+  pen.imageSmoothingQuality = 'high';
+  const { product, isFramed } = await loadProduct();
+  const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
+  const [strong, soft] = palette.grounds as [Ground, Ground];
+  const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
+
+  const regions: Record<string, Rect> = {};
+  const text_measurements: Record<string, Pick<FittedText, 'lines' | 'size'>> = {};
+  const list = rows
+    ? rows.map(({ specification, quantity, unit }) => ({ text: specification, amount: `${quantity}${unit}` }))
+    : body.split('\n').map(text => ({ text, amount: undefined }));
+  const subject_rect = list.length > 1 ? drawList() : await drawStatement();
+  return { picture: canvas.toDataURL(), subject_rect, regions, text_measurements, font: font(SMALLEST) };
+
+  /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
+  async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
+    const whole = await loadPicture(photo);
+    if (!crop) {
+      const { picture, bounds_kind } = subjectOf(whole);
+      return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
+    }
+    const { naturalWidth, naturalHeight } = whole;
+    const [left, top] = [crop[0] * naturalWidth, crop[1] * naturalHeight];
+    const [width, height] = [crop[2] * naturalWidth, crop[3] * naturalHeight].map(Math.ceil) as [
+      number,
+      number,
+    ];
+    const part = newCanvas(width, height, style.background);
+    part.pen.drawImage(whole, -left, -top);
+    return { product: part.canvas, isFramed: true };
+  }
+
+  /** One text, and the product as large as possible. */
+  async function drawStatement(): Promise<Rect> {
+    const ground = type === 'D2' ? strong : type === 'D7' ? soft : undefined;
+    const { ink, quiet } = ground ?? plain;
+    const padding = ground ? GAP : 0;
+    const headTop = ground ? BOX_EDGE + padding : EDGE;
+    const head = fitText(pen, title, { width: COLUMN, height: 40, sizes: [28, SMALLEST], weight: 700 });
+    const top = headTop + (head?.height ?? 0) + 18;
+    const isStaged = type === 'D3' && (!isFramed || background !== undefined);
+    const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
+    const productBottom = HEIGHT - Math.max(44, marginOf(HEIGHT));
+    const room = productBottom - leastHeight() - 2 * stagePadding - GAP - padding - top;
+    const fitted = STATEMENTS.map(({ height, ...letters }) =>
+      fitText(pen, body, { width: COLUMN, height: Math.min(height, room), ...letters }),
+    );
+    const statement = fitted.find(text => text !== undefined);
+    if (!head || !statement) throw tooLong();
+
+    const bottom = top + statement.height + padding;
+    if (ground)
+      fillBox(
+        { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: bottom - BOX_EDGE },
+        ground.color,
+      );
+    // Nobody reads a long text whose lines begin at different places.
+    const start = statement.lines.length > 3 ? { x: EDGE } : ({ x: MIDDLE, align: 'center' } as const);
+    write('title', head, { ...start, y: headTop, color: quiet });
+    write('body', statement, { ...start, y: top, color: ink });
+    const place = { x: EDGE, y: bottom + GAP, width: COLUMN, height: productBottom - bottom - GAP };
+    if (!isStaged) return drawProduct(place);
+    fillBox(place, soft.color);
+    if (background) await drawBackground(background, place);
+    return drawProduct({
+      x: place.x + stagePadding,
+      y: place.y + stagePadding,
+      width: place.width - 2 * stagePadding,
+      height: place.height - 2 * stagePadding,
+    });
+  }
+
+  /** Fills the place, so a part of the picture may be cut off. */
+  async function drawBackground(picture: string, { x, y, width, height }: Rect): Promise<void> {
+    const image = await loadPicture(picture);
+    const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight);
+    const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale];
+    drawInFrame(
+      image,
+      { x: x + (width - w) / 2, y: y + (height - h) / 2, width: w, height: h },
+      { x, y, width, height },
+    );
+  }
+
+  function drawInFrame(picture: CanvasImageSource, { x, y, width, height }: Rect, frame: Rect): void {
+    pen.save();
+    pen.beginPath();
+    pen.roundRect(frame.x, frame.y, frame.width, frame.height, CORNER);
+    pen.clip();
+    pen.drawImage(picture, x, y, width, height);
+    pen.restore();
+  }
+
+  /** Several texts below the product. */
+  function drawList(): Rect {
+    const ground = type === 'D5' ? soft : type === 'D8' ? strong : undefined;
+    const padding = ground ? 16 : 0;
+    const bottom = HEIGHT - (ground ? BOX_EDGE + padding : EDGE - 12);
+    const head = fitText(pen, title, { width: COLUMN, height: 60, sizes: [48, 40], weight: 700 });
+    const top = EDGE + (head?.height ?? 0) + GAP;
+    const room = bottom - top - GAP - padding;
+    const fitted = LISTS.map(letters =>
+      fitList(Math.min(room * letters.share, room - leastHeight()), letters),
+    ).find(found => found !== undefined);
+    if (!head || !fitted) throw tooLong();
+
+    write('title', head, { x: MIDDLE, y: EDGE, color: palette.ink, align: 'center' });
+    const boxTop = bottom - fitted.height - padding;
+    if (ground)
+      fillBox(
+        { x: BOX_EDGE, y: boxTop, width: WIDTH - 2 * BOX_EDGE, height: fitted.height + 2 * padding },
+        ground.color,
+      );
+    writeList(fitted, boxTop + padding, ground ?? plain);
+    return drawProduct({ x: EDGE, y: top, width: COLUMN, height: boxTop - GAP - top });
+  }
+
+  function fitList(height: number, { sizes, padding }: (typeof LISTS)[number]): FittedList | undefined {
+    const most = list.length < 6 ? 1 : list.length < 12 ? 2 : 3;
+    for (let columns = 1; columns <= most; columns += 1)
+      for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
+        const fitted = fitRows(size, columns, Math.round(size * padding));
+        if (fitted && fitted.height <= height) return fitted;
+      }
+    return undefined;
+  }
+
+  function fitRows(size: number, columns: number, padding: number): FittedList | undefined {
+    pen.font = font(size, 700);
+    const amounts = list.map(({ amount }) => (amount ? pen.measureText(amount).width + size : 0));
+    const width = columnWidth(columns) - markWidth(size) - Math.max(...amounts);
+    const fitted: FittedList['rows'] = [];
+    for (const { text, amount } of list) {
+      const row = fitText(pen, text, { width, height: HEIGHT, sizes: [size, size] });
+      if (!row) return undefined;
+      fitted.push({ text: row, amount });
+    }
+    const inColumn = Math.ceil(fitted.length / columns);
+    const heights = Array.from({ length: columns }, (_, column) =>
+      fitted
+        .slice(column * inColumn, (column + 1) * inColumn)
+        .reduce((sum, { text }) => sum + text.height + 2 * padding, 0),
+    );
+    return { rows: fitted, columns, size, padding, height: Math.max(...heights) };
+  }
+
+  function columnWidth(columns: number): number {
+    return (COLUMN - (columns - 1) * GAP) / columns;
+  }
+
+  /** Of the number of a step, or of a point. */
+  function markWidth(size: number): number {
+    if (rows) return 0;
+    return type === 'D6' ? size * 1.9 : size;
+  }
+
+  function writeList(
+    { rows: fitted, columns, size, padding }: FittedList,
+    top: number,
+    ground: Ground,
+  ): void {
+    const width = columnWidth(columns);
+    const inColumn = Math.ceil(fitted.length / columns);
+    let y = top;
+    for (const [index, { text, amount }] of fitted.entries()) {
+      const x = EDGE + Math.floor(index / inColumn) * (width + GAP);
+      const color = ground.ink;
+      if (index % inColumn === 0) y = top;
+      else fillBox({ x, y: y - 1, width, height: 2 }, color, { opacity: FAINT, corner: 0 });
+      y += padding;
+      write(`row-${index + 1}`, text, { x: x + markWidth(size), y, color });
+      if (amount) {
+        const bold = { ...text, lines: [amount], weight: 700, height: size };
+        write(`amount-${index + 1}`, bold, { x: x + width, y, color, align: 'right' });
+      }
+      if (!rows) drawMark(index + 1, { x, y: y + size / 2, size }, ground);
+      y += text.height + padding;
+    }
+  }
+
+  function drawMark(
+    number: number,
+    { x, y, size }: Record<'x' | 'y' | 'size', number>,
+    ground: Ground,
+  ): void {
+    const radius = type === 'D6' ? size * 0.68 : size * 0.16;
+    pen.fillStyle = ground.quiet;
+    pen.beginPath();
+    pen.arc(x + radius, y, radius, 0, 2 * Math.PI);
+    pen.fill();
+    if (type !== 'D6') return;
+    Object.assign(pen, { font: font(size * 0.8, 700), fillStyle: strong.ink, textAlign: 'center' });
+    pen.fillText(String(number), x + radius, y);
+  }
+
+  function marginOf(side: number): number {
+    return Math.ceil(style.safe_margin_ratio * side);
+  }
+
+  /** The product is as high as this when it is as small as the store's style allows. */
+  function leastHeight(): number {
+    const { width, height } = product;
+    const { min } = style.subject_ratio;
+    return Math.ceil(Math.min(min * HEIGHT, (min * WIDTH * height) / width));
+  }
+
+  function drawProduct(place: Rect): Rect {
+    const { width, height } = product;
+    const { max } = style.subject_ratio;
+    const widest = Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH));
+    const sharpest = Math.max(LARGEST_SCALE, leastHeight() / height);
+    const scale = Math.min(widest / width, Math.min(place.height, max * HEIGHT) / height, sharpest);
+    const rect = {
+      x: Math.round((WIDTH - width * scale) / 2),
+      y: Math.round(place.y + (place.height - height * scale) / 2),
+      width: Math.round(width * scale),
+      height: Math.round(height * scale),
+    };
+    if (isFramed) {
+      // Otherwise a photo on white would have no end.
+      const { x, y, width, height } = rect;
+      fillBox({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 }, palette.ink, { opacity: FAINT });
+      drawInFrame(product, rect, rect);
+    } else pen.drawImage(product, rect.x, rect.y, rect.width, rect.height);
+    regions.product = rect;
+    return rect;
+  }
+
+  function write(name: string, text: FittedText, place: Parameters<typeof writeText>[2]): void {
+    regions[name] = writeText(pen, text, place);
+    text_measurements[name] = { lines: text.lines, size: text.size };
+  }
+
+  function fillBox(
+    { x, y, width, height }: Rect,
+    color: string,
+    { opacity = 1, corner = CORNER } = {},
+  ): void {
+    pen.globalAlpha = opacity;
+    pen.fillStyle = color;
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, corner);
+    pen.fill();
+    pen.globalAlpha = 1;
+  }
+
+  /** Says which text a person has to shorten. */
+  function tooLong(): Error {
+    const [longest = ''] = list.map(({ text }) => text).toSorted((a, b) => b.length - a.length);
+    const what =
+      longest.length > 60
+        ? `“${longest.slice(0, 12)}…”有${longest.length}字`
+        : `“${title}”有${list.length}行`;
+    const advice = style.subject_ratio.min > 0.3 ? '请写短一些，或调小店铺风格的商品占比' : '请写短一些';
+    return Object.assign(new Error(`${what}，一张图放不下，${advice}`), {
+      details: { reason: 'text_overflow' },
+    });
+  }
+}

@@ -1,0 +1,158 @@
+import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { ColorTools, Palette } from './colors.page.ts';
+import type { PictureTools } from './pictures.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
+import type { FittedText, TextTools } from './texts.page.ts';
+
+/** A marketing image: title and subtitle, the product, and below it three photos that each show one thing. */
+export interface TemplateDrawing {
+  /** The photo of the product, in Base64. */
+  photo: string;
+  cards: { card_id: string; photo: string; label: string }[];
+  title: string;
+  subtitle: string;
+  footer: string;
+  /** No text is nearer to the edge. */
+  safe_margin: number;
+  style: StoreStyleVisual;
+}
+
+export default async function drawTemplate(
+  { photo, cards, title, subtitle, footer, safe_margin: SAFE, style }: TemplateDrawing,
+  tools: PictureTools & SubjectTools & TextTools & ColorTools,
+) {
+  const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
+  const SIZE = 1024;
+  const MIDDLE = SIZE / 2;
+  const TEXT_WIDTH = SIZE - 2 * SAFE;
+  /** What is left of the background around the coloured ground. */
+  const EDGE = 24;
+  const CORNER = 48;
+  const GAP = 28;
+  const CARD_GAP = 24;
+  const CARD_WIDTH = (TEXT_WIDTH - 2 * CARD_GAP) / 3;
+  const CARD_CORNER = 20;
+  /** The sides of the cards' photos, and how much of the image the product should fill beside them. */
+  const CARD_SIDES = [220, 190, 160, 130, 100];
+  const USUAL_SHARE = 0.38;
+
+  const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
+  const { picture: product, bounds_kind } = subjectOf(await loadPicture(photo));
+  const isFramed = bounds_kind === 'conservative_full_frame';
+  const { grounds, ink, quiet } = paletteOf(product);
+  const [strong, pale] = grounds as [Palette['grounds'][number], Palette['grounds'][number]];
+
+  const fitted = {
+    title: fit(title, { width: TEXT_WIDTH, height: 150, sizes: [88, 44], weight: 700, leading: 1.2 }),
+    subtitle: fit(subtitle, { width: TEXT_WIDTH, height: 90, sizes: [42, 28] }),
+    footer: fit(footer, { width: TEXT_WIDTH, height: 72, sizes: [32, 24] }),
+  };
+  const labels = fitLabels();
+  const labelHeight = Math.max(...labels.map(({ height }) => height));
+  const titleTop = SAFE + 8;
+  const subtitleTop = titleTop + fitted.title.height + 16;
+  const textEnd = subtitleTop + fitted.subtitle.height;
+  const footerTop = SIZE - EDGE - GAP - fitted.footer.height;
+  const labelTop = footerTop - GAP - labelHeight;
+  const cardEnd = labelTop - 14;
+  const { place, side } = arrange();
+
+  const groundTop = cardEnd - side - GAP;
+  if (isFramed)
+    fill({ x: EDGE, y: EDGE, width: SIZE - 2 * EDGE, height: SIZE - 2 * EDGE }, CORNER, pale.color);
+  fill(
+    { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop },
+    CORNER,
+    strong.color,
+  );
+  drawPicture(product, place, isFramed ? CARD_CORNER : 0);
+  const regions = {
+    title: writeText(pen, fitted.title, { x: MIDDLE, y: titleTop, color: ink, align: 'center' }),
+    subtitle: writeText(pen, fitted.subtitle, {
+      x: MIDDLE,
+      y: subtitleTop,
+      color: quiet,
+      align: 'center',
+    }),
+    footer: writeText(pen, fitted.footer, { x: MIDDLE, y: footerTop, color: strong.quiet, align: 'center' }),
+  };
+  const card_regions = [];
+  for (const [index, card] of cards.entries()) {
+    const middle = SAFE + CARD_WIDTH / 2 + index * (CARD_WIDTH + CARD_GAP);
+    const frame = { x: Math.round(middle - side / 2), y: cardEnd - side, width: side, height: side };
+    const picture = await loadPicture(card.photo);
+    drawSquare(picture, frame);
+    const label = writeText(pen, labels[index] as FittedText, {
+      x: middle,
+      y: labelTop,
+      color: strong.ink,
+      align: 'center',
+    });
+    card_regions.push({ card_id: card.card_id, photo: frame, label });
+  }
+  return { picture: canvas.toDataURL(), subject_rect: place, regions, card_regions };
+
+  function fit(text: string, place: Parameters<typeof fitText>[2]): FittedText {
+    const fitted = fitText(pen, text.trim(), place);
+    if (!fitted) throw Object.assign(new Error(text), { details: { reason: 'text_overflow', text } });
+    return fitted;
+  }
+
+  /** All in letters of one size. */
+  function fitLabels(): FittedText[] {
+    const place = { width: CARD_WIDTH, height: 84, weight: 700, leading: 1.25 };
+    const sizes = cards.map(({ label }) => fit(label, { ...place, sizes: [44, 24] }).size);
+    const size = Math.min(...sizes);
+    return cards.map(({ label }) => fit(label, { ...place, sizes: [size, 24] }));
+  }
+
+  function arrange(): { place: Rect; side: number } {
+    const choices = CARD_SIDES.map(side => ({ side, place: placeAbove(cardEnd - side - GAP) }));
+    const shareOf = ({ place }: (typeof choices)[number]) => Math.max(place.width, place.height) / SIZE;
+    const { min } = style.subject_ratio;
+    const choice = choices.find(choice => shareOf(choice) >= Math.max(min, USUAL_SHARE)) ?? choices.at(-1);
+    if (!choice || shareOf(choice) < min)
+      throw Object.assign(new Error('layout_overlap'), { details: { reason: 'layout_overlap' } });
+    return choice;
+  }
+
+  function placeAbove(end: number): Rect {
+    const margin = Math.max(SAFE, Math.ceil(style.safe_margin_ratio * SIZE));
+    const room = { width: SIZE - 2 * margin, height: end - textEnd - 2 * GAP };
+    const { width, height } = product;
+    const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);
+    const scale = Math.min(room.width / width, room.height / height, largest);
+    const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
+    return {
+      x: Math.round(MIDDLE - size.width / 2),
+      y: Math.round(textEnd + GAP + (room.height - size.height) / 2),
+      ...size,
+    };
+  }
+
+  function fill({ x, y, width, height }: Rect, corner: number, color: string): void {
+    pen.fillStyle = color;
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, corner);
+    pen.fill();
+  }
+
+  /** The middle of a photo. */
+  function drawSquare(photo: HTMLImageElement, place: Rect): void {
+    const { naturalWidth: width, naturalHeight: height } = photo;
+    const side = Math.min(width, height);
+    const square = newCanvas(side, side, style.background);
+    square.pen.drawImage(photo, (side - width) / 2, (side - height) / 2);
+    drawPicture(square.canvas, place, CARD_CORNER);
+  }
+
+  function drawPicture(picture: HTMLCanvasElement, { x, y, width, height }: Rect, corner: number): void {
+    pen.save();
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, corner);
+    pen.clip();
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(picture, x, y, width, height);
+    pen.restore();
+  }
+}

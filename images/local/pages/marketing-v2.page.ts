@@ -1,0 +1,211 @@
+import type { SlotRecipe } from '../../../contract/image-suite.ts';
+import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
+import type { ColorTools, Palette } from './colors.page.ts';
+import type { PictureTools } from './pictures.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
+import type { FittedText, TextTools } from './texts.page.ts';
+
+/** A marketing image. Eight of them stand side by side, and on a phone each is as wide as a thumb. */
+export interface MarketingDrawing {
+  /** The photo that shows the product, in Base64. */
+  photo: string;
+  /** The part of it that is shown. */
+  crop?: SlotRecipe['detail_region'];
+  /** The photo that the colours come from. */
+  colors: string;
+  style: StoreStyleVisual;
+  /** From 1. Neighbours look different. */
+  number: number;
+  /** The same on all images. */
+  title: string;
+  /** What only this image says. So it is much larger. */
+  body: string;
+}
+
+interface Look {
+  /** Of the palette. */
+  ground: number;
+  /** All of the image is coloured, and the product stands in a window. Otherwise only the text is on a coloured ground. */
+  isTile: boolean;
+  /** The text stands below the product. */
+  isBelow: boolean;
+}
+
+/** The texts from top to bottom. */
+interface Texts {
+  lines: { text: FittedText; y: number; isQuiet: boolean }[];
+  height: number;
+}
+
+export default async function drawMarketing(
+  { photo, crop, colors, style, number, title, body }: MarketingDrawing,
+  tools: PictureTools & SubjectTools & TextTools & ColorTools,
+) {
+  const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
+  const SIZE = 1024;
+  /** What is left of the background around the coloured ground. */
+  const EDGE = 24;
+  const CORNER = 48;
+  /** Between the edge of the coloured ground and the texts. */
+  const PADDING = 48;
+  const TEXT_WIDTH = SIZE - 2 * (EDGE + PADDING);
+  /** Between the edge of a tile and the window in it. */
+  const FRAME = 32;
+  const WINDOW_CORNER = 28;
+  const GAP = 36;
+
+  const LOOKS: Look[] = [
+    { ground: 0, isTile: true, isBelow: false },
+    { ground: 1, isTile: false, isBelow: true },
+    { ground: 2, isTile: false, isBelow: false },
+    { ground: 3, isTile: true, isBelow: true },
+    { ground: 0, isTile: false, isBelow: false },
+    { ground: 1, isTile: true, isBelow: true },
+    { ground: 2, isTile: true, isBelow: false },
+    { ground: 3, isTile: false, isBelow: true },
+  ];
+  /** The room for the body, and its smallest letters there. The product gets what is left, so large letters come first. */
+  const ROOMS = [
+    [300, 120],
+    [140, 88],
+    [250, 68],
+    [340, 44],
+    [440, 30],
+    [340, 30],
+    [250, 30],
+    [140, 30],
+  ] as const;
+  /** The first room is only for products that are as wide as this then: they are low, and leave much free. */
+  const WIDE = 0.8;
+  /** A longer body begins with a large clause, if it has one of a few words. The rest is for those who look closer. */
+  const LONG = 28;
+  const FIRST_CLAUSE = /^([^，。；！]{2,14}[，。；！])\s*(.+)$/su;
+
+  const look = LOOKS[(number - 1) % LOOKS.length] as Look;
+  const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
+  const { product, isFramed } = await loadProduct();
+  const isTile = look.isTile || Boolean(crop);
+  const { texts, place } = arrange();
+  const { grounds } = paletteOf(subjectOf(await loadPicture(colors)).picture);
+  const { color, ink, quiet } = grounds[look.ground] as Palette['grounds'][number];
+
+  const inner = SIZE - 2 * EDGE;
+  const textEnd = EDGE + PADDING + texts.height;
+  const groundEnd = isFramed ? place.y + place.height / 2 : textEnd + PADDING;
+  fill({ x: EDGE, y: EDGE, width: inner, height: isTile ? inner : groundEnd - EDGE }, CORNER, color);
+  if (isTile && !isFramed) fill(windowBelow(textEnd), WINDOW_CORNER, style.background);
+  const subject_rect = turned(place);
+  drawProduct(subject_rect);
+  const top = look.isBelow ? SIZE - textEnd : EDGE + PADDING;
+  const text_measurements = texts.lines.map(({ text, y, isQuiet }) => ({
+    text: text.lines.join('\n'),
+    size: text.size,
+    ...writeText(pen, text, { x: EDGE + PADDING, y: top + y, color: isQuiet ? quiet : ink }),
+  }));
+  return { picture: canvas.toDataURL(), subject_rect, text_measurements };
+
+  /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
+  async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
+    const whole = await loadPicture(photo);
+    if (!crop) {
+      const { picture, bounds_kind } = subjectOf(whole);
+      return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
+    }
+    const [left, top, width, height] = crop;
+    const { naturalWidth, naturalHeight } = whole;
+    const size = [width * naturalWidth, height * naturalHeight].map(side => Math.max(1, Math.round(side)));
+    const part = newCanvas(size[0] as number, size[1] as number, style.background);
+    part.pen.drawImage(whole, -left * naturalWidth, -top * naturalHeight);
+    return { product: part.canvas, isFramed: true };
+  }
+
+  /** The largest letters with which the product is as large as the store wants it. The text stands on top here. */
+  function arrange(): { texts: Texts; place: Rect } {
+    let reason = 'text_overflow';
+    for (const [room, smallest] of ROOMS) {
+      const texts = fitTexts(room, smallest);
+      if (!texts) continue;
+      const place = placeBelow(EDGE + PADDING + texts.height);
+      if (room === ROOMS[0][0] && place.width < WIDE * SIZE) continue;
+      if (Math.max(place.width, place.height) >= style.subject_ratio.min * SIZE) return { texts, place };
+      reason = 'layout_overlap';
+    }
+    throw Object.assign(new Error(reason), { details: { reason } });
+  }
+
+  function fitTexts(room: number, smallest: number): Texts | undefined {
+    const width = TEXT_WIDTH;
+    const name =
+      fitText(pen, title, { width, height: 84, sizes: [40, 28], leading: 1.3 }) ??
+      fitText(pen, title, { width, height: 240, sizes: [28, 22], leading: 1.3 });
+    const [, first, rest] = (body.length > LONG && FIRST_CLAUSE.exec(body)) || [body, body];
+    const large = { width, height: room, sizes: [200, smallest], weight: 700, leading: 1.25 } as const;
+    const claim = fitText(
+      pen,
+      first ?? body,
+      rest ? { ...large, sizes: [84, Math.max(smallest, 56)] } : large,
+    );
+    if (!name || !claim) return undefined;
+    const lines = [
+      { text: name, y: 0, isQuiet: true },
+      { text: claim, y: name.height + 20, isQuiet: false },
+    ];
+    const height = name.height + 20 + claim.height;
+    if (!rest) return { lines, height };
+    const left = room - claim.height - 24;
+    const more = fitText(pen, rest, { width, height: left, sizes: [44, Math.max(smallest / 2, 28)] });
+    return (
+      more && {
+        lines: [...lines, { text: more, y: height + 24, isQuiet: false }],
+        height: height + 24 + more.height,
+      }
+    );
+  }
+
+  /** Where the window of a tile is, below texts that end there. */
+  function windowBelow(textEnd: number): Rect {
+    const x = EDGE + FRAME;
+    const y = textEnd + GAP;
+    return { x, y, width: SIZE - 2 * x, height: SIZE - x - y };
+  }
+
+  function placeBelow(textEnd: number): Rect {
+    const frame = windowBelow(textEnd);
+    const free = isFramed ? 0 : FRAME;
+    const top = frame.y + (isFramed || isTile ? free : PADDING);
+    const margin = Math.max(frame.x + (isTile ? free : 0), Math.ceil(style.safe_margin_ratio * SIZE));
+    const room = { width: SIZE - 2 * margin, height: SIZE - margin - top };
+    const { width, height } = product;
+    const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);
+    const scale = Math.min(room.width / width, room.height / height, largest);
+    const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
+    return {
+      x: Math.round((SIZE - size.width) / 2),
+      y: Math.round(top + (room.height - size.height) / 2),
+      ...size,
+    };
+  }
+
+  /** Everything is arranged with the text on top. When it stands below, the image is turned over. */
+  function turned(place: Rect): Rect {
+    return look.isBelow ? { ...place, y: SIZE - place.y - place.height } : place;
+  }
+
+  function fill(place: Rect, corner: number, color: string): void {
+    const { x, y, width, height } = turned(place);
+    pen.fillStyle = color;
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, corner);
+    pen.fill();
+  }
+
+  function drawProduct({ x, y, width, height }: Rect): void {
+    pen.save();
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, isFramed ? WINDOW_CORNER : 0);
+    pen.clip();
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(product, x, y, width, height);
+    pen.restore();
+  }
+}
