@@ -43,12 +43,16 @@ export default function paperTools() {
   const PAPER = { light: 175, tint: 20 };
   /** The share of the photo's edge that has to be paper. The product may touch it. */
   const PAPER_AT_EDGE = 0.75;
+  /** A change of the background within this many cells is a step. */
+  const STEP_CELLS = 4;
   /** Paper that is darker can be told from what is white on the product. */
   const PURE_WHITE = 246;
   /** Fewer cells than these are dust. */
   const DUST_CELLS = 20;
   /** What isn't darker is no product, as a share of the light on the paper. */
   const FAINT = 0.85;
+
+  const DIRECTIONS = [-1, 0, 1].flatMap(x => [-1, 0, 1].flatMap(y => (x || y ? [[x, y] as const] : [])));
 
   function cellsOf({ data, width, height }: ImageData): Cells {
     const size = Math.max(2, Math.ceil(Math.max(width, height) / MOST_CELLS));
@@ -115,6 +119,7 @@ export default function paperTools() {
     );
     if (start.length < edge.length * PAPER_AT_EDGE) return undefined;
     const relief = reliefOf(cells);
+    if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
       noise: middleOf(start.map(cell => Number(relief[cell]))),
       tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
@@ -132,8 +137,23 @@ export default function paperTools() {
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
-    removeDust(cells, distance, white);
     return { distance, white, noise, colors: extendPaper(cells, distance) };
+  }
+
+  /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
+  function hasStep(cells: Cells, relief: Float32Array, start: number[]): boolean {
+    const { columns, rows, light } = cells;
+    const steadiness = 2 + middleOf(start.map(cell => Number(relief[cell]))) * 2;
+    const isFlat = new Set(start.filter(cell => Number(relief[cell]) <= steadiness));
+    return [...isFlat].some(cell => {
+      const x = cell % columns;
+      const isAtSide = x === 0 || x === columns - 1;
+      const next = cell + (isAtSide ? columns : 1) * STEP_CELLS;
+      const isInLine = isAtSide ? next < columns * rows : x + STEP_CELLS < columns;
+      return (
+        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 2
+      );
+    });
   }
 
   function middleOf(values: number[]): number {
@@ -186,10 +206,10 @@ export default function paperTools() {
     let samples = paper
       .filter((_, place) => place % every === 0)
       .map(cell => ({ measures: measures(cell), value: Number(light[cell]) }));
-    const valueOf = (shares: number[], measured: number[]) =>
+    const heightOf = (shares: number[], measured: number[]) =>
       measured.reduce((sum, measure, place) => sum + measure * Number(shares[place]), 0);
     const first = solve(samples);
-    const errors = samples.map(({ measures, value }) => Math.abs(value - valueOf(first, measures)));
+    const errors = samples.map(({ measures, value }) => Math.abs(value - heightOf(first, measures)));
     const mostUsual = middleOf(errors) * 3 + 1;
     samples = samples.filter((_, place) => Number(errors[place]) <= mostUsual);
     const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = solve(samples);
@@ -263,8 +283,49 @@ export default function paperTools() {
           if (distance[near] !== 0 && Number(darkness[near]) > shade - steadiness && isPaper(near))
             add(near, shade);
         });
+    removeDust(cells, distance, white);
     removeDetours(cells, distance, cell => Number(darkness[cell]) <= steadiness);
+    if (isWhite(cells, distance, white))
+      removeEnclosed(cells, distance, cell => Number(darkness[cell]) <= steadiness);
     return distance;
+  }
+
+  /** Whether much of the product is nearly as light as the paper. */
+  function isWhite(cells: Cells, distance: Uint8Array, white: Float32Array): boolean {
+    let [light, all] = [0, 0];
+    for (const [cell, steps] of distance.entries()) {
+      if (steps === 0) continue;
+      all += 1;
+      if (Number(cells.light[cell]) > Number(white[cell]) * FAINT) light += 1;
+    }
+    return light > all * 0.4;
+  }
+
+  /**
+   * Where a white product has no edge, the paper seems to go on into it. A shadow lies beside its product: hardly any of it has
+   * the product on most sides.
+   */
+  function removeEnclosed(cells: Cells, distance: Uint8Array, isLit: (cell: number) => boolean): void {
+    const { columns, rows } = cells;
+    const sides = new Uint8Array(distance.length);
+    for (const [stepX, stepY] of DIRECTIONS) {
+      const hasProduct = new Uint8Array(distance.length);
+      for (let place = 0; place < distance.length; place += 1) {
+        // Each cell comes after the one from which it is reached.
+        const cell = stepY > 0 || (stepY === 0 && stepX > 0) ? place : distance.length - 1 - place;
+        const x = (cell % columns) - stepX;
+        const y = Math.floor(cell / columns) - stepY;
+        if (x < 0 || y < 0 || x >= columns || y >= rows) continue;
+        const before = y * columns + x;
+        if (!hasProduct[before] && distance[before] === 0) continue;
+        hasProduct[cell] = 1;
+        sides[cell] = Number(sides[cell]) + 1;
+      }
+    }
+    for (const shadow of areasOf(cells, cell => distance[cell] === 0 && !isLit(cell))) {
+      const enclosed = shadow.filter(cell => Number(sides[cell]) >= 5);
+      if (enclosed.length > shadow.length * 0.2) for (const cell of shadow) distance[cell] = FAR;
+    }
   }
 
   /**
