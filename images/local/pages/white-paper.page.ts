@@ -104,8 +104,11 @@ export default function paperTools() {
       for (let x = Math.max(0, column - reach); x <= right; x += 1) visit(y * columns + x);
   }
 
-  /** Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. */
-  function findPaper(cells: Cells): Paper | undefined {
+  /**
+   * Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. With
+   * `hasHoles`, it is also what can't be told from paper inside a product of another colour.
+   */
+  function findPaper(cells: Cells, hasHoles: boolean): Paper | undefined {
     const { columns, rows, light } = cells;
     const edge = [...light.keys()].filter(
       cell =>
@@ -132,8 +135,8 @@ export default function paperTools() {
       const found = [...distance.keys()].filter(cell => distance[cell] === 0);
       plain.white = lightWithoutShadows(cells, [...start, ...found]);
       distance = spreadPaper(cells, relief, start, plain);
-      addHoles(cells, relief, distance, plain);
     }
+    if (isDim || (hasHoles && !isWhite(cells, distance, plain))) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
@@ -244,12 +247,8 @@ export default function paperTools() {
   }
 
   /** Marks the paper with 0, and everything else as far from it. */
-  function spreadPaper(
-    cells: Cells,
-    relief: Float32Array,
-    start: number[],
-    { noise, tint, white }: Plain,
-  ): Uint8Array {
+  function spreadPaper(cells: Cells, relief: Float32Array, start: number[], plain: Plain): Uint8Array {
+    const { noise, tint, white } = plain;
     const steadiness = 2 + noise * 2;
     const darkness = cells.light.map((light, cell) => Number(white[cell]) - light);
     const isSteady = new Uint8Array(darkness.length);
@@ -257,7 +256,7 @@ export default function paperTools() {
       isSteady[cell] = Number(
         Number(relief[cell]) <= steadiness + Math.max(0, dark) &&
           dark > -steadiness - 12 &&
-          !isTinted(cells, cell, tint, 7),
+          !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
       );
     /** Where a shadow is as light as the product, a narrow way leads from one to the other. */
     const isPaper = (cell: number) => {
@@ -269,36 +268,43 @@ export default function paperTools() {
       return isWide;
     };
 
-    const distance = new Uint8Array(darkness.length).fill(FAR);
-    const found: number[][] = Array.from({ length: 256 }, () => []);
-    const add = (cell: number, shade: number) => {
-      distance[cell] = 0;
-      found[Math.max(shade, Math.round(Number(darkness[cell])))]?.push(cell);
+    const isLit = (cell: number) => Number(darkness[cell]) <= steadiness;
+    /** How much lighter a shadow may get on the way to the product. */
+    const spread = (mostLighter: number) => {
+      const distance = new Uint8Array(darkness.length).fill(FAR);
+      const found: number[][] = Array.from({ length: 256 }, () => []);
+      const add = (cell: number, shade: number) => {
+        distance[cell] = 0;
+        found[Math.max(shade, Math.round(Number(darkness[cell])))]?.push(cell);
+      };
+      for (const cell of start) if (isPaper(cell)) add(cell, 0);
+      for (const [shade, ofShade] of found.entries())
+        for (const cell of ofShade)
+          eachNear(cells, cell, near => {
+            if (distance[near] !== 0 && Number(darkness[near]) > shade - mostLighter && isPaper(near))
+              add(near, shade);
+          });
+      removeDust(cells, distance, white);
+      return distance;
     };
-    for (const cell of start) if (isPaper(cell)) add(cell, 0);
-    // A shadow only gets darker on the way to the product. What gets lighter again is the product itself.
-    for (const [shade, ofShade] of found.entries())
-      for (const cell of ofShade)
-        eachNear(cells, cell, near => {
-          if (distance[near] !== 0 && Number(darkness[near]) > shade - steadiness && isPaper(near))
-            add(near, shade);
-        });
-    removeDust(cells, distance, white);
-    removeDetours(cells, distance, cell => Number(darkness[cell]) <= steadiness);
-    if (isWhite(cells, distance, white))
-      removeEnclosed(cells, distance, cell => Number(darkness[cell]) <= steadiness);
+    // What gets lighter again behind a shadow is a white product, or the paper between the legs of a dark one.
+    const distance = spread(steadiness);
+    if (!isWhite(cells, distance, plain)) return spread(255);
+    removeDetours(cells, distance, isLit);
+    removeEnclosed(cells, distance, isLit);
     return distance;
   }
 
-  /** Whether much of the product is nearly as light as the paper. */
-  function isWhite(cells: Cells, distance: Uint8Array, white: Float32Array): boolean {
-    let [light, all] = [0, 0];
+  /** Whether much of the product is nearly as light as the paper. What is just as light may be paper itself. */
+  function isWhite({ light }: Cells, distance: Uint8Array, { noise, white }: Plain): boolean {
+    let [nearly, all] = [0, 0];
     for (const [cell, steps] of distance.entries()) {
-      if (steps === 0) continue;
+      const lightest = Number(white[cell]);
+      if (steps === 0 || Number(light[cell]) >= lightest - 2 - noise * 2) continue;
       all += 1;
-      if (Number(cells.light[cell]) > Number(white[cell]) * FAINT) light += 1;
+      if (Number(light[cell]) > lightest * FAINT) nearly += 1;
     }
-    return light > all * 0.4;
+    return nearly > all * 0.3;
   }
 
   /**
@@ -443,23 +449,19 @@ export default function paperTools() {
     return colors;
   }
 
-  /** How much paper may differ from itself in each cell near the product: compressed photos have spots around dark things. */
-  function tolerancesOf(cells: Cells, { distance, white, noise }: Paper): Float32Array {
+  /** How much darker than paper something near each cell is. */
+  function contrastsOf(cells: Cells, { distance, white }: Paper): Float32Array {
     const reach = Math.ceil(EDGE_WIDTH / cells.size);
     return white.map((light, cell) => {
       if (distance[cell] === 0 || distance[cell] === FAR) return 0;
       let least = light;
-      eachNear(
-        cells,
-        cell,
-        near => {
-          least = Math.min(least, Number(cells.darkest[near]));
-        },
-        reach,
-      );
-      return 3 + noise * 2 + (light - least) * 0.1;
+      const compare = (near: number) => {
+        least = Math.min(least, Number(cells.darkest[near]));
+      };
+      eachNear(cells, cell, compare, reach);
+      return light - least;
     });
   }
 
-  return { cellsOf, findPaper, tolerancesOf };
+  return { cellsOf, findPaper, contrastsOf };
 }
