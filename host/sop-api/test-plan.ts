@@ -62,7 +62,7 @@ export async function openProposal(
   const { act, attachNew, read, store, invoke, builder_id: id } = product;
   const shown = { '商品.png': [], '白色.png': ['s1'], '蓝色.png': ['s2'] };
   const drawn = Object.keys(shown).map(async (name, shade) => {
-    return [name, Buffer.from((await testPhoto(name, { shade })).data, 'base64')] as const;
+    return [name, Buffer.from((await testPhoto(name, { shade, paper: 100 })).data, 'base64')] as const;
   });
   if (photos.length > 0) await product.attach(...photos);
   const { preparation: attached } = await attachNew(Object.fromEntries(await Promise.all(drawn)));
