@@ -70,6 +70,7 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'sty
   settled?: Settled;
   /** Noted before the images are delivered. The plan is accepted when the product has them. */
   receipt?: PlanReceipt;
+  /** As they were decided. `extraRetries` says what has become of them. */
   extra_retry_authorizations?: ExtraRetryAuthorization[];
   local_replacements?: LocalReplacement[];
 }

@@ -1,5 +1,5 @@
 import { isLost } from '../../contract/image-costs.ts';
-import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
+import type { Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
@@ -51,7 +51,10 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
   const reasons = [
-    failed.length > 0 && `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    ...[...Map.groupBy(failed, ({ quality_retries = 0 }) => quality_retries)].map(
+      ([times, same]) =>
+        `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
+    ),
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
