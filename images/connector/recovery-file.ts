@@ -133,12 +133,13 @@ async function readRecord(path: string, identity: Pick<RecoveryRecord, (typeof I
 }
 
 function questionAbout({ profile, slots }: ConnectorPlan, slot: CalledSlot, evidence: string): Question {
-  const { id: call_id, at } = slot.attempt;
+  const { provider_request_id = '', attempt } = slot;
+  const { id: call_id, at } = attempt;
   return {
     title: '确认服务商查询结果',
     message: `${profile.name} · ${labelOf(slot)}`,
     detail: [
-      callText({ call_id, at, provider_request_id: slot.provider_request_id ?? '' }, slot, slots),
+      `导入的响应确实属于这次请求？\n${callText({ call_id, at, provider_request_id }, slot, slots)}`,
       `匹配依据：${evidence.replaceAll(/\s+/g, ' ')}`,
       '确认后，继续做图时会用这份响应里的图片，不会重新生成，也不再付费。',
     ].join('\n\n'),
