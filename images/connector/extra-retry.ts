@@ -1,5 +1,5 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
+import { retriesLeft } from '../../contract/image-costs.ts';
 import {
   type ExtraRetry,
   type ExtraRetryAuthorization,
@@ -8,7 +8,7 @@ import {
 } from '../../contract/image-production.ts';
 import { asList, isFilled, isRecord } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from './plan-record.ts';
 
 const LONGEST_ID = 200;
 
@@ -51,7 +51,7 @@ export function requireLastResort({ slot_id, asset_sha256 }: ExtraRetry, { slots
   if (!slot || slot.asset?.sha256 !== asset_sha256 || retriesLeft(slot) > 0)
     throw refuse('追加重试授权绑定的失败图片已变化或未达到重试上限');
   const isFinished = (other: ConnectorSlot) =>
-    hasPassed(other) || (other.asset && !(isPaidFor(other.production) && retriesLeft(other) > 0));
+    hasPassed(other) || (other.asset !== undefined && !canBeMadeAgain(other));
   if (!slots.every(other => other === slot || isFinished(other)))
     throw refuse('追加单槽重试要求其余图片均已核验且文件未变化');
 }

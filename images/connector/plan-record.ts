@@ -1,3 +1,4 @@
+import { isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
 import type {
   ConnectorAttempt,
   ExtraRetryAuthorization,
@@ -72,7 +73,12 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'sty
   receipt?: PlanReceipt;
   /** As they were decided. `extraRetries` says what has become of them. */
   extra_retry_authorizations?: ExtraRetryAuthorization[];
-  local_replacements?: LocalReplacement[];
+  local_replacements?: StoredReplacement[];
+}
+
+/** A replaced image, with all that was known of the one before. */
+export interface StoredReplacement extends LocalReplacement {
+  old_slot: ConnectorSlot;
 }
 
 /** One image: as it was planned, and what has become of it. */
@@ -102,6 +108,8 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   reused_from?: ReusedImage;
   /** A person has brought the answer to the last request. */
   recovery?: { at: string; evidence: string; record_hash: string };
+  /** What a picture shows that was made elsewhere. It isn't exactly the planned one. */
+  replacement?: Pick<LocalReplacement, 'copy' | 'scene' | 'ai_label_evidence'>;
   /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */
   fits_set?: boolean;
   review?: SlotReview;
@@ -125,6 +133,12 @@ export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
 /** Whether the image itself has passed. The seller may have found another fault since. */
 export function hasPassed({ asset, review }: ConnectorSlot): boolean {
   return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);
+}
+
+/** Whether a run makes another image in the place of one that has failed. */
+export function canBeMadeAgain(slot: ConnectorSlot): boolean {
+  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

@@ -69,7 +69,9 @@ export async function planView(
     settled: plan.settled ?? null,
     receipt: plan.state === 'accepted' ? (plan.receipt ?? null) : null,
     ...(plan.extra_retry_authorizations && { extra_retry_authorizations: extraRetries(plan) }),
-    ...(plan.local_replacements && { local_replacements: plan.local_replacements }),
+    ...(plan.local_replacements && {
+      local_replacements: plan.local_replacements.map(({ old_slot: _old, ...replacement }) => replacement),
+    }),
     count_contract: plan.count_contract,
     design_qa_version: plan.design_qa_version,
     visual_dna: plan.visual_dna ?? null,
@@ -105,7 +107,8 @@ async function slotView(
   { root, folderOf }: Pick<Connector, 'root' | 'folderOf'>,
   thumbnails: boolean,
 ): Promise<ConnectorSlotView> {
-  const { id, plan_image_id, kind, order, copy, width, height, sku_ids, asset, attempt } = slot;
+  const { id, plan_image_id, kind, order, width, height, sku_ids, asset, attempt } = slot;
+  const { copy } = slot.replacement ?? slot;
   const file = asset && insideFolder(folderOf(plan.job_id, plan.request_id), asset.path);
   const { role_label, ...binding } = slotBinding(slot);
   return {
@@ -114,6 +117,7 @@ async function slotView(
     ...(role_label && { role_label }),
     label: labelOf(slot),
     ...(slot.needs_processing && { needs_processing: slot.needs_processing }),
+    ...(slot.manual_theme && { manual_theme: slot.manual_theme }),
     recipe: slot.recipe ?? null,
     production: slot.production,
     state: slot.state,

@@ -1,4 +1,4 @@
-import { isLost } from '../../contract/image-costs.ts';
+import { isLost, isReplaced } from '../../contract/image-costs.ts';
 import type { Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
@@ -50,11 +50,13 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+  const [replaced, made] = [true, false].map(is => failed.filter(slot => isReplaced(slot) === is));
   const reasons = [
-    ...[...Map.groupBy(failed, ({ quality_retries = 0 }) => quality_retries)].map(
+    ...[...Map.groupBy(made ?? [], ({ quality_retries = 0 }) => quality_retries)].map(
       ([times, same]) =>
         `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
     ),
+    replaced?.length && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

@@ -1,3 +1,4 @@
+import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
@@ -24,11 +25,15 @@ export async function recoverPlan(
   const isOpen = hasOpenEnds({ ...plan, slots });
   const isSame = slots.every((slot, place) => slot === plan.slots[place]);
   if (!isCutOff && isOpen && isSame) return plan;
-  const stored = { slots, pause_requested: undefined };
-  if (isOpen) return plans.change(plan.id, { ...stored, state: 'uncertain', error: UNKNOWN });
-  if (slots.every(hasPassed) && isSetReviewed(plan))
-    return plans.change(plan.id, { ...stored, state: 'ready', error: undefined });
-  return plans.change(plan.id, { ...stored, state: 'paused', error: isCutOff ? INTERRUPTED : FOUND });
+  const end = endOf({ ...plan, slots }, isOpen, isCutOff ? INTERRUPTED : FOUND);
+  const stored = { slots, pause_requested: undefined, ...end };
+  return plans.change(plan.id, { ...stored, ...endedReplacement({ ...plan, ...stored }) });
+}
+
+function endOf(plan: ConnectorPlan, isOpen: boolean, error: string): Pick<ConnectorPlan, 'state' | 'error'> {
+  if (isOpen) return { state: 'uncertain', error: UNKNOWN };
+  if (plan.slots.every(hasPassed) && isSetReviewed(plan)) return { state: 'ready', error: undefined };
+  return { state: 'paused', error };
 }
 
 async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider']): Promise<ConnectorSlot> {

@@ -34,7 +34,6 @@ export interface Approval {
 
 /** What can be sent with a run, but isn't possible yet. */
 const LATER: Record<string, string> = {
-  local_replacement: '用自己的图片替换',
   provider_ai_label: '服务商的AI标识',
   provider_label_positions: '服务商的AI标识',
 };
@@ -85,7 +84,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   return { plan: started, begins: true };
 }
 
-function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
+export function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
   if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
 }
 
