@@ -69,7 +69,7 @@ export async function exportRecovery(
 }
 
 /**
- * Takes the answer that the seller has got from the service's people for a lost request. Nothing is sent, and the next run
+ * Takes the answer that the seller has got from the service's people for a lost request. It costs nothing, and the next run
  * finishes the image. Null when the seller has chosen no file, or isn't sure.
  */
 export async function recoverResponse(
