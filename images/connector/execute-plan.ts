@@ -1,4 +1,4 @@
-import { isLost } from '../../contract/image-costs.ts';
+import { isLost, isPaidFor } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
