@@ -1,6 +1,7 @@
-import { isLost, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
+import { isLost, isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { endedReplacement } from './ended-replacement.ts';
 import { generateSlotImage, requireImage } from './generate-image.ts';
 import { checkProfileDrift } from './plan-checks.ts';
 import {
@@ -38,7 +39,12 @@ export async function executePlan(id: string, connector: Connector): Promise<voi
   const end = await run(id, connector).catch((error): End => ({ state: 'paused', error: messageOf(error) }));
   const isOpen = end.state === 'paused' && hasOpenEnds(plans.read(id));
   const known = isOpen ? { state: 'uncertain' as const, error: end.error ?? UNKNOWN } : end;
-  await tellProduct(connector, await plans.change(id, { ...known, pause_requested: undefined }));
+  const ended = await plans.change(id, current => ({
+    ...known,
+    pause_requested: undefined,
+    ...endedReplacement({ ...current, ...known }),
+  }));
+  await tellProduct(connector, ended);
 }
 
 async function run(id: string, connector: Connector): Promise<End> {
@@ -52,7 +58,7 @@ async function run(id: string, connector: Connector): Promise<End> {
     if (stopped) return stopped;
     const { slots } = plans.read(id);
     const failed = slots.filter((slot): slot is MadeSlot => slot.asset !== undefined && !hasPassed(slot));
-    const left = failed.filter(slot => isPaidFor(slot.production) && retriesLeft(slot) > 0);
+    const left = failed.filter(canBeMadeAgain);
     const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
     else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return pausedBy(refused);
@@ -65,6 +71,11 @@ async function run(id: string, connector: Connector): Promise<End> {
       if (end) return end;
     }
   }
+}
+
+function canBeMadeAgain(slot: ConnectorSlot): boolean {
+  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
 }
 
 function pausedBy(refused: Refused): End {

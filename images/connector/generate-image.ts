@@ -92,6 +92,7 @@ async function restoreImage(
   request: ProductionRequest,
   connector: Connector,
 ): Promise<void> {
+  if (slot.replacement) throw refuse('它是另外制作后替换进来的');
   const order = orderFor(plan, slot as AttemptedSlot, request.input);
   const result = await connector.provider.generate({ ...order, query_only: true });
   await keep(result, plan, slot, request, connector);
@@ -100,6 +101,7 @@ async function restoreImage(
 /** What the last request has left. */
 const NOTHING_KNOWN: Partial<ConnectorSlot> = {
   error: undefined,
+  recovery: undefined,
   http_status: undefined,
   provider_request_id: undefined,
   provider_diagnostic: undefined,

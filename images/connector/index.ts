@@ -13,7 +13,10 @@ import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
+import { exportRecovery, type RecoveryWish, recoverResponse } from './recovery-file.ts';
 import { checkReferences } from './reference-check.ts';
+
+import { replaceImage } from './replace-image.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
 import { type SettleWish, settleCall } from './settle-call.ts';
@@ -37,6 +40,10 @@ export interface ImageConnector {
   checkReferences(plan_id: unknown): Promise<ResultOf<'sop.image_reference_check'>>;
   /** Waits until the seller has answered. */
   settle(wish: SettleWish): Promise<ConnectorPlanView>;
+  /** Saves what the service's people need to find a request. */
+  exportRecovery(wish: RecoveryWish): Promise<{ exported: true } | null>;
+  /** Takes their answer. */
+  recoverResponse(wish: RecoveryWish): Promise<ConnectorPlanView | null>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
@@ -90,7 +97,16 @@ export function create(options: ConnectorOptions): ImageConnector {
     return planView(await found(connector, id), connector, { thumbnails });
   }
 
+  function begin(id: string, connector: Connector): void {
+    const work = executePlan(id, connector)
+      // How it has ended couldn't be stored. Whoever looks at it next finds it out.
+      .catch(() => {})
+      .finally(() => running.delete(id));
+    running.set(id, work);
+  }
+
   async function run(wish: RunWish): Promise<ConnectorPlanView> {
+    if (wish.local_replacement !== undefined) return replace(wish);
     const connector = await open();
     const { request_id, state } = await found(connector, wish.plan_id);
     // One that has just stopped still tells the product so, and that can take a while.
@@ -100,13 +116,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     asking.add(request_id);
     try {
       const { plan, begins, cancelled, notice } = await approveRun(wish, connector);
-      if (begins) {
-        const work = executePlan(plan.id, connector)
-          // How it has ended couldn't be stored. Whoever looks at it next finds it out.
-          .catch(() => {})
-          .finally(() => running.delete(plan.id));
-        running.set(plan.id, work);
-      }
+      if (begins) begin(plan.id, connector);
       return {
         ...(await view(connector, plan.id)),
         ...(cancelled && { cancelled }),
@@ -129,6 +139,21 @@ export function create(options: ConnectorOptions): ImageConnector {
     } finally {
       asking.delete(request_id);
     }
+  }
+
+  /** Answers when the new picture has been checked. */
+  async function replace(wish: RunWish): Promise<ConnectorPlanView> {
+    const { plan_id } = wish;
+    const begins = await alone(plan_id, async connector => {
+      const begins = await replaceImage(wish, connector);
+      if (begins) begin(plan_id, connector);
+      return begins;
+    });
+    await running.get(plan_id);
+    const plan = await view(await open(), plan_id);
+    const { status, error } = plan.local_replacements?.at(-1) ?? {};
+    if (begins && status === 'error') throw refuse(error || '图片已经替换，但是没有检查完');
+    return plan;
   }
 
   async function status(question: StatusQuestion): Promise<Status> {
@@ -166,8 +191,18 @@ export function create(options: ConnectorOptions): ImageConnector {
       return checkReferences(connector.plans.read(plan_id), connector);
     },
     async settle(wish) {
-      const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
-      return { ...(await view(await open(), wish.plan_id)), ...(cancelled && { cancelled }) };
+      const { plan, cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
+      const connector = await open();
+      if (!cancelled) void tellProduct(connector, plan);
+      return { ...(await view(connector, plan.id)), ...(cancelled && { cancelled }) };
+    },
+    exportRecovery: wish => alone(wish.plan_id, connector => exportRecovery(wish, connector)),
+    async recoverResponse(wish) {
+      const plan = await alone(wish.plan_id, connector => recoverResponse(wish, connector));
+      if (!plan) return null;
+      const connector = await open();
+      void tellProduct(connector, plan);
+      return view(connector, plan.id);
     },
     async confirmRights(wish) {
       const connector = await open();

@@ -71,7 +71,12 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'sty
   /** Noted before the images are delivered. The plan is accepted when the product has them. */
   receipt?: PlanReceipt;
   extra_retry_authorizations?: ExtraRetryAuthorization[];
-  local_replacements?: LocalReplacement[];
+  local_replacements?: StoredReplacement[];
+}
+
+/** A replaced image, with all that was known of the one before. */
+export interface StoredReplacement extends LocalReplacement {
+  old_slot: ConnectorSlot;
 }
 
 /** One image: as it was planned, and what has become of it. */
@@ -99,6 +104,10 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   /** How a person has settled the last call that needed it. */
   settled?: Settled;
   reused_from?: ReusedImage;
+  /** A person has brought the answer to the last request. */
+  recovery?: { at: string; evidence: string; record_hash: string };
+  /** What a picture shows that was made elsewhere. It isn't exactly the planned one. */
+  replacement?: Pick<LocalReplacement, 'copy' | 'scene' | 'ai_label_evidence'>;
   /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */
   fits_set?: boolean;
   review?: SlotReview;

@@ -12,7 +12,7 @@ import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
-import { slotBinding, v2PlanIssues } from './plan-checks.ts';
+import { labelOf, slotBinding, v2PlanIssues } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -22,8 +22,6 @@ import {
 } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
-
-const NO_LABEL = '图片用途资料缺失';
 
 /** A plan as pages see it. Lists of plans are without pictures. */
 export async function planView(
@@ -70,7 +68,9 @@ export async function planView(
     settled: plan.settled ?? null,
     receipt: plan.state === 'accepted' ? (plan.receipt ?? null) : null,
     ...(plan.extra_retry_authorizations && { extra_retry_authorizations: plan.extra_retry_authorizations }),
-    ...(plan.local_replacements && { local_replacements: plan.local_replacements }),
+    ...(plan.local_replacements && {
+      local_replacements: plan.local_replacements.map(({ old_slot: _old, ...replacement }) => replacement),
+    }),
     count_contract: plan.count_contract,
     design_qa_version: plan.design_qa_version,
     visual_dna: plan.visual_dna ?? null,
@@ -106,15 +106,17 @@ async function slotView(
   { root, folderOf }: Pick<Connector, 'root' | 'folderOf'>,
   thumbnails: boolean,
 ): Promise<ConnectorSlotView> {
-  const { id, plan_image_id, kind, order, copy, width, height, sku_ids, asset, attempt } = slot;
+  const { id, plan_image_id, kind, order, width, height, sku_ids, asset, attempt } = slot;
+  const { copy } = slot.replacement ?? slot;
   const file = asset && insideFolder(folderOf(plan.job_id, plan.request_id), asset.path);
   const { role_label, ...binding } = slotBinding(slot);
   return {
     ...{ id, plan_image_id, kind, order, copy, width, height, sku_ids },
     ...(binding as Partial<ConnectorSlotView>),
     ...(role_label && { role_label }),
-    label: role_label ?? slot.label ?? NO_LABEL,
+    label: labelOf(slot),
     ...(slot.needs_processing && { needs_processing: slot.needs_processing }),
+    ...(slot.manual_theme && { manual_theme: slot.manual_theme }),
     recipe: slot.recipe ?? null,
     production: slot.production,
     state: slot.state,
@@ -165,8 +167,8 @@ export function diagnosticsView(plan: ConnectorPlan): DiagnosticsView {
 function diagnosticOf(
   slot: ConnectorSlot,
 ): Omit<DiagnosticsEntry, 'plan_id' | 'job_id' | 'request_id' | 'plan_label'> {
-  const { id, label, kind, state, error = '', attempt, provider_diagnostic } = slot;
-  const subject = { slot_id: id, slot_label: label ?? id, slot_kind: kind, state, error };
+  const { id, kind, state, error = '', attempt, provider_diagnostic } = slot;
+  const subject = { slot_id: id, slot_label: labelOf(slot), slot_kind: kind, state, error };
   if (provider_diagnostic)
     return {
       ...subject,

@@ -1,5 +1,5 @@
-import { isLost } from '../../contract/image-costs.ts';
-import { MOST_RETRIES } from '../../contract/image-production.ts';
+import { isLost, isReplaced } from '../../contract/image-costs.ts';
+import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
@@ -20,6 +20,19 @@ export function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
   return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
 }
 
+/** A request or a check as the seller can look it up. Without a slot, it is the check of the whole set. */
+export function callText(
+  { call_id, at, provider_request_id }: Pick<Unsettled, 'call_id' | 'at' | 'provider_request_id'>,
+  slot: ConnectorSlot | undefined,
+  slots: readonly ConnectorSlot[],
+): string {
+  return [
+    slot ? `第 ${numberOf(slot, slots)} 张：${nameOf(slot)}` : '整套图片的检查',
+    `发送时间：${new Date(at).toLocaleString('zh-CN', { hour12: false })}`,
+    `请求编号：${provider_request_id || call_id}`,
+  ].join('\n');
+}
+
 /** Images with the same problem share a sentence. */
 export function problemText(problems: Problem[]): string {
   return [...Map.groupBy(problems, ({ error }) => error)]
@@ -37,8 +50,10 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
+  const [replaced, made] = [true, false].map(is => failed.filter(slot => isReplaced(slot) === is));
   const reasons = [
-    failed.length > 0 && `第 ${numbersOf(failed, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    made?.length && `第 ${numbersOf(made, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    replaced?.length && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

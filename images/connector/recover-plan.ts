@@ -1,3 +1,4 @@
+import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
@@ -24,11 +25,15 @@ export async function recoverPlan(
   const isOpen = hasOpenEnds({ ...plan, slots });
   const isSame = slots.every((slot, place) => slot === plan.slots[place]);
   if (!isCutOff && isOpen && isSame) return plan;
-  const stored = { slots, pause_requested: undefined };
-  if (isOpen) return plans.change(plan.id, { ...stored, state: 'uncertain', error: UNKNOWN });
-  if (slots.every(hasPassed) && isSetReviewed(plan))
-    return plans.change(plan.id, { ...stored, state: 'ready', error: undefined });
-  return plans.change(plan.id, { ...stored, state: 'paused', error: isCutOff ? INTERRUPTED : FOUND });
+  const end = endOf({ ...plan, slots }, isOpen, isCutOff ? INTERRUPTED : FOUND);
+  const stored = { slots, pause_requested: undefined, ...end };
+  return plans.change(plan.id, { ...stored, ...endedReplacement({ ...plan, ...stored }) });
+}
+
+function endOf(plan: ConnectorPlan, isOpen: boolean, error: string): Pick<ConnectorPlan, 'state' | 'error'> {
+  if (isOpen) return { state: 'uncertain', error: UNKNOWN };
+  if (plan.slots.every(hasPassed) && isSetReviewed(plan)) return { state: 'ready', error: undefined };
+  return { state: 'paused', error };
 }
 
 async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider']): Promise<ConnectorSlot> {
@@ -41,6 +46,28 @@ async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider'])
   const isOpen = asset !== undefined && isOpenReview(review, asset.sha256);
   if (isOpen === (state === 'qa_unknown')) return slot;
   return isOpen ? { ...slot, state: 'qa_unknown' } : { ...slot, state: 'downloaded', error: undefined };
+}
+
+/** What the engine knows by now of a request counts more than what anybody has said of it. Nothing is sent. */
+export async function takeUpAnswers(
+  plan: ConnectorPlan,
+  { plans, provider }: Pick<Connector, 'plans' | 'provider'>,
+): Promise<ConnectorPlan> {
+  let known = plan;
+  for (const { id, attempt } of plan.slots.filter(mayBeAnswered)) {
+    const { state } = await provider.outcome(attempt?.id ?? '');
+    if (state === 'unknown') continue;
+    const found = { ...SLOTS_BY_OUTCOME[state], error: undefined, settled: undefined };
+    known = await plans.changeSlot(plan.id, id, now => (now.attempt?.id === attempt?.id ? found : {}));
+  }
+  return known;
+}
+
+/** Whether its answer was lost. A person may also have said that it never ran. */
+function mayBeAnswered({ state, attempt, settled }: ConnectorSlot): boolean {
+  if (!attempt) return false;
+  const hasNotRun = settled?.settlement === 'not_executed' && settled.call_id === attempt.id;
+  return state === 'submitting' || (state === 'rejected' && hasNotRun);
 }
 
 /** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */

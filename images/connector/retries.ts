@@ -29,6 +29,7 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     retry_issues: issues.length > 0 ? [...issues] : [WRONG_PRODUCT],
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
+    replacement: undefined,
   };
 }
 

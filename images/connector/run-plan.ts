@@ -16,7 +16,7 @@ import {
   isPaidHere,
   isUnanswered,
 } from './plan-record.ts';
-import { hasOpenEnds } from './recover-plan.ts';
+import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
 
@@ -32,7 +32,6 @@ export interface Approval {
 
 /** What can be sent with a run, but isn't possible yet. */
 const LATER: Record<string, string> = {
-  local_replacement: '用自己的图片替换',
   extra_retry: '再做一次',
   provider_ai_label: '服务商的AI标识',
   provider_label_positions: '服务商的AI标识',
@@ -52,7 +51,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
   // Earlier plans may have finished some since this one was made.
-  const plan = await takeOverImages(shown, connector);
+  const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(plan, ids);
@@ -77,7 +76,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   return { plan: started, begins: true };
 }
 
-function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
+export function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
   if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
 }
 

@@ -79,6 +79,7 @@ async function imageFrom(
   return {
     ...call,
     asset: own,
+    replacement: slot.replacement,
     review: slot.review,
     quality_review_attempt: slot.quality_review_attempt,
     quality_review_attempt_history: slot.quality_review_attempt_history,

@@ -10,7 +10,7 @@ import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { mainPhotoId } from './compared-photos.ts';
 import { renderContactSheet } from './contact-sheet.ts';
 import { askOnce, noted, type ReviewQuestion } from './journal.ts';
-import { plannedDesign, schemaVersion } from './slot-review.ts';
+import { allowedTexts, plannedDesign, schemaVersion } from './slot-review.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
 
@@ -127,7 +127,7 @@ function describe(plan: ConnectorPlan, slots: MadeSlot[]): SetReviewContext['ima
     count_contract,
     slot_ids: slots.map(slot => slot.id),
     planned: designs,
-    allowed_text_exact: [...new Set(designs.flatMap(design => design?.allowed_text_exact ?? []))],
+    allowed_text_exact: [...new Set(slots.flatMap(allowedTexts))],
     visual_dna: designs.map(design => design?.visual_dna ?? null),
     single_image_qa: slots.map(({ id: slot_id, review }) => {
       const [first] = (review?.observed ?? []) as {

@@ -78,6 +78,18 @@ export function plannedDesign({ prompt_bundle, recipe }: ConnectorSlot): ImageDe
   return prompt_bundle?.planned ?? recipe?.design ?? null;
 }
 
+/** All texts that an image may have. */
+export function allowedTexts(slot: ConnectorSlot): string[] {
+  return slot.replacement ? linesOf(slot.replacement.copy) : (plannedDesign(slot)?.allowed_text_exact ?? []);
+}
+
+function markingOf({
+  ai_label_evidence: source,
+}: NonNullable<ConnectorSlot['replacement']>): NonNullable<SlotReviewContext['image_plan']['local_marking']> {
+  const purpose = '本地替换图片的人工授权审计，不是服务商原任务标识';
+  return { text: 'AI辅助制作', source, purpose };
+}
+
 function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans }: Connector): ReviewRecord {
   const slot = plans.read(id).slots.find(slot => slot.id === slot_id);
   const { quality_review_attempt: last, quality_review_attempt_history: earlier = [] } = slot ?? {};
@@ -111,7 +123,8 @@ function contextOf(
   { input }: ProductionRequest,
   photos: PlanningSource[],
 ): SlotReviewContext {
-  const { plan_image_id, kind, copy, scene, sku_ids, prompt_bundle, change_contract } = slot;
+  const { plan_image_id, kind, sku_ids, prompt_bundle, change_contract, replacement } = slot;
+  const { copy, scene } = replacement ?? slot;
   const planned = plannedDesign(slot);
   const observed_schema_version = schemaVersion(plan, planned);
   const skus = (input.form?.skus ?? []).filter(({ id }) => sku_ids.length === 0 || sku_ids.includes(id));
@@ -123,13 +136,14 @@ function contextOf(
       v2: true,
       ...(slotBinding(slot) as Partial<SlotReviewContext['image_plan']>),
       ...{ kind, copy, scene },
-      allowed_text_exact: planned?.allowed_text_exact ?? [],
+      allowed_text_exact: allowedTexts(slot),
       design_qa_version: planned?.design_qa_version ?? null,
       count_contract: plan.count_contract,
       repair_contract: prompt_bundle?.repair_contract ?? change_contract ?? null,
       planned,
       visual_dna: planned?.visual_dna ?? null,
       fingerprint: planned?.fingerprint ?? null,
+      ...(replacement && { local_marking: markingOf(replacement) }),
       ...(observed_schema_version > 0 && { observed_schema_version }),
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
@@ -177,8 +191,9 @@ function observedIn({ observed, checks = {} }: SlotReviewResult): ObservedImage 
 function corrected(answer: SlotReviewResult, plan: ConnectorPlan, slot: ConnectorSlot): SlotReviewResult {
   const { checks = {} } = answer;
   const issues = [...(checks.issues ?? [])];
-  const isTextMissing = linesOf(slot.copy).length > 0 && checks.observed_text === '';
-  if (isTextMissing) issues.push(`计划要求文字，但实际图片未读到文字：${linesOf(slot.copy).join(' ')}`);
+  const wanted = linesOf((slot.replacement ?? slot).copy);
+  const isTextMissing = wanted.length > 0 && checks.observed_text === '';
+  if (isTextMissing) issues.push(`计划要求文字，但实际图片未读到文字：${wanted.join(' ')}`);
   const { observed_role_id, observed_image_type } = observedIn(answer);
   const { role, image_type } = slotBinding(slot);
   const isOther =
