@@ -43,7 +43,7 @@ export async function drawStandard(
 ) {
   const { width, height } = { ...STANDARD, ...input };
   const background = style_visual?.background ?? input.background ?? '#ffffff';
-  const styleMargin = Math.ceil((style_visual?.safe_margin_ratio ?? 0) * Math.max(width, height));
+  const styleMargin = Math.round((style_visual?.safe_margin_ratio ?? 0) * Math.max(width, height));
   const margin = Math.max(input.margin ?? STANDARD.margin, styleMargin);
   const argument: StandardDrawing = {
     photo: await readPhoto(bytes, name, isWhole),

@@ -47,6 +47,10 @@ export default function paperTools() {
   const STEP_CELLS = 4;
   /** Paper that is darker can be told from what is white on the product. */
   const PURE_WHITE = 246;
+  /** A surface with more structure is no paper: no cut along it would look clean. */
+  const MOST_NOISE = 6;
+  /** A smaller hole in a product can't be told from a white spot on it. As a share of the product. */
+  const SMALLEST_HOLE = 0.006;
   /** Fewer cells than these are dust. */
   const DUST_CELLS = 20;
   /** What isn't darker is no product, as a share of the light on the paper. */
@@ -128,6 +132,7 @@ export default function paperTools() {
       tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
+    if (plain.noise > MOST_NOISE) return undefined;
     const isDim = middleOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
     let distance = spreadPaper(cells, relief, start, plain);
     if (isDim) {
@@ -369,7 +374,10 @@ export default function paperTools() {
     return steps;
   }
 
-  /** Paper can also be seen through the product, as in the handle of a mug: it ends at an edge on all sides. */
+  /**
+   * Paper can also be seen through the product, as in the handle of a mug. It is as light as the rest, and empty: a label has a
+   * print on it.
+   */
   function addHoles(
     cells: Cells,
     relief: Float32Array,
@@ -380,9 +388,22 @@ export default function paperTools() {
     const isLikePaper = (cell: number) =>
       Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
       !isTinted(cells, cell, tint, 4);
+    const product = distance.reduce((count, steps) => count + Number(steps !== 0), 0);
     const flat = areasOf(cells, cell => distance[cell] !== 0 && Number(relief[cell]) <= steadiness);
-    for (const area of flat)
-      if (area.filter(isLikePaper).length > area.length * 0.9) for (const cell of area) distance[cell] = 0;
+    for (const area of flat) {
+      const isHole =
+        area.length > product * SMALLEST_HOLE &&
+        area.filter(isLikePaper).length > area.length * 0.9 &&
+        isEmpty(cells, area);
+      if (isHole) for (const cell of area) distance[cell] = 0;
+    }
+  }
+
+  /** Whether nothing else lies within an area. */
+  function isEmpty(cells: Cells, area: number[]): boolean {
+    const inside = new Set(area);
+    const around = areasOf(cells, cell => !inside.has(cell));
+    return around.filter(({ length }) => length >= DUST_CELLS).length === 1;
   }
 
   /** Removes small things beside the product, and what compression has left of a shadow. */
