@@ -12,7 +12,7 @@ import type {
   Unsettled,
 } from '../../contract/image-production.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
-import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
+import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { create, type ImageConnector } from '../../images/connector/index.ts';
@@ -128,13 +128,16 @@ export async function orderImages(
     });
 
   /** Plans the images of the product as it is now, and orders them. */
-  async function order() {
+  async function order(changes: ProductPlan = {}) {
     const execution_policy = {
       ai_image_generation: true,
       image_profile_id: CHANNEL,
       image_types: ORDERED_IMAGE_TYPES,
     };
     await finishImages({ drawn });
+    const { operation_plan } = (await read()).preparation;
+    const proposed = { ...operation_plan?.proposed, ...changes };
+    if (changes.style_profiles) await store({ operation_plan: { ...operation_plan, proposed } });
     await adoptImages({ execution_policy });
     const { image_request_id } = await act<{ image_request_id: string }>('image_prepare');
     return { id, request_id: image_request_id, profile_id: CHANNEL };
