@@ -1,4 +1,4 @@
-import type { ImageSlot } from './image-suite.ts';
+import { DETAIL_TITLES, type ImageSlot, KIND_NAMES, type SlotRecipe } from './image-suite.ts';
 import type { ProductPlan } from './product-plan.ts';
 
 /** A way to draw an image on this computer, without a model. */
@@ -9,17 +9,23 @@ export type DrawingMethod =
   | 'local_marketing_v2'
   | 'local_t1_template';
 
+type Drawn = Pick<ImageSlot, 'kind' | 'image_type'> & { recipe?: SlotRecipe | null };
+
 /** Which template draws an image that nobody has designed. Undefined when a model paints it as a whole. */
-export function drawingMethod({
-  kind,
-  image_type,
-  recipe,
-}: Pick<ImageSlot, 'kind' | 'image_type' | 'recipe'>): DrawingMethod | undefined {
+export function drawingMethod({ kind, image_type, recipe }: Drawn): DrawingMethod | undefined {
   if (kind === 'sku') return 'local_sku_standardization';
   if (image_type === 'typed_detail') return 'local_detail_template';
   if (image_type === 'standard_hero') return 'local_standard_hero';
   if (image_type !== 'marketing_hero') return undefined;
   return recipe?.template_id === 'M2' ? 'local_marketing_v2' : 'local_t1_template';
+}
+
+/** What an image is for that nobody has designed, in the seller's words. Undefined when a model paints it. */
+export function drawnPurpose({ kind, image_type, recipe }: Drawn): string | undefined {
+  if (image_type === 'typed_detail') return recipe?.detail_type && DETAIL_TITLES[recipe.detail_type];
+  if (image_type === 'standard_hero') return '标准主图';
+  if (image_type === 'marketing_hero') return '营销主图';
+  return kind === 'sku' ? KIND_NAMES.sku : undefined;
 }
 
 type Suite = Pick<ProductPlan, 'images' | 'image_system_version'>;
