@@ -12,11 +12,11 @@ import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { DrawingProblems } from '../drawn/drawing-problems.tsx';
-import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { editedDraft, isHandedOver, SUITE_PLACE } from '../edited-draft.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
-import { foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
+import { createVersion, foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
 import { isOrderCurrent, type Production } from '../production.ts';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ProductionDetails } from './details.tsx';
@@ -61,15 +61,17 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   const lacks = lacksText(editedDraft(state));
   const isOutdated = imageOrder(job)?.state === 'stale';
   const [timesAsked, askAgain] = useState(0);
-  const change = (image: string) => {
+  /** Images that were handed over can only be changed in a new version. */
+  const openForChanges = async () => {
+    if (isHandedOver(job)) await createVersion(product);
     openPlan(true);
-    choose({ wall: 'planned', id: image });
   };
+  const change = (image: string) => void openForChanges().then(() => choose({ wall: 'planned', id: image }));
   const changePhotos = () => {
     writePageState(foldsOf(job), ['photos']);
     // The plan may be open already.
     askAgain(timesAsked + 1);
-    openPlan(true);
+    void openForChanges();
   };
   const planned = editedDraft(state)?.images;
   const isPlanned = ({ plan_image_id }: ConnectorSlotView) =>

@@ -68,7 +68,7 @@ export function AdoptedSteps({ product }: { product: OpenProduct }) {
 }
 
 /** A version that the seller can change, made from the images that were handed over. */
-function createVersion(product: OpenProduct) {
+export function createVersion(product: OpenProduct) {
   const draft = editedDraft(product.state());
   const request = { operation: 'create', ...(draft && areDesigned(draft) && DESIGNED) } as const;
   return product.act('sop.preparation_image_workbench', request, { place: SUITE_PLACE });
