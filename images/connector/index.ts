@@ -6,6 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
+import { beginLabelReview, type LabelWish, writeAuxiliaryLabels } from './ai-labels.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
@@ -38,6 +39,10 @@ export interface ImageConnector {
   checkReferences(plan_id: unknown): Promise<ResultOf<'sop.image_reference_check'>>;
   /** Waits until the seller has answered. */
   settle(wish: SettleWish): Promise<ConnectorPlanView>;
+  /** Marks SKU images as made with AI. */
+  label(wish: LabelWish): Promise<ConnectorPlanView>;
+  /** Begins to check the marked images in the background. */
+  reviewLabels(plan_id: string): Promise<ConnectorPlanView>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
@@ -187,6 +192,17 @@ export function create(options: ConnectorOptions): ImageConnector {
     async settle(wish) {
       const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
       return { ...(await view(await open(), wish.plan_id)), ...(cancelled && { cancelled }) };
+    },
+    async label(wish) {
+      await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
+      return view(await open(), wish.plan_id);
+    },
+    async reviewLabels(plan_id) {
+      await alone(plan_id, async connector => {
+        await beginLabelReview(plan_id, connector);
+        begin(plan_id, connector);
+      });
+      return view(await open(), plan_id);
     },
     async confirmRights(wish) {
       const connector = await open();
