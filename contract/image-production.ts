@@ -83,6 +83,7 @@ export interface ConnectorSlotView
     | 'main_decision_task'
     | 'visual_dna_id'
     | 'needs_processing'
+    | 'manual_theme'
   > {
   id: string;
   /** The image in the product's plan. */

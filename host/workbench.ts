@@ -68,6 +68,8 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
     folderOf: (job, request) => requestFolder(root, job, request),
     ask: desktop.ask,
     draw: desktop.draw,
+    chooseFiles: desktop.chooseFiles,
+    chooseSaveTarget: desktop.chooseSaveTarget,
   });
   // Nothing waits for it. Products say how far their images are, so they must not go on saying that somebody makes them.
   suites.recover().catch(error => log(`images not recovered ${traceOf(error)}`));

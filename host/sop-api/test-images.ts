@@ -1,14 +1,21 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
+import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
-import type { ConnectorPlanView, RejectedSlot } from '../../contract/image-production.ts';
+import type {
+  ConnectorPlanView,
+  ConnectorSlotView,
+  RejectedSlot,
+  Settlement,
+  Unsettled,
+} from '../../contract/image-production.ts';
 import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { create, type ImageConnector } from '../../images/connector/index.ts';
-import type { ConnectorOptions } from '../../images/connector/surroundings.ts';
+import type { ConnectorOptions, SellerDialogs } from '../../images/connector/surroundings.ts';
 import { createProduction } from '../../images/providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../../images/providers/transport.ts';
 import { type Desktop, openDesktop } from '../../platform/desktop/index.ts';
@@ -24,10 +31,9 @@ const CHANNEL = 'own';
 
 encryptWithoutPowerShell();
 
-interface Surroundings {
+interface Surroundings extends Partial<SellerDialogs> {
   route: ConnectorOptions['service']['route'];
   invoke(type: CommandType, payload: Payload): Promise<unknown>;
-  ask: ConnectorOptions['ask'];
   draw?: ConnectorOptions['draw'];
   request?: ImageTransport;
 }
@@ -35,7 +41,7 @@ interface Surroundings {
 /** The connector with the files of a project. */
 export function openConnector(
   root: string,
-  { route, invoke, ask, draw = refuseDrawing, request }: Surroundings,
+  { route, invoke, draw = refuseDrawing, request, ...dialogs }: Surroundings,
 ): ImageConnector {
   const place = placeIn(root);
   const channels = openChannels(place);
@@ -47,7 +53,8 @@ export function openConnector(
     service: { route },
     invoke: invoke as ConnectorOptions['invoke'],
     folderOf: (job, request) => requestFolder(root, job, request),
-    ask,
+    ...{ ask: async () => 0, chooseFiles: async () => null, chooseSaveTarget: async () => null },
+    ...dialogs,
     draw,
   });
 }
@@ -99,7 +106,8 @@ export async function orderImages(
 
   const questions: Question[] = [];
   const draw = drawingPages(t);
-  const seller = { answer: async (): Promise<number> => 1 };
+  /** How they answer questions, and the file that they choose. */
+  const seller = { answer: async (): Promise<number> => 1, file: null as string | null };
   /** The connector, as each start of the program opens it. */
   const open = () =>
     openConnector(root, {
@@ -109,6 +117,8 @@ export async function orderImages(
         questions.push(question);
         return seller.answer();
       },
+      chooseFiles: async () => (seller.file ? [seller.file] : null),
+      chooseSaveTarget: async () => seller.file,
       draw,
     });
 
@@ -136,6 +146,31 @@ export async function orderImages(
     await suites.run({ plan_id, approval_digest, rejected_slots });
     return suites.settled(plan_id);
   }
+
+  /** Settles the first open call of a plan in the first way that is possible. */
+  async function settle(suites: ReturnType<typeof open>, plan: ConnectorPlanView) {
+    const slot = plan.slots.find(({ unsettled }) => unsettled);
+    const { call_id, settlements } = (slot ?? plan).unsettled as Unsettled;
+    const settlement = settlements[0] as Settlement;
+    return suites.settle({ plan_id: plan.id, slot_id: slot?.id, call_id, settlement });
+  }
+
+  /** Exports what is known of an image's lost request, fills in the service's answer, and imports it. */
+  async function bringAnswer(
+    suites: ReturnType<typeof open>,
+    { id: plan_id }: ConnectorPlanView,
+    { id: slot_id, width, height }: ConnectorSlotView,
+    filledIn: object = {},
+  ) {
+    const file = join(root, 'answer.json');
+    seller.file = file;
+    await suites.exportRecovery({ plan_id, slot_id });
+    const picture = sharp({ create: { width, height, channels: 3, background: '#888' } });
+    const b64_json = (await picture.png().toBuffer()).toString('base64');
+    const record = { ...JSON.parse(readFileSync(file, 'utf8')), response: { data: [{ b64_json }] } };
+    writeFileSync(file, `\uFEFF${JSON.stringify({ ...record, evidence: '客服已核对编号', ...filledIn })}`);
+    return suites.recoverResponse({ plan_id, slot_id });
+  }
   const folder = requestFolder(root, id, wish.request_id);
-  return { ...product, folder, channels, questions, seller, open, order, wish, finish };
+  return { ...product, folder, channels, questions, seller, open, order, wish, finish, settle, bringAnswer };
 }

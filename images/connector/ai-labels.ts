@@ -32,7 +32,7 @@ interface Marking {
 export async function writeAuxiliaryLabels(
   { plan_id, items }: LabelWish,
   connector: Connector,
-): Promise<void> {
+): Promise<ConnectorPlan> {
   const { plans, draw } = connector;
   const plan = requireMarkable(plans.read(plan_id));
   const { request } = await checkExecutionPreconditions(connector, plan);
@@ -45,7 +45,7 @@ export async function writeAuxiliaryLabels(
 
   const marked = new Map<string, ImageAsset>();
   for (const marking of markings) marked.set(marking.slot.id, await mark(marking, output_directory, draw));
-  await plans.change(plan.id, ({ slots }) => ({
+  return plans.change(plan.id, ({ slots }) => ({
     ...{ state: 'paused', error: MARKED_NOW, set_qa: undefined },
     slots: slots.map(slot => {
       const asset = marked.get(slot.id);

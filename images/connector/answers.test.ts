@@ -30,18 +30,21 @@ const NONE = /^$/;
 const square = await picture(1024, 1024);
 const wide = await picture(300, 100);
 
-/** A plan that is paused goes on when the seller starts it again. `sent` is counted after that. */
+/**
+ * A plan that is paused goes on when the seller starts it again, any other only when they have settled what is open. `sent` is
+ * counted after that.
+ */
 const CASES: Case[] = [
   ['a late answer', { images: pause(300, undefined) }, 'ready', NONE, [1, 1, 1]],
   ['a busy service', { images: { status: 429 } }, 'paused', /429/, [2, 1, 1]],
   ['a refused key', { images: { status: 401 } }, 'paused', /密钥/, [2, 1, 1]],
   ['a refused image', { images: { status: 400 } }, 'paused', /^第 5 张/, [2, 1, 1]],
-  ['a broken service', { images: { status: 500 } }, 'uncertain', /结果未知/, [1, 0, 0]],
-  ['a lost answer', { images: 'break-off' }, 'uncertain', /结果未知/, [1, 0, 0]],
-  ['no picture', { images: answered() }, 'uncertain', /没有返回图片，可能已经扣费/, [1, 0, 0]],
-  ['a broken picture', { images: answered({ b64_json: 'AAAA' }) }, 'manual_review', /无法解码/, [1, 0, 0]],
-  ['two pictures', { images: answered(square, square) }, 'manual_review', /给出了 2 张/, [1, 0, 0]],
-  ['wrong proportions', { images: answered(wide) }, 'manual_review', /比例/, [1, 0, 0]],
+  ['a broken service', { images: { status: 500 } }, 'uncertain', /结果未知/, [2, 1, 1]],
+  ['a lost answer', { images: 'break-off' }, 'uncertain', /结果未知/, [2, 1, 1]],
+  ['no picture', { images: answered() }, 'uncertain', /没有返回图片，可能已经扣费/, [2, 1, 1]],
+  ['a broken picture', { images: answered({ b64_json: 'AAAA' }) }, 'manual_review', /无法解码/, [2, 1, 1]],
+  ['two pictures', { images: answered(square, square) }, 'manual_review', /给出了 2 张/, [2, 1, 1]],
+  ['wrong proportions', { images: answered(wide) }, 'manual_review', /比例/, [2, 1, 1]],
   [
     'a foreign host',
     { images: answered({ url: `https://${FOREIGN}/1.png` }), foreign: { body: bytesOf(square) } },
@@ -55,15 +58,15 @@ const CASES: Case[] = [
 
   ['a late check', { check: { do: 'late', delay_ms: 300 } }, 'ready', NONE, [1, 1, 1]],
   ['a check that is answered twice', { check: { do: 'double' } }, 'ready', NONE, [1, 1, 1]],
-  ['a failed check', { check: { do: 'error' } }, 'uncertain', /^第 5 张/, [1, 1, 0]],
-  ['a lost check', { check: { do: 'exit_after' } }, 'uncertain', /服务退出/, [1, 1, 0]],
-  ['an odd verdict', { check: refusal(NO_COMPLETE_VERDICT) }, 'uncertain', /结论/, [1, 1, 0]],
+  ['a failed check', { check: { do: 'error' } }, 'uncertain', /^第 5 张/, [1, 2, 1]],
+  ['a lost check', { check: { do: 'exit_after' } }, 'uncertain', /服务退出/, [1, 2, 1]],
+  ['an odd verdict', { check: refusal(NO_COMPLETE_VERDICT) }, 'uncertain', /结论/, [1, 2, 1]],
   ['no verdict', { check: changed({ passed: null }) }, 'paused', /没有给出结论/, [1, 2, 1]],
   ['half a verdict', { check: changed({ observed: null }) }, 'paused', /没有给出结论/, [1, 2, 1]],
   ['no model', { check: refusal(NO_VISION_MODEL) }, 'paused', /可看图模型/, [1, 2, 1]],
   ['a busy model', { check: refusal(MODEL_BUSY) }, 'ready', NONE, [1, 2, 1]],
   ['a bad image', { check: changed({ passed: false }) }, 'ready', NONE, [2, 2, 1]],
-  ['a failed check of the set', { check: { type: SET_REVIEW, do: 'error' } }, 'uncertain', /./, [1, 1, 1]],
+  ['a failed check of the set', { check: { type: SET_REVIEW, do: 'error' } }, 'uncertain', /./, [1, 1, 2]],
   [
     'no verdict on the set',
     { check: { type: SET_REVIEW, ...changed({ observed: null }) } },
@@ -81,7 +84,7 @@ const CASES: Case[] = [
 ];
 
 test('whatever a service answers, no image and no check is paid twice', async t => {
-  const { images, open, wish, finish, root, sent, script, channels } = await openOrderedImages(t);
+  const { images, open, wish, finish, root, sent, script, channels, settle } = await openOrderedImages(t);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const countSent = () => [images.requests.images.length, sent(IMAGE_REVIEW), sent(SET_REVIEW)];
 
@@ -109,10 +112,12 @@ test('whatever a service answers, no image and no check is paid twice', async t 
     if (state === 'uncertain') await assert.rejects(finish(suites, plan), /结果未知/, name);
     // Another run would pay for nothing.
     if (state === 'manual_review') await assert.rejects(finish(suites, plan), /人工/, name);
-    if (state === 'paused') {
+    if (state === 'paused')
       await channels.change(async all => all.map(channel => ({ ...channel, download_hosts: [FOREIGN] })));
-      assert.equal((await finish(suites, plan)).state, 'ready', name);
-    }
+    // A sidecar that has ended doesn't know that its rule was used.
+    script({ rules: [] });
+    const next = ['uncertain', 'manual_review'].includes(state) ? await settle(suites, plan) : plan;
+    assert.equal((await finish(suites, next)).state, 'ready', name);
     assert.deepEqual(
       countSent().map((count, kind) => count - (earlier[kind] ?? 0)),
       expected,

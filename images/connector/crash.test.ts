@@ -39,13 +39,14 @@ const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'],
 ];
 
 test('wherever the program is killed, the plan tells the truth and goes on, and nothing is paid twice', async t => {
-  const { images, open, wish, finish, root, service, invoke, sent } = await openOrderedImages(t);
+  const { images, open, wish, finish, root, service, invoke, sent, settle, bringAnswer } =
+    await openOrderedImages(t);
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   const paid = () => [images.requests.images.length, ...REVIEWS.map(sent)];
   let suites = open();
   const planned = await suites.plan(wish);
   const plan_id = planned.id;
-  /** What was paid for a plan that only a person can go on with. */
+  /** What was paid after a person had settled a call. */
   let lost = [0, 0, 0];
 
   for (const [before, steps, state, image] of KILLS) {
@@ -70,7 +71,15 @@ test('wherever the program is killed, the plan tells the truth and goes on, and 
     const now = paid();
     await assert.rejects(finish(suites, found), /结果未知/, before);
     assert.deepEqual(paid(), now, before);
-    lost = lost.map((count, kind) => count + (now[kind] ?? 0) - (earlier[kind] ?? 0));
+
+    // A person says that the request never ran. With its answer, which is found later, the image isn't ordered again.
+    const slot = found.slots.find(({ unsettled }) => unsettled);
+    const settled = await settle(suites, found);
+    if (slot && !slot.asset) await bringAnswer(suites, settled, slot);
+    assert.equal((await finish(suites, settled)).state, 'ready', before);
+    const ordered = found.slots.filter(({ asset, unsettled }) => !asset && !unsettled).length;
+    assert.equal(paid()[0], (now[0] ?? 0) + ordered, before);
+    lost = lost.map((count, kind) => count + (paid()[kind] ?? 0) - (earlier[kind] ?? 0));
     await suites.close();
     rmSync(files, { recursive: true });
     cpSync(copy, files, { recursive: true });

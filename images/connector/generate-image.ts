@@ -102,6 +102,7 @@ async function restoreImage(
 /** What the last request has left. */
 const NOTHING_KNOWN: Partial<ConnectorSlot> = {
   error: undefined,
+  recovery: undefined,
   http_status: undefined,
   provider_request_id: undefined,
   provider_diagnostic: undefined,

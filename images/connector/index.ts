@@ -14,7 +14,9 @@ import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
+import { exportRecovery, type RecoveryWish, recoverResponse } from './recovery-file.ts';
 import { checkReferences } from './reference-check.ts';
+
 import { replaceImage } from './replace-image.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
@@ -43,6 +45,10 @@ export interface ImageConnector {
   label(wish: LabelWish): Promise<ConnectorPlanView>;
   /** Begins to check the marked images in the background. */
   reviewLabels(plan_id: string): Promise<ConnectorPlanView>;
+  /** Saves what the service's people need to find a request. */
+  exportRecovery(wish: RecoveryWish): Promise<{ exported: true } | null>;
+  /** Takes their answer. */
+  recoverResponse(wish: RecoveryWish): Promise<ConnectorPlanView | null>;
   confirmRights(wish: RightsConfirmation): Promise<ConnectorPlanView>;
   rights: RightsRegistry;
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
@@ -190,12 +196,24 @@ export function create(options: ConnectorOptions): ImageConnector {
       return checkReferences(connector.plans.read(plan_id), connector);
     },
     async settle(wish) {
-      const { cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
-      return { ...(await view(await open(), wish.plan_id)), ...(cancelled && { cancelled }) };
+      const { plan, cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
+      const connector = await open();
+      if (!cancelled) void tellProduct(connector, plan);
+      return { ...(await view(connector, plan.id)), ...(cancelled && { cancelled }) };
+    },
+    exportRecovery: wish => alone(wish.plan_id, connector => exportRecovery(wish, connector)),
+    async recoverResponse(wish) {
+      const plan = await alone(wish.plan_id, connector => recoverResponse(wish, connector));
+      if (!plan) return null;
+      const connector = await open();
+      void tellProduct(connector, plan);
+      return view(connector, plan.id);
     },
     async label(wish) {
-      await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
-      return view(await open(), wish.plan_id);
+      const plan = await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
+      const connector = await open();
+      void tellProduct(connector, plan);
+      return view(connector, plan.id);
     },
     async reviewLabels(plan_id) {
       await alone(plan_id, async connector => {

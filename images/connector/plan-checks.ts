@@ -37,6 +37,11 @@ export function slotBinding(
   };
 }
 
+/** What an image is for, in the seller's words. */
+export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
+  return slotBinding(slot).role_label ?? slot.label ?? '图片用途资料缺失';
+}
+
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
 export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): PlanIssue[] {
   const { state, slots, count_contract, design_qa_version } = plan;

@@ -107,6 +107,8 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   /** How a person has settled the last call that needed it. */
   settled?: Settled;
   reused_from?: ReusedImage;
+  /** A person has brought the answer to the last request. */
+  recovery?: { at: string; evidence: string; record_hash: string };
   /** What a picture shows that was made elsewhere. It isn't exactly the planned one. */
   replacement?: Pick<LocalReplacement, 'copy' | 'scene' | 'ai_label_evidence'>;
   /** The whole set has passed with this picture. It is only made again when the seller agrees to that. */

@@ -12,7 +12,7 @@ import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
-import { slotBinding, v2PlanIssues } from './plan-checks.ts';
+import { labelOf, slotBinding, v2PlanIssues } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -22,8 +22,6 @@ import {
 } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
-
-const NO_LABEL = '图片用途资料缺失';
 
 /** A plan as pages see it. Lists of plans are without pictures. */
 export async function planView(
@@ -116,8 +114,9 @@ async function slotView(
     ...{ id, plan_image_id, kind, order, copy, width, height, sku_ids },
     ...(binding as Partial<ConnectorSlotView>),
     ...(role_label && { role_label }),
-    label: role_label ?? slot.label ?? NO_LABEL,
+    label: labelOf(slot),
     ...(slot.needs_processing && { needs_processing: slot.needs_processing }),
+    ...(slot.manual_theme && { manual_theme: slot.manual_theme }),
     recipe: slot.recipe ?? null,
     production: slot.production,
     state: slot.state,
@@ -168,8 +167,8 @@ export function diagnosticsView(plan: ConnectorPlan): DiagnosticsView {
 function diagnosticOf(
   slot: ConnectorSlot,
 ): Omit<DiagnosticsEntry, 'plan_id' | 'job_id' | 'request_id' | 'plan_label'> {
-  const { id, label, kind, state, error = '', attempt, provider_diagnostic } = slot;
-  const subject = { slot_id: id, slot_label: label ?? id, slot_kind: kind, state, error };
+  const { id, kind, state, error = '', attempt, provider_diagnostic } = slot;
+  const subject = { slot_id: id, slot_label: labelOf(slot), slot_kind: kind, state, error };
   if (provider_diagnostic)
     return {
       ...subject,

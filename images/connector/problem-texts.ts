@@ -1,5 +1,5 @@
 import { isLost, isReplaced } from '../../contract/image-costs.ts';
-import { MOST_RETRIES } from '../../contract/image-production.ts';
+import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
@@ -18,6 +18,19 @@ export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[])
 /** What an image shows. Among the planned images, it may have another number: those that lack facts stand there, too. */
 export function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
   return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
+}
+
+/** A request or a check as the seller can look it up. Without a slot, it is the check of the whole set. */
+export function callText(
+  { call_id, at, provider_request_id }: Pick<Unsettled, 'call_id' | 'at' | 'provider_request_id'>,
+  slot: ConnectorSlot | undefined,
+  slots: readonly ConnectorSlot[],
+): string {
+  return [
+    slot ? `第 ${numberOf(slot, slots)} 张：${nameOf(slot)}` : '整套图片的检查',
+    `发送时间：${new Date(at).toLocaleString('zh-CN', { hour12: false })}`,
+    `请求编号：${provider_request_id || call_id}`,
+  ].join('\n');
 }
 
 /** Images with the same problem share a sentence. */

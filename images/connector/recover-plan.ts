@@ -48,6 +48,28 @@ async function recoverSlot(slot: ConnectorSlot, provider: Connector['provider'])
   return isOpen ? { ...slot, state: 'qa_unknown' } : { ...slot, state: 'downloaded', error: undefined };
 }
 
+/** What the engine knows by now of a request counts more than what anybody has said of it. Nothing is sent. */
+export async function takeUpAnswers(
+  plan: ConnectorPlan,
+  { plans, provider }: Pick<Connector, 'plans' | 'provider'>,
+): Promise<ConnectorPlan> {
+  let known = plan;
+  for (const { id, attempt } of plan.slots.filter(mayBeAnswered)) {
+    const { state } = await provider.outcome(attempt?.id ?? '');
+    if (state === 'unknown') continue;
+    const found = { ...SLOTS_BY_OUTCOME[state], error: undefined, settled: undefined };
+    known = await plans.changeSlot(plan.id, id, now => (now.attempt?.id === attempt?.id ? found : {}));
+  }
+  return known;
+}
+
+/** Whether its answer was lost. A person may also have said that it never ran. */
+function mayBeAnswered({ state, attempt, settled }: ConnectorSlot): boolean {
+  if (!attempt) return false;
+  const hasNotRun = settled?.settlement === 'not_executed' && settled.call_id === attempt.id;
+  return state === 'submitting' || (state === 'rejected' && hasNotRun);
+}
+
 /** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */
 export function hasOpenEnds(plan: ConnectorPlan): boolean {
   const isOpen = (slot: ConnectorSlot) => isUnanswered(slot) || slot.state === 'qa_unknown';

@@ -16,7 +16,7 @@ import {
   isPaidHere,
   isUnanswered,
 } from './plan-record.ts';
-import { hasOpenEnds } from './recover-plan.ts';
+import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
 
@@ -51,7 +51,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
   // Earlier plans may have finished some since this one was made.
-  const plan = await takeOverImages(shown, connector);
+  const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(plan, ids);

@@ -1,9 +1,9 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { Settled, Settlement, Unsettled } from '../../contract/image-production.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
-import { SLOTS_BY_OUTCOME } from './generate-image.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
-import { nameOf, numberOf } from './problem-texts.ts';
+import { callText } from './problem-texts.ts';
+import { takeUpAnswers } from './recover-plan.ts';
 import { type Connector, findOrder } from './surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -37,7 +37,7 @@ export async function settleCall(
   connector: Connector,
 ): Promise<{ plan: ConnectorPlan; cancelled?: true }> {
   const { plans, ask } = connector;
-  const plan = await takeUpAnswer(plans.read(plan_id), slot_id, connector);
+  const plan = await takeUpAnswers(plans.read(plan_id), connector);
   const openIn = (plan: ConnectorPlan) => {
     const open = unsettledCall(plan, slot_id);
     return open?.call_id === call_id && open.settlements.includes(settlement) ? open : undefined;
@@ -59,21 +59,6 @@ export async function settleCall(
       return { ...change, ...(slot_id === undefined && { settled }), state: 'paused', error: undefined };
     }),
   };
-}
-
-/** The engine may know by now what has become of a request. That counts more than what anybody says. */
-async function takeUpAnswer(
-  plan: ConnectorPlan,
-  slot_id: string | undefined,
-  { plans, provider }: Connector,
-): Promise<ConnectorPlan> {
-  const slot = plan.slots.find(({ id }) => id === slot_id);
-  if (slot?.state !== 'submitting' || !slot.attempt) return plan;
-  const { state } = await provider.outcome(slot.attempt.id);
-  if (state === 'unknown') return plan;
-  return plans.changeSlot(plan.id, slot.id, current =>
-    current.attempt?.id === slot.attempt?.id ? { ...SLOTS_BY_OUTCOME[state], error: undefined } : {},
-  );
 }
 
 function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settled): ConnectorSlot[] {
@@ -103,7 +88,7 @@ function withoutSetReview({
 }
 
 function questionAbout(
-  { at, provider_request_id, call_id }: Unsettled,
+  open: Unsettled,
   settlement: Settlement,
   { slots }: ConnectorPlan,
   slot_id: string | undefined,
@@ -114,13 +99,7 @@ function questionAbout(
   return {
     title: ['核对图片', name].filter(Boolean).join(' · '),
     message,
-    detail: [
-      slot ? `第 ${numberOf(slot, slots)} 张：${nameOf(slot)}` : '整套图片的检查',
-      `发送时间：${new Date(at).toLocaleString('zh-CN', { hour12: false })}`,
-      `请求编号：${provider_request_id || call_id}`,
-      '',
-      consequence,
-    ].join('\n'),
+    detail: `${callText(open, slot, slots)}\n\n${consequence}`,
     buttons: ['返回', button],
   };
 }

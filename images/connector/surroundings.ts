@@ -1,7 +1,7 @@
 import type { Invoke } from '../../contract/commands/index.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import { isOpenOrder, type ProductionRequest } from '../../contract/orders.ts';
-import type { Question } from '../../platform/desktop/page-messages.ts';
+import type { Desktop } from '../../platform/desktop/index.ts';
 import { currentDigest, type KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { ImageChannels, ImagePlace } from '../channels/index.ts';
@@ -12,7 +12,7 @@ import type { ImagePlans } from './plans.ts';
 import { type RightsRegistry, requireSameRights } from './rights-binding.ts';
 
 /** What the connector needs of the program. */
-export interface ConnectorOptions extends ImagePlace {
+export interface ConnectorOptions extends ImagePlace, SellerDialogs {
   version: string;
   channels: Pick<ImageChannels, 'list'>;
   /** Orders single images. It pays each request once, whatever breaks on the way. */
@@ -21,10 +21,11 @@ export interface ConnectorOptions extends ImagePlace {
   /** Where the files of a product's order lie. */
   folderOf(job_id: string, request_id: string): string;
   invoke: Invoke;
-  /** Asks the seller in a window that no page can reach. Answers the number of the button. */
-  ask(question: Question): Promise<number>;
   draw: Draw;
 }
+
+/** They ask the seller in windows that no page can reach. */
+export type SellerDialogs = Pick<Desktop, 'ask' | 'chooseFiles' | 'chooseSaveTarget'>;
 
 /** The products, as their local API offers them. */
 export interface ListingJobs {

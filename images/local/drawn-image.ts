@@ -65,8 +65,8 @@ function toolbox(tools: string[]): string {
   return `[${tools.join(', ')}].reduce((known, tools) => ({ ...known, ...tools(known) }), {})`;
 }
 
-/** In pixels a side: more than any image that is drawn here, and enough to see its colours. */
-const LARGEST_PHOTO = { drawn: 2048, colors: 256 };
+/** In pixels a side: more than any image that is drawn here, more than a small picture in it, and enough to see colours. */
+const LARGEST_PHOTO = { drawn: 2048, card: 640, colors: 256 };
 
 /** A photo as pages get it: upright, and small enough that nothing else has to wait. */
 export async function photoForPage(

@@ -91,7 +91,9 @@ export async function renderT1({ draw, recipe, style_visual, ...context }: T1Inp
   validateT1(slotOf(recipe), context);
   const style = validateVisual(style_visual ?? DEFAULT_VISUAL);
   const photos = await Promise.all(photosIn(recipe).map(id => readPhoto(id, context.sources)));
-  const [photo = '', ...cards] = await Promise.all(photos.map(({ bytes }) => photoForPage(bytes)));
+  const [photo = '', ...cards] = await Promise.all(
+    photos.map(({ bytes }, index) => photoForPage(bytes, index === 0 ? 'drawn' : 'card')),
+  );
   const { title, subtitle, footer } = recipe;
   const argument: TemplateDrawing = {
     photo,

@@ -295,7 +295,7 @@ test('the program stops making images before their listing gets the photos', asy
   };
   await open();
   await press('改用自己的图');
-  assert.match(document.body.textContent, /改回AI图片时要重新付费/);
+  assert.match(document.body.textContent, /改回AI图片，没有变化的会沿用，不再付费/);
   sent = [];
   await act(async () =>
     [...document.querySelectorAll<HTMLElement>('.ant-modal-confirm button')].at(-1)?.click(),

@@ -4,7 +4,6 @@ import {
   isOpenOrder,
   type ProgressStatus,
 } from '../../contract/orders.ts';
-import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
@@ -37,7 +36,7 @@ const STOPPED: Record<Exclude<ProgressStatus, 'working'>, Pick<ImageProgress, 't
 };
 
 /** Before the seller takes other images. */
-export const PAID_IMAGES_STAY = '已经做好的图片会保留，但改回AI图片时要重新付费制作。';
+export const PAID_IMAGES_STAY = '已经做好的图片都保留着。以后改回AI图片，没有变化的会沿用，不再付费。';
 
 type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
 
@@ -95,12 +94,12 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   if (status === 'manual_review' && evidence !== IMAGES_FINISHED)
     return {
       ...{ tag: '待处理', tone: 'warning', short: '有图片没有通过检查', needsSeller: true },
-      text: `${reason}。再做一次${NOT_OPEN_YET}`,
+      text: `${reason}。请到“商品图片”处理`,
     };
   const text =
     (status === 'paused' && '做图已暂停，做好的图片都保留着') ||
-    (status === 'uncertain' && '有请求的结果未知，可能已经扣费，不会自动重发') ||
-    (status === 'manual_review' && `${reason}。验收图片${NOT_OPEN_YET}`) ||
+    (status === 'uncertain' && '有请求的结果未知，可能已经扣费。请到“商品图片”核对') ||
+    (status === 'manual_review' && `${reason}。请到“商品图片”验收`) ||
     reason;
   const canGoOn = status === 'paused' || status === 'failed';
   return { ...STOPPED[status], needsSeller: true, text, ...(canGoOn && { advice: GO_ON }) };

@@ -37,7 +37,7 @@ export default async function drawDetail(
 ) {
   type Ground = Palette['grounds'][number];
 
-  const { newCanvas, loadPicture, subjectOf, fitText, writeText, font, paletteOf } = tools;
+  const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, font, paletteOf } = tools;
   const WIDTH = 750;
   const MIDDLE = WIDTH / 2;
   /** Free at each side of texts, and of the boxes that they stand in. */
@@ -58,6 +58,8 @@ export default async function drawDetail(
     { height: 160, sizes: [40, 34], weight: 700, leading: 1.4 },
     { height: 420, sizes: [34, SMALLEST], weight: 400, leading: 1.5 },
   ] as const;
+  /** What speaks for the product is read first, also by those who scroll past. */
+  const LOUD = { height: 200, sizes: [88, 62], weight: 700, leading: 1.25 } as const;
   /**
    * The letters of a list, and the share of the place that it may take with them. The product has the rest. `padding` is free
    * above and below a row, as a share of the letters' size.
@@ -114,22 +116,22 @@ export default async function drawDetail(
     const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
     const productBottom = HEIGHT - Math.max(44, marginOf(HEIGHT));
     const room = productBottom - leastHeight() - 2 * stagePadding - GAP - padding - top;
-    const fitted = STATEMENTS.map(({ height, ...letters }) =>
-      fitText(pen, body, { width: COLUMN, height: Math.min(height, room), ...letters }),
-    );
-    const statement = fitted.find(text => text !== undefined);
-    if (!head || !statement) throw tooLong();
+    const [statement, more] = fitStatement(room);
+    if (!head || !statement) throw noRoom(fitStatement(room + leastHeight()).length > 0);
 
-    const bottom = top + statement.height + padding;
+    const moreTop = top + statement.height + 18;
+    const bottom = (more ? moreTop + more.height : top + statement.height) + padding;
     if (ground)
       fillBox(
         { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: bottom - BOX_EDGE },
         ground.color,
       );
     // Nobody reads a long text whose lines begin at different places.
-    const start = statement.lines.length > 3 ? { x: EDGE } : ({ x: MIDDLE, align: 'center' } as const);
+    const isLong = Math.max(statement.lines.length, more?.lines.length ?? 0) > 3;
+    const start = isLong ? { x: EDGE } : ({ x: MIDDLE, align: 'center' } as const);
     write('title', head, { ...start, y: headTop, color: quiet });
     write('body', statement, { ...start, y: top, color: ink });
+    if (more) write('more', more, { ...start, y: moreTop, color: ink });
     const place = { x: EDGE, y: bottom + GAP, width: COLUMN, height: productBottom - bottom - GAP };
     if (!isStaged) return drawProduct(place);
     fillBox(place, soft.color);
@@ -140,6 +142,22 @@ export default async function drawDetail(
       width: place.width - 2 * stagePadding,
       height: place.height - 2 * stagePadding,
     });
+  }
+
+  /** In one piece, or a clause in large letters and the rest. */
+  function fitStatement(room: number): FittedText[] {
+    const fit = (text: string, { height, ...letters }: (typeof STATEMENTS)[number] | typeof LOUD) =>
+      fitText(pen, text, { width: COLUMN, height: Math.min(height, room), ...letters });
+    const [first, rest] = firstClause(body) ?? [];
+    const clause = first && fit(first, STATEMENTS[0]);
+    const more = rest && fit(rest, STATEMENTS[2]);
+    if (clause && more && clause.height + 18 + more.height <= room) return [clause, more];
+    const statements = type === 'D2' ? [LOUD, ...STATEMENTS] : STATEMENTS;
+    for (const letters of statements) {
+      const fitted = fit(body, letters);
+      if (fitted) return [fitted];
+    }
+    return [];
   }
 
   /** Fills the place, so a part of the picture may be cut off. */
@@ -171,10 +189,8 @@ export default async function drawDetail(
     const head = fitText(pen, title, { width: COLUMN, height: 60, sizes: [48, 40], weight: 700 });
     const top = EDGE + (head?.height ?? 0) + GAP;
     const room = bottom - top - GAP - padding;
-    const fitted = LISTS.map(letters =>
-      fitList(Math.min(room * letters.share, room - leastHeight()), letters),
-    ).find(found => found !== undefined);
-    if (!head || !fitted) throw tooLong();
+    const fitted = fitList(room, leastHeight());
+    if (!head || !fitted) throw noRoom(fitList(room, 0) !== undefined);
 
     write('title', head, { x: MIDDLE, y: EDGE, color: palette.ink, align: 'center' });
     const boxTop = bottom - fitted.height - padding;
@@ -187,13 +203,15 @@ export default async function drawDetail(
     return drawProduct({ x: EDGE, y: top, width: COLUMN, height: boxTop - GAP - top });
   }
 
-  function fitList(height: number, { sizes, padding }: (typeof LISTS)[number]): FittedList | undefined {
+  /** The product gets at least as much of the room as it needs. */
+  function fitList(room: number, needed: number): FittedList | undefined {
     const most = list.length < 6 ? 1 : list.length < 12 ? 2 : 3;
-    for (let columns = 1; columns <= most; columns += 1)
-      for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
-        const fitted = fitRows(size, columns, Math.round(size * padding));
-        if (fitted && fitted.height <= height) return fitted;
-      }
+    for (const { share, sizes, padding } of LISTS)
+      for (let columns = 1; columns <= most; columns += 1)
+        for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
+          const fitted = fitRows(size, columns, Math.round(size * padding));
+          if (fitted && fitted.height <= Math.min(room * share, room - needed)) return fitted;
+        }
     return undefined;
   }
 
@@ -278,7 +296,7 @@ export default async function drawDetail(
 
   function drawProduct(place: Rect): Rect {
     const { width, height } = product;
-    const { max } = style.subject_ratio;
+    const { min, max } = style.subject_ratio;
     const widest = Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH));
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / height);
     const scale = Math.min(widest / width, Math.min(place.height, max * HEIGHT) / height, sharpest);
@@ -288,6 +306,7 @@ export default async function drawDetail(
       width: Math.round(width * scale),
       height: Math.round(height * scale),
     };
+    if (Math.max(rect.width / WIDTH, rect.height / HEIGHT) < min - 1 / WIDTH) throw noRoom(true);
     if (isFramed) {
       // Otherwise a photo on white would have no end.
       const { x, y, width, height } = rect;
@@ -316,16 +335,21 @@ export default async function drawDetail(
     pen.globalAlpha = 1;
   }
 
-  /** Says which text a person has to shorten. */
-  function tooLong(): Error {
+  /** Says what a person can do. With a smaller product, the texts would fit. */
+  function noRoom(isProductLarge: boolean): Error {
     const [longest = ''] = list.map(({ text }) => text).toSorted((a, b) => b.length - a.length);
     const what =
       longest.length > 60
         ? `“${longest.slice(0, 12)}…”有${longest.length}字`
         : `“${title}”有${list.length}行`;
-    const advice = style.subject_ratio.min > 0.3 ? '请写短一些，或调小店铺风格的商品占比' : '请写短一些';
-    return Object.assign(new Error(`${what}，一张图放不下，${advice}`), {
-      details: { reason: 'text_overflow' },
-    });
+    const advice = rows ? '请缩短规格文字，或从图片规划中删除这张图' : '请写短一些';
+    const least = Math.round(style.subject_ratio.min * 100);
+    return isProductLarge && least > 25
+      ? refusal('product_too_large', `店铺风格要求商品占图片的${least}%以上，文字放不下，请调小这个比例`)
+      : refusal('text_overflow', `${what}，一张图放不下，${advice}`);
+  }
+
+  function refusal(reason: string, message: string): Error {
+    return Object.assign(new Error(message), { details: { reason } });
   }
 }

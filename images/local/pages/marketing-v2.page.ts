@@ -31,6 +31,14 @@ interface Look {
   isBelow: boolean;
 }
 
+interface Product {
+  product: HTMLCanvasElement;
+  /** The product can't be told from what is around it. */
+  isFramed: boolean;
+  /** Somebody has cut it out. What the program cuts from white may have white left in it, as behind a handle. */
+  isClean: boolean;
+}
+
 /** The texts from top to bottom. */
 interface Texts {
   lines: { text: FittedText; y: number; isQuiet: boolean }[];
@@ -64,6 +72,8 @@ export default async function drawMarketing(
     { ground: 2, isTile: true, isBelow: false },
     { ground: 3, isTile: false, isBelow: true },
   ];
+  /** On the others, a dark product would be lost. */
+  const LIGHT_GROUNDS = [1, 2];
   /** The room for the body, and its smallest letters there. The product gets what is left, so large letters come first. */
   const ROOMS = [
     [300, 120],
@@ -83,8 +93,9 @@ export default async function drawMarketing(
 
   const look = LOOKS[(number - 1) % LOOKS.length] as Look;
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
-  const { product, isFramed } = await loadProduct();
+  const { product, isFramed, isClean } = await loadProduct();
   const isTile = look.isTile || Boolean(crop);
+  const hasWindow = isTile && !isFramed && !(isClean && LIGHT_GROUNDS.includes(look.ground));
   const { texts, place } = arrange();
   const { grounds } = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const { color, ink, quiet } = grounds[look.ground] as Palette['grounds'][number];
@@ -93,7 +104,7 @@ export default async function drawMarketing(
   const textEnd = EDGE + PADDING + texts.height;
   const groundEnd = isFramed ? place.y + place.height / 2 : textEnd + PADDING;
   fill({ x: EDGE, y: EDGE, width: inner, height: isTile ? inner : groundEnd - EDGE }, CORNER, color);
-  if (isTile && !isFramed) fill(windowBelow(textEnd), WINDOW_CORNER, style.background);
+  if (hasWindow) fill(windowBelow(textEnd), WINDOW_CORNER, style.background);
   const subject_rect = turned(place);
   drawProduct(subject_rect);
   const top = look.isBelow ? SIZE - textEnd : EDGE + PADDING;
@@ -105,18 +116,22 @@ export default async function drawMarketing(
   return { picture: canvas.toDataURL(), subject_rect, text_measurements };
 
   /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
-  async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
+  async function loadProduct(): Promise<Product> {
     const whole = await loadPicture(photo);
     if (!crop) {
       const { picture, bounds_kind } = subjectOf(whole);
-      return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
+      return {
+        product: picture,
+        isFramed: bounds_kind === 'conservative_full_frame',
+        isClean: bounds_kind === 'alpha_visible',
+      };
     }
     const [left, top, width, height] = crop;
     const { naturalWidth, naturalHeight } = whole;
     const size = [width * naturalWidth, height * naturalHeight].map(side => Math.max(1, Math.round(side)));
     const part = newCanvas(size[0] as number, size[1] as number, style.background);
     part.pen.drawImage(whole, -left * naturalWidth, -top * naturalHeight);
-    return { product: part.canvas, isFramed: true };
+    return { product: part.canvas, isFramed: true, isClean: false };
   }
 
   /** The largest letters with which the product is as large as the store wants it. The text stands on top here. */

@@ -51,6 +51,9 @@ export default function textTools() {
   const EMPTY_RIGHT = /[，。、；：！？）》】」』]$/;
   const EMPTY_LEFT = /^[（《【「『]/;
 
+  const MANY_WORDS = 28;
+  const FIRST_CLAUSE = /^([^，。；！]{2,14}[，。；！])\s*(.+)$/su;
+
   const words = new Intl.Segmenter('zh', { granularity: 'word' });
 
   function font(size: number, weight = 400): string {
@@ -182,5 +185,11 @@ export default function textTools() {
     );
   }
 
-  return { font, fitText, writeText };
+  /** A text with many words begins with a short clause, if there is one. It can be read at a glance, the rest afterwards. */
+  function firstClause(text: string): [first: string, rest: string] | undefined {
+    const [, first, rest] = (text.length > MANY_WORDS && FIRST_CLAUSE.exec(text)) || [];
+    return first && rest ? [first, rest] : undefined;
+  }
+
+  return { font, fitText, writeText, firstClause };
 }

@@ -469,6 +469,34 @@ test('only the seller gives a request up, also one whose record is damaged', asy
   }
 });
 
+test('an answer that a person brings counts once, for a request without one, and only with a picture', async () => {
+  const { order, engine } = await setup();
+  const answer = (image: object) => ({ data: [image] });
+  const b64_json = picture.toString('base64');
+  for (const [request_id, lost] of [['refused', { status: 400 }] as const, ['one', 'break-off'] as const]) {
+    service.next('images', lost);
+    await assert.rejects(engine.generate({ ...order, request_id }));
+  }
+  const made = await counted(async () => {
+    for (const id of ['refused', 'never-sent'])
+      await assert.rejects(engine.importAnswer(id, answer({ b64_json })), /没有被图片服务接收/);
+    const wrong: [object, RegExp][] = [
+      [{}, /没有返回图片/],
+      [{ b64_json: 'AAAA' }, /无法解码/],
+      [{ url: 'https://elsewhere.example/1.png' }, /信任 elsewhere\.example/],
+    ];
+    for (const [image, message] of wrong) {
+      await assert.rejects(engine.importAnswer('one', answer(image)), message);
+      assert.deepEqual(await engine.outcome('one'), { state: 'unknown' });
+    }
+    await engine.importAnswer('one', answer({ b64_json }));
+    await assert.rejects(engine.importAnswer('one', answer({ b64_json })), /已经有服务商的答复/);
+    const { sha256, answered_pictures } = await engine.generate({ ...order, query_only: true });
+    assert.deepEqual([sha256, answered_pictures], [bytesDigest(picture), 1]);
+  });
+  assert.deepEqual(made, { images: 0, downloads: 0 });
+});
+
 test('each step is told and each paid request logged, and what can not be noted is not sent', async () => {
   const { order, open, state } = await setup();
   const told: string[] = [];

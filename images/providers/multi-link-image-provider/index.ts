@@ -4,6 +4,7 @@ import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageTransport } from '../transport.ts';
 import { usageLog } from '../usage-log.ts';
 import { type Engine, generate } from './generate.ts';
+import { importAnswer } from './imported-answer.ts';
 import { query } from './jimeng-tasks.ts';
 import type { PrepareOptions } from './prepare.ts';
 import { openPictures } from './received-pictures.ts';
@@ -42,6 +43,7 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     generate: order => alone(order.request_id, () => generate(order, engine)),
     query: wanted => query(wanted, engine),
     outcome: requestId => alone(requestId, () => outcome(requestId, engine)),
+    importAnswer: (requestId, response) => alone(requestId, () => importAnswer(requestId, response, engine)),
     giveUp: requestId => alone(requestId, () => engine.records.giveUp(requestId)),
   };
 }

@@ -93,6 +93,11 @@ export interface ImageProduction {
   query(task: TaskQuery): Promise<TaskState>;
   /** Waits while the request is worked on. */
   outcome(requestId: string): Promise<RequestOutcome>;
+  /**
+   * Takes the answer to a request whose own answer was lost, as a person has got it from the service. Fails, and changes
+   * nothing, when the request isn't open or the answer gives no picture.
+   */
+  importAnswer(requestId: string, response: Record<string, unknown>): Promise<void>;
   /** The seller doesn't wait for this request any more, whatever becomes of it. One that was never sent stays as it is. */
   giveUp(requestId: string): Promise<void>;
 }

@@ -77,7 +77,7 @@ function ImageSuite(props: Props) {
       ) : (
         <PlannedBar
           editor={editor}
-          hasMade={plan !== undefined && plan.remaining < plan.total}
+          plans={plans}
           toOrdered={canGoOn ? () => choose('ordered') : undefined}
           follow={read}
         />

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import type { Outcome } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import type { Editor } from '../plan-editor/editor.ts';
 import { UnreadChannels } from '../unread-channels.tsx';
@@ -9,19 +10,24 @@ import { QualificationQuestion } from './qualification-question.tsx';
 /** What the last click has come to, and what has to be settled before the next one. */
 export function Notices({ editor }: { editor: Editor }) {
   const { state, channels } = editor;
-  const outcome = state.outcomes[SUITE_PLACE];
+  return (
+    <>
+      <OutcomeInSight outcome={state.outcomes[SUITE_PLACE]} />
+      <UnreadChannels channels={channels} />
+      {!isOrderCurrent(state) && <QualificationQuestion editor={editor} />}
+    </>
+  );
+}
+
+/** The button is always in sight, and the place of this line may not be. */
+export function OutcomeInSight({ outcome }: { outcome?: Outcome }) {
   const line = useRef<HTMLDivElement>(null);
-  // The button is always in sight, and the first line of the card isn't.
   useEffect(() => {
     if (outcome) line.current?.scrollIntoView({ block: 'nearest' });
   }, [outcome]);
   return (
-    <>
-      <div ref={line} hidden={!outcome}>
-        <OutcomeLine outcome={outcome} />
-      </div>
-      <UnreadChannels channels={channels} />
-      {!isOrderCurrent(state) && <QualificationQuestion editor={editor} />}
-    </>
+    <div ref={line} hidden={!outcome}>
+      <OutcomeLine outcome={outcome} />
+    </div>
   );
 }

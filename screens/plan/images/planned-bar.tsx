@@ -3,7 +3,7 @@ import { Select } from 'antd';
 import { useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
 import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
-import { MOST_RETRIES } from '../../../contract/image-production.ts';
+import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
 import type { ImageChannel } from '../../../contract/image-profiles.ts';
 import { isWaiting } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
@@ -16,10 +16,12 @@ import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
+import { madeBefore } from './made-before.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
 import { isQualificationOpen } from './qualification-question.tsx';
-import { STARTS, startImages, useStart } from './start-images.ts';
+import { startImages } from './start-images.ts';
+import { duringStep, STEPS, useStep } from './steps.ts';
 import { ImageStep, SuiteBar } from './suite-bar.tsx';
 
 /** The id of the channel that the seller has chosen last, for whichever product. */
@@ -27,8 +29,8 @@ const LAST_CHANNEL = 'plan.image-channel';
 
 interface Props {
   editor: Editor;
-  /** Images were made already, as the product and its plan were before. */
-  hasMade: boolean;
+  /** All plans by which the product's images were made. */
+  plans?: ConnectorPlanView[];
   /** Goes back to the images that were ordered before. Missing when they can't be finished any more. */
   toOrdered?(): void;
   /** Shows at once what has become of the images. */
@@ -36,13 +38,15 @@ interface Props {
 }
 
 /** What the planned images can cost, and the click that has them made. */
-export function PlannedBar({ editor, hasMade, toOrdered, follow }: Props) {
+export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
-  const start = useStart(product);
+  const step = useStep(product);
   const { channel, choice } = useChannel(editor);
   const [inDialog, openDialog] = useState(false);
   const wanted = editedDraft(state)?.images.filter(image => !isWaiting(image)) ?? [];
-  const { paid } = paidRequests(wanted);
+  const made = madeBefore(wanted, job, plans, channel);
+  const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? image));
+  const left = wanted.length - made.size;
   const isClosed = !state.editable && !state.work;
 
   if (isOrderCurrent(state)) {
@@ -74,26 +78,30 @@ export function PlannedBar({ editor, hasMade, toOrdered, follow }: Props) {
     );
 
   const costs = [
-    hasMade && '以前做好的也会重新制作',
-    channel?.price_note?.trim(),
-    `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
+    made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
+    left > 0 && channel?.price_note?.trim(),
+    left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
   ];
   const obstacle = obstacleTo(editor, channel);
   return (
     <SuiteBar
       choice={choice}
-      text={wanted.length === 0 ? '还没有能做的图片' : `制作 ${wanted.length} 张，付费 ${rangeText(paid)} 次`}
-      hint={start ? STARTS[start] : costs.filter(Boolean).join('；')}
+      text={
+        (wanted.length === 0 && '还没有能做的图片') ||
+        (left === 0 && `${made.size} 张图片都已做好，不再付费`) ||
+        `制作 ${left} 张，付费 ${rangeText(paid)} 次`
+      }
+      hint={step ? STEPS[step] : costs.filter(Boolean).join('；')}
     >
       {toOrdered && (
-        <ActionButton icon={null} disabled={start !== undefined} onClick={toOrdered}>
+        <ActionButton icon={null} {...duringStep(step)} onClick={toOrdered}>
           按原规划做
         </ActionButton>
       )}
       {!isHandedOver(job) && (
         <RunButton
-          disabled={!state.unsaved.image_draft || start !== undefined}
-          disabledReason={start ? STARTS[start] : '图片规划没有改动'}
+          disabled={!state.unsaved.image_draft || step !== undefined}
+          disabledReason={step ? STEPS[step] : '图片规划没有改动'}
           run={() => saveDraft(product)}
         >
           保存规划
@@ -102,7 +110,7 @@ export function PlannedBar({ editor, hasMade, toOrdered, follow }: Props) {
       <SuiteMenu product={product} />
       <ImageStep
         icon={<PictureOutlined />}
-        loading={start !== undefined}
+        loading={step !== undefined}
         disabled={obstacle !== ''}
         disabledReason={obstacle}
         onClick={() => channel && void startImages(product, channel).then(follow)}

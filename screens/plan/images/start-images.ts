@@ -1,47 +1,28 @@
-import { useSyncExternalStore } from 'react';
-import type { ConnectorPlanView, RejectedSlot } from '../../../contract/image-production.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import type { ConnectorPlanView, ExtraRetry, RejectedSlot } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
-import { followedState } from '../../kit/followed-state.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
 import { imageOrder } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
 import { isOrderCurrent } from './production.ts';
-
-/** What happens between the click and the first image. */
-export const STARTS = {
-  ordering: '正在准备，请稍候',
-  asking: '请在弹出的窗口里确认费用',
-} as const;
-type Start = keyof typeof STARTS;
-
-/** Nothing is paid before the question about the costs, so there is nothing that the seller would have to check. */
-const INTERRUPTED = {
-  kind: 'warning',
-  text: '准备做图时中断了，还没有付费。请再点一次，会接着做。',
-} as const;
-
-/** By the product's id. The question stays open when the seller looks at another page. */
-const starts = followedState<Record<string, Start | undefined>>({});
-
-export function useStart({ id }: OpenProduct): Start | undefined {
-  return useSyncExternalStore(starts.subscribe, () => starts.state()[id]);
-}
+import { takeStep } from './steps.ts';
 
 /**
  * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an
  * interruption, the next click goes on from where it stands.
  */
 export function startImages(product: OpenProduct, channel: ChannelIdentity): Promise<void> {
-  return starting(product, async () => {
+  return takeStep(product, 'ordering', async goOn => {
     const request_id = await orderImages(product, channel);
     if (!request_id) return;
     const wish = { id: product.id, request_id, profile_id: channel.id };
-    await run(product, await invokeInBackground('sop.image_plan', wish, STEP_LIMIT));
+    const plan = await invokeInBackground('sop.image_plan', wish, STEP_LIMIT);
+    goOn('asking');
+    await run(product, plan);
   });
 }
 
@@ -51,23 +32,23 @@ export function continueImages(
   plan: ConnectorPlanView,
   rejected_slots: RejectedSlot[] = [],
 ): Promise<void> {
-  return starting(product, () => run(product, plan, rejected_slots));
+  return takeStep(product, 'asking', () => run(product, plan, { rejected_slots }));
 }
 
-async function starting(product: OpenProduct, begin: () => Promise<void>): Promise<void> {
-  const { id } = product;
-  if (starts.state()[id]) return;
-  starts.change({ [id]: 'ordering' });
-  product.tell(SUITE_PLACE, null);
-  try {
-    await begin();
-  } catch (failure) {
-    product.tell(SUITE_PLACE, failureOutcome(failure));
-  } finally {
-    const { text = '' } = product.state().outcomes[SUITE_PLACE] ?? {};
-    if (starts.state()[id] === 'ordering' && leavesDoubt(text)) product.tell(SUITE_PLACE, INTERRUPTED);
-    starts.change({ [id]: undefined });
-  }
+/** Has an image made once more that has no try left. */
+export function tryOnceMore(
+  product: OpenProduct,
+  plan: ConnectorPlanView,
+  image: RejectedSlot,
+  place: string,
+): Promise<void> {
+  const { id: slot_id, asset_sha256, reason: evidence } = image;
+  const extra_retry: ExtraRetry = {
+    ...{ decision_id: crypto.randomUUID(), slot_id, asset_sha256, evidence },
+    ...{ extra_attempts: 1, cost_confirmed: true },
+  };
+  const take = () => run(product, plan, { rejected_slots: [image], extra_retry });
+  return takeStep(product, 'asking', take, place);
 }
 
 /** The id of the order. Undefined when the seller has changed their mind, and when it has failed: the page says why. */
@@ -114,13 +95,16 @@ async function confirmWords(product: OpenProduct): Promise<string[] | undefined>
 async function run(
   product: OpenProduct,
   { id: plan_id, approval_digest }: ConnectorPlanView,
-  rejected_slots: RejectedSlot[] = [],
+  again: Pick<PayloadOf<'sop.image_run'>, 'rejected_slots' | 'extra_retry'> = {},
 ): Promise<void> {
-  starts.change({ [product.id]: 'asking' });
-  const wish = { plan_id, approval_digest, rejected_slots };
+  const wish = { plan_id, approval_digest, ...again };
   // The question stays open for as long as the seller wants.
   const { notice, cancelled } = await invokeInBackground('sop.image_run', wish, NO_LIMIT);
-  if (!cancelled) product.keepInput({ rejected_images: undefined });
+  if (cancelled) return;
+  const { rejected_images = [] } = product.state().unsaved;
+  // One more try is about a single image. The seller may have sent back others, too.
+  const others = again.extra_retry && rejected_images.filter(({ id }) => id !== again.extra_retry?.slot_id);
+  product.keepInput({ rejected_images: others?.length ? others : undefined });
   if (!notice) return;
   // The images were ordered anew, because the product has changed.
   await product.read();

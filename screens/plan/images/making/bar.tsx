@@ -1,15 +1,16 @@
 import { CheckOutlined, LoadingOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
 import { paidRequests, rangeText } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
-import { NOT_OPEN_YET } from '../../../../contract/phrases.ts';
-import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
+import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { continueImages, pausePlan, STARTS, useStart } from '../start-images.ts';
+import { continueImages, pausePlan } from '../start-images.ts';
+import { duringStep, STEPS, useStep } from '../steps.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { rejectedImages } from './rejected-images.ts';
+import { acceptImages } from './settle-images.ts';
 
 interface Props {
   product: OpenProduct;
@@ -21,14 +22,11 @@ interface Props {
   follow(): Promise<void>;
 }
 
-/** What the seller can do as long as these images can't go on. Nothing is taken over from them. */
-const CHANGE_PLAN = '可以修改图片规划后重新做图，全部图片另外付费';
-
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
   const { state, total, remaining, paid_images: paid, slots } = plan;
   const { unsaved } = useProduct(product);
-  const start = useStart(product);
+  const step = useStep(product);
   const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
@@ -43,7 +41,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${made}/${total} 张已完成 · ${paidText}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
-        hint={`核对${NOT_OPEN_YET}。${CHANGE_PLAN}`}
+        hint="核对后可以继续，做好的图片不会再付费"
       />
     );
   }
@@ -51,16 +49,16 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${completed}/${total} 张通过检查 · ${paidText}`}
-        hint={`${completed < total ? '全部' : '整套'}通过后才能验收。${CHANGE_PLAN}`}
+        hint={`${completed < total ? '全部' : '整套'}通过后才能验收`}
       />
     );
   if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText} isMissing />;
 
   const ids = rejected.map(({ id }) => id);
   const next = paidRequests(slots, ids);
-  const asking = start && STARTS[start];
+  const now = step && STEPS[step];
   const anew = toPlanned && (
-    <ActionButton icon={null} disabled={start !== undefined} onClick={toPlanned}>
+    <ActionButton icon={null} {...duringStep(step)} onClick={toPlanned}>
       按新规划做
     </ActionButton>
   );
@@ -69,7 +67,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       <SuiteBar
         text={`已暂停 · ${made}/${total} 张已完成 · ${paidText}`}
         hint={
-          asking ??
+          now ??
           (next.images > 0
             ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
             : made < total && slots.some(({ state }) => state === 'received')
@@ -78,39 +76,40 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
         }
       >
         {anew}
-        <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
+        <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
           继续做图
         </ImageStep>
       </SuiteBar>
     );
 
-  const accept = (
-    <ActionButton icon={<CheckOutlined />} disabled disabledReason={`验收图片${NOT_OPEN_YET}`}>
-      验收图片
-    </ActionButton>
-  );
+  const accept: ActionButtonProps = {
+    ...duringStep(step, 'accepting'),
+    icon: <CheckOutlined />,
+    onClick: () => void acceptImages(product, plan).then(follow),
+    children: '验收图片',
+  };
   if (ids.length === 0)
     return (
       <SuiteBar
         text={`${total} 张图片都通过了检查 · 共付费 ${paid} 次`}
-        hint="验收后放进商品。点开图片可以看大图、写重做原因"
+        hint={now ?? '验收后放进商品。点开图片可以看大图、写重做原因'}
       >
         {anew}
         <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
           重做图片
         </ActionButton>
-        {accept}
+        <ImageStep {...accept} />
       </SuiteBar>
     );
   return (
     <SuiteBar
       text={`重做 ${next.images} 张，付费 ${rangeText(next.paid)} 次`}
-      hint={asking ?? '重做后会再检查整套图片'}
+      hint={now ?? '重做后会再检查整套图片'}
     >
-      <ImageStep icon={<PictureOutlined />} loading={start !== undefined} onClick={goOn}>
+      <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
         重做 {ids.length} 张
       </ImageStep>
-      {accept}
+      <ActionButton {...accept} />
     </SuiteBar>
   );
 }

@@ -21,6 +21,8 @@ import { ProductionDetails } from './details.tsx';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { MadeImage, OneMoreTry } from './made-image.tsx';
 import { frameOf, pictureState } from './picture-state.ts';
+import { needsExtraTry } from './rejected-images.ts';
+import { settleCall } from './settle-images.ts';
 import { StoppedNotice } from './stopped-notice.tsx';
 
 export { ProductionBar } from './bar.tsx';
@@ -37,7 +39,7 @@ interface Props extends SectionProps {
 export function SuiteInProduction({ editor, plan, view, production, ...props }: Props) {
   const { job, state } = editor;
   const { product, navigate } = props;
-  const { plans = [], pictures } = production;
+  const { plans = [], pictures, read: follow } = production;
   const [chosen, choose] = useState<{ wall: 'planned' | 'made'; id?: string }>();
   const [opened, openPlan] = useState<boolean>();
   const isPlanOpen = opened ?? !isOrderCurrent(state);
@@ -80,7 +82,12 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
     >
       <Notices editor={editor} />
       {!(plan.state === 'paused' && hasFailed) && (
-        <StoppedNotice {...{ plan, view, navigate }} isOutdated={imageOrder(job)?.state === 'stale'} />
+        <StoppedNotice
+          {...{ plan, view, navigate }}
+          isOutdated={imageOrder(job)?.state === 'stale'}
+          open={made.choose}
+          reviewSet={() => settleCall(product, plan, 'review_again').then(follow)}
+        />
       )}
       {isPlanOpen && (
         <section className="suite-opened" aria-label="图片规划">
@@ -94,9 +101,9 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
         {...made}
         frames={frames}
         tag={<StatusTag kind={kind}>{text}</StatusTag>}
-        footer={text === '未通过' && <OneMoreTry plan={plan} />}
+        footer={slot && needsExtraTry(plan, slot) && <OneMoreTry {...{ product, plan, slot, follow }} />}
       >
-        {slot && <MadeImage {...{ product, plan, slot }} picture={pictures.get(slot.id)} />}
+        {slot && <MadeImage {...{ product, plan, slot, follow }} picture={pictures.get(slot.id)} />}
       </ImageDrawer>
     </Card>
   );

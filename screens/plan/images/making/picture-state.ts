@@ -1,8 +1,5 @@
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  MOST_RETRIES,
-} from '../../../../contract/image-production.ts';
+import { retriesLeft } from '../../../../contract/image-costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
 import type { WallFrame } from '../wall.tsx';
@@ -12,14 +9,12 @@ type State = Required<WallFrame>['tag'];
 /** How far an image is. On the wall, an image says only what is unusual. */
 export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): State {
   const { state: planState, slots, remaining } = plan;
-  const { state, asset, review, quality_retries } = slot;
+  const { state, asset, review, settled, attempt } = slot;
   const isWorking = planState === 'working';
   if (planState === 'accepted' || state === 'completed') return { text: '已通过', kind: 'success' };
   if (state === 'qa_unknown') return { text: '待核对', kind: 'warning' };
   if (asset && review?.passed === false)
-    return quality_retries < MOST_RETRIES
-      ? { text: '待重做', kind: 'warning' }
-      : { text: '未通过', kind: 'error' };
+    return retriesLeft(slot) > 0 ? { text: '待重做', kind: 'warning' } : { text: '未通过', kind: 'error' };
   if (asset) {
     // They are checked one after the other, when all of them are there.
     const isNext = remaining === 0 && slots.find(({ review }) => !review) === slot;
@@ -29,6 +24,9 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
     return isWorking ? { text: '生成中', kind: 'info' } : { text: '待核对', kind: 'warning' };
   if (state === 'received') return { text: '待下载', kind: 'info' };
   if (state === 'expired') return { text: '未通过', kind: 'error' };
+  // The seller has settled its last call.
+  if (state === 'rejected' && attempt && settled?.call_id === attempt.id)
+    return { text: '待重做', kind: 'warning' };
   if (state === 'rejected') return { text: '失败', kind: 'error' };
   if (state === 'needs_review') return { text: '缺资料', kind: 'warning' };
   return { text: '待生成', kind: 'neutral' };

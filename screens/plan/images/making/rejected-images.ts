@@ -1,13 +1,12 @@
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  MOST_RETRIES,
-  type RejectedSlot,
+import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
+import type {
+  ConnectorPlanView,
+  ConnectorSlotView,
+  RejectedSlot,
 } from '../../../../contract/image-production.ts';
-import { NOT_OPEN_YET } from '../../../../contract/phrases.ts';
 import type { OpenProduct, UnsavedInput } from '../../open-product/index.ts';
 
-/** The finished images that the seller wants made again. A reason is about the picture that they have seen. */
+/** The finished images that the next run makes again. A reason is about the picture that the seller has seen. */
 export function rejectedImages(
   { state, slots }: ConnectorPlanView,
   { rejected_images = [] }: Readonly<UnsavedInput>,
@@ -15,7 +14,8 @@ export function rejectedImages(
   if (state !== 'ready' && state !== 'paused') return [];
   return rejected_images.filter(({ id, asset_sha256, reason }) => {
     const slot = slots.find(slot => slot.id === id);
-    return reason.trim() !== '' && slot?.asset?.sha256 === asset_sha256 && !whyNotAgain(slot);
+    const isSeen = slot?.asset?.sha256 === asset_sha256;
+    return isSeen && reason.trim() !== '' && isPaidFor(slot.production) && retriesLeft(slot) > 0;
   });
 }
 
@@ -28,7 +28,22 @@ export function rejectImage(product: OpenProduct, { id, asset }: ConnectorSlotVi
 }
 
 /** Why an image can't be made again. Empty when it can. */
-export function whyNotAgain({ production, quality_retries }: ConnectorSlotView): string {
-  if (production.method === 'source_passthrough') return '这张是你的照片，不需要制作';
-  return quality_retries >= MOST_RETRIES ? `已重做 ${MOST_RETRIES} 次，再做一次的${NOT_OPEN_YET}` : '';
+export function whyNotAgain(plan: Pick<ConnectorPlanView, 'state'>, slot: ConnectorSlotView): string {
+  if (!isPaidFor(slot.production)) return '这张不是由图片服务制作的，不能重做';
+  const isOver = retriesLeft(slot) === 0 && !needsExtraTry(plan, slot);
+  return isOver ? `已重做 ${slot.quality_retries} 次。其他图片做完后，可以再做一次` : '';
+}
+
+/** Whether an image has no try left, so that another one needs a decision of its own. */
+export function needsExtraTry({ state }: Pick<ConnectorPlanView, 'state'>, slot: ConnectorSlotView): boolean {
+  const isOpen = state === 'ready' || (state === 'manual_review' && slot.review?.passed === false);
+  return isOpen && slot.asset !== null && isPaidFor(slot.production) && retriesLeft(slot) === 0;
+}
+
+/** The reason that the seller has typed for an image as it is now. */
+export function reasonFor(
+  { id, asset }: ConnectorSlotView,
+  { rejected_images = [] }: Readonly<UnsavedInput>,
+): string {
+  return rejected_images.find(image => image.id === id && image.asset_sha256 === asset?.sha256)?.reason ?? '';
 }

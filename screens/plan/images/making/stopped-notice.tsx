@@ -8,7 +8,7 @@ import {
 } from '../../../../contract/image-production.ts';
 import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
-import { ActionButton } from '../../../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
@@ -28,17 +28,18 @@ interface Props {
   /** The product has changed since the images were ordered. */
   isOutdated: boolean;
   navigate: Navigate;
+  /** Shows an image, with what the seller can do about it. */
+  open(id: string): void;
+  /** Lets the whole set be checked once more. */
+  reviewSet(): Promise<void>;
 }
 
 /** Why the images aren't being made any more, and what is kept. */
-export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
+export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSet }: Props) {
   const { state, error, approved_at } = plan;
   if (isOutdated)
     return (
-      <Notice
-        title="商品资料有改动"
-        description="这些图片不再继续制作，做好的都保留着。请按新资料重新开始做图。"
-      />
+      <Notice title="商品资料有改动" description="请按新资料重新开始做图。没有变化的图片会沿用，不再付费。" />
     );
   if (state === 'needs_review' || (!plan.generation_ready && state !== 'working'))
     return view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
@@ -53,9 +54,24 @@ export function StoppedNotice({ plan, view, isOutdated, navigate }: Props) {
         }
       />
     ));
+  const waiting =
+    plan.slots.find(({ unsettled }) => unsettled) ??
+    plan.slots.find(slot => pictureState(plan, slot).text === '未通过');
+  const action = waiting ? (
+    <ActionButton size="small" onClick={() => open(waiting.id)}>
+      {state === 'uncertain' ? '去核对' : '去处理'}
+    </ActionButton>
+  ) : (
+    plan.unsettled && (
+      <RunButton size="small" run={reviewSet}>
+        允许再检查
+      </RunButton>
+    )
+  );
   if (state === 'uncertain')
-    return <Notice title="生成结果未知，已停止后续调用" description={openText(plan)} />;
-  if (state === 'manual_review') return <Notice {...failedTexts(plan, view.counts.completed)} />;
+    return <Notice title="生成结果未知，已停止后续调用" description={openText(plan)} action={action} />;
+  if (state === 'manual_review')
+    return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
   return state === 'paused' && error ? <Paused error={error} run={approved_at} /> : null;
 }
 
@@ -66,7 +82,7 @@ function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
 /** What nobody knows the end of. */
 function openText(plan: ConnectorPlanView): string {
   const missing = numbersOf(plan, '待核对', ({ asset }) => !asset);
-  if (missing) return `第 ${missing} 张可能已经扣费，不会自动重新制作。做好的都保留着。`;
+  if (missing) return `第 ${missing} 张可能已经扣费，请先核对。`;
   const checked = numbersOf(plan, '待核对');
   return `${checked ? `第 ${checked} 张` : '整套图片'}的检查结果未知，可能已经计费。图片都已保留。`;
 }

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { test } from 'node:test';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
+import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+
+test('an answer that a person brings is the picture of exactly its own request, also in the next order', async t => {
+  const { images, open, wish, finish, settle, bringAnswer, seller, questions, act, order } =
+    await openOrderedImages(t);
+  const suites = open();
+  images.next('images', 'break-off');
+  let plan = await finish(suites, await suites.plan(wish));
+  const bring = (filledIn?: object) =>
+    bringAnswer(suites, plan, plan.slots[0] as ConnectorSlotView, filledIn);
+  const asked = questions.length;
+
+  const image = { url: 'https://elsewhere.example/1.png' };
+  const wrong: [filledIn: object, RegExp][] = [
+    [{ attempt_id: 'earlier' }, /不是这张图片最后一次请求/],
+    [{ plan_id: 'other' }, /不是这张图片最后一次请求/],
+    [{ response: null }, /没有一张明确图片/],
+    [{ response: { data: [image, image] } }, /没有一张明确图片/],
+    [{ evidence: ' ' }, /怎样确定/],
+    [{ evidence: '填写服务商查询记录及本次响应匹配依据' }, /怎样确定/],
+  ];
+  for (const [filledIn, message] of wrong) await assert.rejects(bring(filledIn), message);
+  const file = seller.file ?? '';
+  const { id: plan_id, slots } = plan;
+  const choice = { plan_id, slot_id: slots[0]?.id ?? '' };
+  for (const [content, message] of [
+    ['{"plan_id"', /格式有误/],
+    [Buffer.alloc(35 * 1024 * 1024 + 1), /文件过大/],
+  ] as const) {
+    writeFileSync(file, content);
+    await assert.rejects(suites.recoverResponse(choice), message);
+  }
+  assert.equal(questions.length, asked);
+  await assert.rejects(bring({ response: { data: [image] } }), /信任 elsewhere\.example/);
+  seller.answer = async () => 0;
+  assert.equal(await bring(), null);
+  seller.answer = async () => 1;
+  assert.deepEqual(await suites.status({ plan_id }), plan);
+
+  // Its next request is lost as well. The first one doesn't count any more.
+  const earlier = readFileSync(file);
+  images.next('images', 'break-off');
+  plan = await finish(suites, await settle(suites, plan));
+  writeFileSync(file, earlier);
+  await assert.rejects(suites.recoverResponse(choice), /不是这张图片最后一次请求/);
+
+  await act('save', { data: { name: '另一个名称' } });
+  plan = await suites.plan(await order());
+  assert.equal(plan.slots[0]?.reused_from?.plan_id, plan_id);
+  const found = (await bring()) as ConnectorPlanView;
+  assert.deepEqual([found.state, found.slots[0]?.state, found.next_run.images], ['paused', 'received', 4]);
+  plan = await finish(suites, found);
+  assert.equal(plan.state, 'ready', plan.error);
+  assert.equal(images.requests.images.length, 6);
+  assert.doesNotMatch(questions.at(-1)?.detail ?? '', /重复扣费/);
+  await assert.rejects(bring(), /尚无可用成果/);
+});

@@ -1,0 +1,147 @@
+import { stat } from 'node:fs/promises';
+import type { PayloadOf } from '../../contract/commands/index.ts';
+import type { ConnectorAttempt } from '../../contract/image-production.ts';
+import { asList, isFilled, isRecord } from '../../contract/payload.ts';
+import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
+import type { Question } from '../../platform/desktop/page-messages.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { fileName } from './generate-image.ts';
+import { labelOf } from './plan-checks.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
+import { callText } from './problem-texts.ts';
+import { takeUpAnswers } from './recover-plan.ts';
+import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
+
+export type RecoveryWish = PayloadOf<'sop.image_recovery_export'>;
+
+/** What a seller takes to the image service's people, and gets back with their answer. */
+interface RecoveryRecord extends Record<(typeof IDENTITY)[number], string> {
+  /** Only of services that work in tasks. */
+  task_id: string;
+  provider_request_id: string;
+  image_purpose: string;
+  /** The service's answer, as it would have sent it. */
+  response: object | null;
+  provider_diagnostic: ProviderDiagnostic | null;
+  diagnostic_status: 'recorded' | 'not_recorded_at_failure';
+  diagnostic_note?: string;
+  /** How the seller knows that the answer belongs to this request. */
+  evidence: string;
+}
+
+type CalledSlot = ConnectorSlot & { attempt: ConnectorAttempt };
+
+const IDENTITY = ['plan_id', 'slot_id', 'attempt_id', 'body_hash', 'input_digest'] as const;
+const NO_EVIDENCE = '填写服务商查询记录及本次响应匹配依据';
+const LONGEST_EVIDENCE = 2000;
+/** An answer can contain the picture itself. */
+const LARGEST_FILE = 35 * 1024 * 1024;
+
+/** Saves what is needed to find a request in the service's own records. Null when the seller has chosen no file. */
+export async function exportRecovery(
+  { plan_id, slot_id }: RecoveryWish,
+  { plans, chooseSaveTarget }: Connector,
+): Promise<{ exported: true } | null> {
+  const plan = plans.read(plan_id);
+  const slot = calledSlot(plan, slot_id);
+  const path = await chooseSaveTarget({
+    title: '导出给服务商的核对信息',
+    suggestedName: `${fileName(slot.id)}-服务商核对.json`,
+    filters: [{ name: '核对信息', extensions: ['json'] }],
+  });
+  if (!path) return null;
+  const { provider_diagnostic, provider_request_id = '' } = slot;
+  const record: RecoveryRecord = {
+    ...identityOf(plan, slot),
+    task_id: '',
+    provider_request_id,
+    image_purpose: labelOf(slot),
+    response: null,
+    provider_diagnostic: provider_diagnostic ?? null,
+    diagnostic_status: provider_diagnostic ? 'recorded' : 'not_recorded_at_failure',
+    ...(!provider_diagnostic && { diagnostic_note: '没有收到图片服务的答复，请用请求编号和时间核对' }),
+    evidence: NO_EVIDENCE,
+  };
+  await replaceFile(path, JSON.stringify(record, null, 2));
+  return { exported: true };
+}
+
+/**
+ * Takes the answer that the seller has got from the service's people for a lost request. Nothing is sent, and the next run
+ * finishes the image. Null when the seller has chosen no file, or isn't sure.
+ */
+export async function recoverResponse(
+  { plan_id, slot_id }: RecoveryWish,
+  connector: Connector,
+): Promise<ConnectorPlan | null> {
+  const { plans, provider, chooseFiles, ask } = connector;
+  const plan = await takeUpAnswers(plans.read(plan_id), connector);
+  const slot = calledSlot(plan, slot_id);
+  // The answer has come after all.
+  if (slot.state === 'received' && !slot.error) return plan;
+  await checkExecutionPreconditions(connector, plan);
+  const [path] =
+    (await chooseFiles({
+      title: '导入服务商已取得的本次生成响应（只恢复下载）',
+      filters: [{ name: '响应核对记录', extensions: ['json'] }],
+    })) ?? [];
+  if (!path) return null;
+  const { response, evidence, record_hash } = await readRecord(path, identityOf(plan, slot));
+  if ((await ask(questionAbout(plan, slot, evidence))) !== 1) return null;
+
+  await checkExecutionPreconditions(connector, plan);
+  await provider.importAnswer(slot.attempt.id, response);
+  const recovery = { at: new Date().toISOString(), evidence, record_hash };
+  return plans.changeSlot(
+    plan.id,
+    slot.id,
+    { state: 'received', recovery, ...{ error: undefined, settled: undefined } },
+    { state: 'paused', error: undefined },
+  );
+}
+
+/** The image whose last request gave none. */
+function calledSlot({ slots }: ConnectorPlan, slot_id: string): CalledSlot {
+  const slot = slots.find(({ id }) => id === slot_id);
+  if (!slot?.attempt || slot.asset) throw refuse('请选择已发送、尚无可用成果的停止请求');
+  return slot as CalledSlot;
+}
+
+/** As soon as a new request was made for the image, an answer to the old one is worth nothing. */
+function identityOf(
+  { id: plan_id, input_digest }: ConnectorPlan,
+  { id: slot_id, attempt }: CalledSlot,
+): Pick<RecoveryRecord, (typeof IDENTITY)[number]> {
+  return { plan_id, slot_id, attempt_id: attempt.id, body_hash: attempt.body_hash, input_digest };
+}
+
+async function readRecord(path: string, identity: Pick<RecoveryRecord, (typeof IDENTITY)[number]>) {
+  if ((await stat(path)).size > LARGEST_FILE) throw refuse('响应文件过大');
+  const record = await readJson(path, { limit: LARGEST_FILE }).catch(error => {
+    throw error instanceof DamagedFileError ? refuse('这个文件的格式有误，请重新填写导出的核对信息') : error;
+  });
+  if (!isRecord(record) || IDENTITY.some(key => record[key] !== identity[key]))
+    throw refuse('这个文件不是这张图片最后一次请求的核对信息，请重新导出');
+  const { response, evidence } = record;
+  if (!isFilled(evidence) || evidence.trim() === NO_EVIDENCE)
+    throw refuse('请先在核对信息的最后一行写明：怎样确定这份响应属于这次请求');
+  if (evidence.length > LONGEST_EVIDENCE) throw refuse(`匹配依据最多 ${LONGEST_EVIDENCE} 字`);
+  if (!isRecord(response) || asList(response.data).length !== 1) throw refuse('没有一张明确图片响应');
+  return { response, evidence: evidence.trim(), record_hash: writtenDigest(record) };
+}
+
+function questionAbout({ profile, slots }: ConnectorPlan, slot: CalledSlot, evidence: string): Question {
+  const { id: call_id, at } = slot.attempt;
+  return {
+    title: '确认服务商查询结果',
+    message: `${profile.name} · ${labelOf(slot)}`,
+    detail: [
+      callText({ call_id, at, provider_request_id: slot.provider_request_id ?? '' }, slot, slots),
+      `匹配依据：${evidence.replaceAll(/\s+/g, ' ')}`,
+      '确认后，继续做图时会用这份响应里的图片，不会重新生成，也不再付费。',
+    ].join('\n\n'),
+    buttons: ['返回检查', '确认匹配并恢复已有响应'],
+  };
+}

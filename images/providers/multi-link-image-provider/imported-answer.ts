@@ -1,0 +1,24 @@
+import { refuse } from '../../../platform/refusal.ts';
+import type { Pictures } from './received-pictures.ts';
+import { outcome } from './recorded-outcome.ts';
+import type { RequestRecord, RequestRecords } from './request-records.ts';
+
+/**
+ * Takes the answer that a person has got from the service for a request whose own answer was lost. What a person copies can be
+ * wrong, and a request is answered only once: so the answer counts only when its picture has been received.
+ */
+export async function importAnswer(
+  requestId: string,
+  response: Record<string, unknown>,
+  engine: { records: RequestRecords; pictures: Pictures },
+): Promise<void> {
+  const { records, pictures } = engine;
+  const { state } = await outcome(requestId, engine);
+  if (state === 'answered') throw refuse('这次请求已经有服务商的答复，不能再导入');
+  const known = state === 'unknown' && (await records.read(requestId));
+  if (!known) throw refuse('这次请求没有被图片服务接收，没有答复可以导入');
+  const { state: _, error, http_status, ...request } = known;
+  const answered: RequestRecord = { ...request, response };
+  await pictures.receive(answered);
+  await records.write(answered);
+}

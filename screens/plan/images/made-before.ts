@@ -1,0 +1,57 @@
+import type { PaidImage } from '../../../contract/image-costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/image-production.ts';
+import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
+import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { photoId } from '../../../contract/product-photos.ts';
+import type { PlannedJob } from '../open-product/index.ts';
+
+/** What an image is made from. When all of that is the same, an order takes over the picture that is there. */
+const INGREDIENTS = [
+  'kind',
+  'copy',
+  'manual_theme',
+  'width',
+  'height',
+] as const satisfies (keyof ImageSlot)[];
+
+/**
+ * The images that earlier orders of the product have made already, or paid: they cost nothing again. The host looks at the
+ * files as well, and its question about the costs has the last word.
+ */
+export function madeBefore(
+  images: ImageSlot[],
+  { preparation }: Pick<PlannedJob, 'preparation'>,
+  plans: ConnectorPlanView[],
+  channel: ChannelIdentity | undefined,
+): Map<string, PaidImage> {
+  const photos = new Map(preparation.attachments?.map(photo => [photoId(photo), photo.sha256]));
+  const slots = plans
+    .filter(({ profile, state }) => channel && state !== 'working' && isSameChannel(profile, channel))
+    .flatMap(({ slots, references }) => {
+      // Another photo can have taken the place of one that was used.
+      const gone = references.filter(({ id, sha256 }) => photos.get(id) !== sha256).map(({ id }) => id);
+      return slots.filter(isUsable).map(slot => ({ slot, gone }));
+    });
+  const found = images.flatMap(image => {
+    const same = slots.findLast(
+      ({ slot, gone }) => isSame(image, slot) && !image.reference_ids.some(id => gone.includes(id)),
+    );
+    return same ? [[image.id, { ...same.slot, id: image.id }] as const] : [];
+  });
+  return new Map(found);
+}
+
+/** Finished and not found wrong, or paid and on its way. */
+function isUsable({ asset, review, state }: ConnectorSlotView): boolean {
+  return asset ? !review || (review.passed && review.anchor_verified) : state === 'received';
+}
+
+function isSame(image: ImageSlot, slot: ConnectorSlotView): boolean {
+  const { design_digest, instance_key } = image.recipe ?? {};
+  return (
+    design_digest !== undefined &&
+    slot.recipe?.design_digest === design_digest &&
+    slot.recipe.instance_key === instance_key &&
+    INGREDIENTS.every(key => (image[key] ?? '') === (slot[key] ?? ''))
+  );
+}

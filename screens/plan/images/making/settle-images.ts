@@ -1,0 +1,77 @@
+import type {
+  ConnectorPlanView,
+  ConnectorSlotView,
+  Settlement,
+} from '../../../../contract/image-production.ts';
+import { invokeInBackground } from '../../../kit/command.ts';
+import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import { SUITE_PLACE } from '../edited-draft.ts';
+import { readPlans } from '../production.ts';
+import { takeStep } from '../steps.ts';
+
+/** Where the drawer of an image shows how a click in it has ended. */
+export function placeOf({ id }: Pick<ConnectorSlotView, 'id'>): string {
+  return `images.made:${id}`;
+}
+
+/** Puts the finished images into the listing. */
+export function acceptImages(product: OpenProduct, { id: plan_id }: ConnectorPlanView): Promise<void> {
+  return takeStep(product, 'accepting', async () => {
+    await product.saveEdits();
+    const wish = { plan_id, visual_confirmed: true } as const;
+    await invokeInBackground('sop.image_accept', wish, STEP_LIMIT).catch(async failure => {
+      // Only the answer may have been lost.
+      const plans = await readPlans(product.id);
+      if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;
+    });
+    await product.read();
+  });
+}
+
+/** Lets the seller say how a call has ended: that of an image, or the check of the whole set. */
+export function settleCall(
+  product: OpenProduct,
+  plan: ConnectorPlanView,
+  settlement: Settlement,
+  slot?: ConnectorSlotView,
+): Promise<void> {
+  const place = slot ? placeOf(slot) : SUITE_PLACE;
+  const take = async () => {
+    const { call_id = '' } = (slot ?? plan).unsettled ?? {};
+    const wish = { plan_id: plan.id, slot_id: slot?.id, call_id, settlement };
+    const answer = await invokeInBackground('sop.image_settle', wish, NO_LIMIT);
+    const { settled } = (slot ? answer.slots.find(({ id }) => id === slot.id) : answer) ?? {};
+    if (!answer.cancelled && settled?.call_id !== call_id)
+      product.tell(place, { kind: 'warning', text: '这次请求刚刚有了新的结果，不用再核对' });
+  };
+  return takeStep(product, 'settling', take, place);
+}
+
+/** Saves what the people of the image service need to find the request. */
+export function exportRequest(
+  product: OpenProduct,
+  plan: Pick<ConnectorPlanView, 'id'>,
+  slot: Pick<ConnectorSlotView, 'id'>,
+): Promise<void> {
+  const take = async () => {
+    const wish = { plan_id: plan.id, slot_id: slot.id };
+    if (await invokeInBackground('sop.image_recovery_export', wish, NO_LIMIT))
+      product.tell(placeOf(slot), { kind: 'success', text: '核对信息已导出' });
+  };
+  return takeStep(product, 'filing', take, placeOf(slot));
+}
+
+/** Reads what the image service has answered, from the file that the seller has completed. */
+export function importAnswer(
+  product: OpenProduct,
+  plan: ConnectorPlanView,
+  slot: ConnectorSlotView,
+): Promise<void> {
+  const take = async () => {
+    const wish = { plan_id: plan.id, slot_id: slot.id };
+    if (await invokeInBackground('sop.image_recover_response', wish, NO_LIMIT))
+      product.tell(placeOf(slot), { kind: 'success', text: '答复已导入，继续做图就能收到图片' });
+  };
+  return takeStep(product, 'filing', take, placeOf(slot));
+}
