@@ -5,7 +5,7 @@ import { bytesDigest, currentDigest, readUnchanged } from '../../platform/digest
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../local/ai-label.ts';
-import { fileName, ORIGINALS } from './generate-image.ts';
+import { fileName, ORIGINALS } from './image-files.ts';
 import { planInputIssues } from './plan-checks.ts';
 import type { ConnectorPlan, MadeSlot } from './plan-record.ts';
 import { keepPictures } from './retries.ts';
@@ -58,8 +58,8 @@ export async function writeAuxiliaryLabels(
 export async function beginLabelReview(plan_id: string, connector: Connector): Promise<void> {
   const { plans } = connector;
   const plan = requireMarkable(plans.read(plan_id));
-  await checkExecutionPreconditions(connector, plan);
-  const [issue] = planInputIssues(plan);
+  const { request } = await checkExecutionPreconditions(connector, plan);
+  const [issue] = planInputIssues(plan, request.input);
   if (issue) throw refuse(issue.reason);
   if (!plan.slots.every(({ asset }) => asset)) throw refuse('还有图片没有做好，请先继续做图');
   if (!plan.slots.every(({ kind, asset }) => kind !== 'sku' || asset?.auxiliary_label))

@@ -12,6 +12,7 @@ import { readDraft, type Services, type Work } from '../../work.ts';
 import { readImages } from './image-checks.ts';
 import { fillFolder, type Material, ownCertificates, placeOf, skuImagesFromMain } from './materials.ts';
 import { requireCurrent, writeResult } from './result.ts';
+import { requireStyles } from './store-styles.ts';
 
 interface Delivered {
   /** The draft with the images. */
@@ -36,6 +37,7 @@ export async function deliverImages(
     return { ...image, material_relative: placeOf(image) };
   });
   await letOthersRun(0);
+  await requireStyles(work, request.input, assets, produced);
   const made = assets.map(image => ({ ...image, source: insideFolder(produced, image.path) }));
   const images = [...made, ...skuImagesFromMain(made, draft), ...ownCertificates(root, draft, assets)];
   await fillFolder(folder, images);
