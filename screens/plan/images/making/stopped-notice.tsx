@@ -100,7 +100,9 @@ function failedTexts(plan: ConnectorPlanView, passed: number): { title: string; 
         ? passed > 0
           ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
           : `都已重做 ${MOST_RETRIES} 次。点开图片可以看原因。`
-        : (!failed && set_qa?.issues.join('；')) || userErrorText(error),
+        : failed
+          ? userErrorText(error)
+          : `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`,
   };
 }
 
