@@ -1,4 +1,4 @@
-import { isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
+import { type CostRange, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
@@ -23,10 +23,7 @@ export function approvalQuestion(
   const known = new Set(made.map(({ content_digest }) => content_digest));
   const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
   const twice = wanted.filter(mayBePaidTwice).length;
-  const paidText =
-    paid[1] > 0
-      ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`
-      : '不再付费做图';
+  const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不再付费做图';
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',
@@ -45,6 +42,11 @@ export function approvalQuestion(
       .join('\n'),
     buttons: ['暂不制作', '同意付费并开始'],
   };
+}
+
+/** What happens to images that fail their check. */
+function againText([least, most]: CostRange): string {
+  return least < most ? `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次` : '没通过检查也不会自动重做';
 }
 
 /** Only a person has said that its last call never ran, or gave nothing. */

@@ -1,4 +1,4 @@
-import { isLost, isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
+import { isLost } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
@@ -7,6 +7,7 @@ import { checkProfileDrift } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  canBeMadeAgain,
   hasPassed,
   isUnanswered,
   type MadeSlot,
@@ -71,11 +72,6 @@ async function run(id: string, connector: Connector): Promise<End> {
       if (end) return end;
     }
   }
-}
-
-function canBeMadeAgain(slot: ConnectorSlot): boolean {
-  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
-  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
 }
 
 function pausedBy(refused: Refused): End {

@@ -1,5 +1,5 @@
 import { isLost, isReplaced } from '../../contract/image-costs.ts';
-import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
+import type { Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
@@ -52,7 +52,10 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
   const [replaced, made] = [true, false].map(is => failed.filter(slot => isReplaced(slot) === is));
   const reasons = [
-    made?.length && `第 ${numbersOf(made, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
+    ...[...Map.groupBy(made ?? [], ({ quality_retries = 0 }) => quality_retries)].map(
+      ([times, same]) =>
+        `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
+    ),
     replaced?.length && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
