@@ -7,7 +7,7 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { fileName } from './generate-image.ts';
+import { fileName } from './image-files.ts';
 import { labelOf } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { callText } from './problem-texts.ts';

@@ -1,5 +1,5 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import { retriesLeft } from '../../contract/image-costs.ts';
+import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
@@ -96,8 +96,9 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   requireShown(wish, plan);
   const { request } = await checkExecutionPreconditions(connector, plan);
   requireProducer(request, plan.producer);
-  checkProfileDrift(plan, await channels.list());
-  const [issue] = planInputIssues(plan);
+  if (plan.slots.some(({ production }) => isPaidFor(production)))
+    checkProfileDrift(plan, await channels.list());
+  const [issue] = planInputIssues(plan, request.input);
   if (issue) throw refuse(issue.reason);
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
@@ -141,6 +142,8 @@ async function checkRejected(
     const slot = slotOf(plan);
     if (typeof reason !== 'string' || reason.trim() === '' || reason.length > LONGEST_REASON)
       throw refuse(`请填写重做原因，最多 ${LONGEST_REASON} 字`, 400);
+    if (slot && isDrawnHere(slot.production))
+      throw refuse('这张图片由本机绘制，重做也一样。请在方案里换照片或改文字，再重新采用');
     if (slot?.asset) await requireImage(plan, slot, request, connector);
     const isSeen = slotOf(connector.plans.read(plan.id))?.asset?.sha256 === asset_sha256;
     if (!slot || !isSeen) throw refuse('要重做的图片有变化，请核对现在的图片后再重做');

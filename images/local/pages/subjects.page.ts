@@ -21,20 +21,28 @@ export default function subjectTools({
   newCanvas,
   cellsOf,
   findPaper,
-  tolerancesOf,
+  contrastsOf,
 }: Pick<ReturnType<typeof pictureTools>, 'newCanvas'> & PaperTools) {
   /** A pixel with less than this can't be seen. */
-  const VISIBLE_ALPHA = 8;
+  const VISIBLE_ALPHA = 3;
   /** As a share of the photo. Round corners of a screenshot have less. */
   const LEAST_TRANSPARENT = 0.01;
   /** A line around a photo isn't wider, as a share of its size. */
   const WIDEST_FRAME = 0.015;
   /** A product that differs less from the paper has no edge through which paper could shine. */
   const LEAST_CONTRAST = 24;
+  /** How much darker than paper a product is that can't be taken for its shadow. */
+  const DARK = 110;
+  /** What a pixel shows. The others show the product. */
+  const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
   /** The darkness of paper that isn't a shadow yet. */
   const FAINTEST_SHADOW = 0.04;
 
-  function subjectOf(photo: HTMLImageElement): Subject {
+  /**
+   * On a plain light canvas, white inside the product may become the canvas, too: that looks right in the handle of a mug, and
+   * nobody sees it on a white label. Anywhere else it stays white.
+   */
+  function subjectOf(photo: HTMLImageElement, { isOnPlain = false } = {}): Subject {
     const { naturalWidth: width, naturalHeight: height } = photo;
     const { canvas, pen } = newCanvas(width, height);
     pen.drawImage(photo, 0, 0);
@@ -43,7 +51,7 @@ export default function subjectTools({
     const inside = withoutFrame(all);
     const pixels = pen.getImageData(inside.x, inside.y, inside.width, inside.height);
     const cells = cellsOf(pixels);
-    const paper = findPaper(cells);
+    const paper = findPaper(cells, isOnPlain);
     if (!paper) {
       const source_rect = { x: 0, y: 0, width, height };
       return { picture: canvas, bounds_kind: 'conservative_full_frame', source_rect };
@@ -109,26 +117,13 @@ export default function subjectTools({
     return { x: left, y: top, width: width - left - right, height: height - top - bottom };
   }
 
-  /** Makes the paper transparent, and the edge of the product as transparent as paper shines through it. */
-  function clearPaper(
-    { data, width, height }: ImageData,
-    cells: Cells,
-    { distance, colors, ...paper }: Paper,
-  ): void {
-    const tolerance = tolerancesOf(cells, { distance, colors, ...paper });
-    const cellOf = (pixel: number) =>
-      Math.floor(pixel / width / cells.size) * cells.columns + Math.floor((pixel % width) / cells.size);
-    /** How much a pixel differs from the paper of a cell. */
-    const difference = (pixel: number, cell: number) =>
-      Math.max(
-        Math.abs(Number(data[pixel * 4]) - Number(colors[cell * 3])),
-        Math.abs(Number(data[pixel * 4 + 1]) - Number(colors[cell * 3 + 1])),
-        Math.abs(Number(data[pixel * 4 + 2]) - Number(colors[cell * 3 + 2])),
-      );
-
-    const PRODUCT = 0;
-    const PAPER = 1;
-    const UNKNOWN = 2;
+  /**
+   * Makes the paper transparent, and the edge of the product as transparent as paper shines through it. Only pixels near the
+   * product have to be looked at, since everywhere else the cells are certain.
+   */
+  function clearPaper({ data, width, height }: ImageData, cells: Cells, paper: Paper): void {
+    const { distance, colors, noise } = paper;
+    const contrasts = contrastsOf(cells, paper);
     const kinds = new Uint8Array(width * height);
     const edge: number[] = [];
     for (let y = 0; y < height; y += 1) {
@@ -141,6 +136,18 @@ export default function subjectTools({
         if (steps !== 0) edge.push(pixel);
       }
     }
+
+    const cellOf = (pixel: number) =>
+      Math.floor(pixel / width / cells.size) * cells.columns + Math.floor((pixel % width) / cells.size);
+    /** How much lighter the paper of a cell is than a pixel, by channel. */
+    const darkness = (pixel: number, cell: number, channel: number) =>
+      Number(colors[cell * 3 + channel]) - Number(data[pixel * 4 + channel]);
+    const difference = (pixel: number, cell: number) =>
+      Math.max(
+        Math.abs(darkness(pixel, cell, 0)),
+        Math.abs(darkness(pixel, cell, 1)),
+        Math.abs(darkness(pixel, cell, 2)),
+      );
     const eachAround = (pixel: number, reach: number, visit: (near: number) => void) => {
       const x = pixel % width;
       const y = (pixel - x) / width;
@@ -149,26 +156,45 @@ export default function subjectTools({
       for (let row = Math.max(0, y - reach); row <= bottom; row += 1)
         for (let column = Math.max(0, x - reach); column <= right; column += 1) visit(row * width + column);
     };
-    const touchesPaper = (pixel: number, reach: number) => {
-      let touches = false;
+    const touches = (pixel: number, reach: number) => {
+      let isNear = false;
       eachAround(pixel, reach, near => {
-        touches ||= kinds[near] === PAPER;
+        isNear ||= kinds[near] === PAPER || kinds[near] === SHADOW;
       });
-      return touches;
+      return isNear;
+    };
+    /** Goes on from what is known, as long as the next pixel belongs to it. */
+    const spread = (kind: number, belongs: (pixel: number, from: number) => boolean) => {
+      const open = edge.filter(pixel => kinds[pixel] !== UNKNOWN || touches(pixel, 1));
+      for (const pixel of open) {
+        const isStart = kinds[pixel] === UNKNOWN;
+        if (isStart && belongs(pixel, pixel)) kinds[pixel] = kind;
+        if (kinds[pixel] === UNKNOWN) continue;
+        eachAround(pixel, 1, near => {
+          if (kinds[near] !== UNKNOWN || !belongs(near, pixel)) return;
+          kinds[near] = kind;
+          open.push(near);
+        });
+      }
     };
 
-    const open = edge.filter(pixel => touchesPaper(pixel, 1));
-    for (let pixel = open.pop(); pixel !== undefined; pixel = open.pop()) {
+    /** Compressed photos have spots around dark things. */
+    const spots = (cell: number) => 3 + noise * 2 + Number(contrasts[cell]) * 0.1;
+    spread(PAPER, pixel => difference(pixel, cellOf(pixel)) <= spots(cellOf(pixel)));
+    // Just beside a dark product, its shadow gets darker so fast that only single pixels tell it from the product.
+    const mostStep = 8 + noise * 2;
+    spread(SHADOW, (pixel, from) => {
       const cell = cellOf(pixel);
-      if (kinds[pixel] !== UNKNOWN || difference(pixel, cell) > Number(tolerance[cell])) continue;
-      kinds[pixel] = PAPER;
-      eachAround(pixel, 1, near => {
-        if (kinds[near] === UNKNOWN) open.push(near);
-      });
-    }
+      if (Number(contrasts[cell]) < DARK) return false;
+      const step = darkness(pixel, cell, 1) - darkness(from, cell, 1);
+      const isGrey =
+        Math.abs(darkness(pixel, cell, 0) - darkness(pixel, cell, 1)) < 20 &&
+        Math.abs(darkness(pixel, cell, 2) - darkness(pixel, cell, 1)) < 20;
+      return isGrey && Math.abs(step) <= mostStep && difference(pixel, cell) < Number(contrasts[cell]) / 2;
+    });
 
     const mixed = edge.flatMap(pixel => {
-      if (kinds[pixel] === PAPER || !touchesPaper(pixel, 2)) return [];
+      if (kinds[pixel] !== UNKNOWN || !touches(pixel, 2)) return [];
       const cell = cellOf(pixel);
       let most = 0;
       eachAround(pixel, 3, near => {
@@ -177,14 +203,18 @@ export default function subjectTools({
       return most < LEAST_CONTRAST ? [] : { pixel, cell, share: difference(pixel, cell) / most };
     });
     for (const { pixel, cell, share } of mixed) {
-      for (const channel of [0, 1, 2]) {
-        const white = Number(colors[cell * 3 + channel]);
-        data[pixel * 4 + channel] = white + (Number(data[pixel * 4 + channel]) - white) / share;
-      }
+      for (const channel of [0, 1, 2])
+        data[pixel * 4 + channel] =
+          Number(colors[cell * 3 + channel]) - darkness(pixel, cell, channel) / share;
       data[pixel * 4 + 3] = share * 255;
     }
+    for (const pixel of edge) {
+      if (kinds[pixel] !== SHADOW) continue;
+      const cell = cellOf(pixel);
+      const share = (darkness(pixel, cell, 1) - spots(cell)) / Number(colors[cell * 3 + 1]);
+      data.set([0, 0, 0, share * 255], pixel * 4);
+    }
     for (let pixel = 0; pixel < kinds.length; pixel += 1) if (kinds[pixel] === PAPER) data[pixel * 4 + 3] = 0;
-    void PRODUCT;
   }
 
   function drawShadow(

@@ -43,12 +43,20 @@ export default function paperTools() {
   const PAPER = { light: 175, tint: 20 };
   /** The share of the photo's edge that has to be paper. The product may touch it. */
   const PAPER_AT_EDGE = 0.75;
+  /** A change of the background within this many cells is a step. */
+  const STEP_CELLS = 4;
   /** Paper that is darker can be told from what is white on the product. */
   const PURE_WHITE = 246;
+  /** A surface with more structure is no paper: no cut along it would look clean. */
+  const MOST_NOISE = 6;
+  /** A smaller hole in a product can't be told from a white spot on it. As a share of the product. */
+  const SMALLEST_HOLE = 0.006;
   /** Fewer cells than these are dust. */
   const DUST_CELLS = 20;
   /** What isn't darker is no product, as a share of the light on the paper. */
   const FAINT = 0.85;
+
+  const DIRECTIONS = [-1, 0, 1].flatMap(x => [-1, 0, 1].flatMap(y => (x || y ? [[x, y] as const] : [])));
 
   function cellsOf({ data, width, height }: ImageData): Cells {
     const size = Math.max(2, Math.ceil(Math.max(width, height) / MOST_CELLS));
@@ -100,8 +108,11 @@ export default function paperTools() {
       for (let x = Math.max(0, column - reach); x <= right; x += 1) visit(y * columns + x);
   }
 
-  /** Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. */
-  function findPaper(cells: Cells): Paper | undefined {
+  /**
+   * Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. With
+   * `hasHoles`, it is also what can't be told from paper inside a product of another colour.
+   */
+  function findPaper(cells: Cells, hasHoles: boolean): Paper | undefined {
     const { columns, rows, light } = cells;
     const edge = [...light.keys()].filter(
       cell =>
@@ -115,11 +126,13 @@ export default function paperTools() {
     );
     if (start.length < edge.length * PAPER_AT_EDGE) return undefined;
     const relief = reliefOf(cells);
+    if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
       noise: middleOf(start.map(cell => Number(relief[cell]))),
       tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
+    if (plain.noise > MOST_NOISE) return undefined;
     const isDim = middleOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
     let distance = spreadPaper(cells, relief, start, plain);
     if (isDim) {
@@ -127,13 +140,28 @@ export default function paperTools() {
       const found = [...distance.keys()].filter(cell => distance[cell] === 0);
       plain.white = lightWithoutShadows(cells, [...start, ...found]);
       distance = spreadPaper(cells, relief, start, plain);
-      addHoles(cells, relief, distance, plain);
     }
+    if (isDim || (hasHoles && !isWhite(cells, distance, plain))) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
-    removeDust(cells, distance, white);
     return { distance, white, noise, colors: extendPaper(cells, distance) };
+  }
+
+  /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
+  function hasStep(cells: Cells, relief: Float32Array, start: number[]): boolean {
+    const { columns, rows, light } = cells;
+    const steadiness = 2 + middleOf(start.map(cell => Number(relief[cell]))) * 2;
+    const isFlat = new Set(start.filter(cell => Number(relief[cell]) <= steadiness));
+    return [...isFlat].some(cell => {
+      const x = cell % columns;
+      const isAtSide = x === 0 || x === columns - 1;
+      const next = cell + (isAtSide ? columns : 1) * STEP_CELLS;
+      const isInLine = isAtSide ? next < columns * rows : x + STEP_CELLS < columns;
+      return (
+        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 2
+      );
+    });
   }
 
   function middleOf(values: number[]): number {
@@ -186,10 +214,10 @@ export default function paperTools() {
     let samples = paper
       .filter((_, place) => place % every === 0)
       .map(cell => ({ measures: measures(cell), value: Number(light[cell]) }));
-    const valueOf = (shares: number[], measured: number[]) =>
+    const heightOf = (shares: number[], measured: number[]) =>
       measured.reduce((sum, measure, place) => sum + measure * Number(shares[place]), 0);
     const first = solve(samples);
-    const errors = samples.map(({ measures, value }) => Math.abs(value - valueOf(first, measures)));
+    const errors = samples.map(({ measures, value }) => Math.abs(value - heightOf(first, measures)));
     const mostUsual = middleOf(errors) * 3 + 1;
     samples = samples.filter((_, place) => Number(errors[place]) <= mostUsual);
     const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = solve(samples);
@@ -224,12 +252,8 @@ export default function paperTools() {
   }
 
   /** Marks the paper with 0, and everything else as far from it. */
-  function spreadPaper(
-    cells: Cells,
-    relief: Float32Array,
-    start: number[],
-    { noise, tint, white }: Plain,
-  ): Uint8Array {
+  function spreadPaper(cells: Cells, relief: Float32Array, start: number[], plain: Plain): Uint8Array {
+    const { noise, tint, white } = plain;
     const steadiness = 2 + noise * 2;
     const darkness = cells.light.map((light, cell) => Number(white[cell]) - light);
     const isSteady = new Uint8Array(darkness.length);
@@ -237,7 +261,7 @@ export default function paperTools() {
       isSteady[cell] = Number(
         Number(relief[cell]) <= steadiness + Math.max(0, dark) &&
           dark > -steadiness - 12 &&
-          !isTinted(cells, cell, tint, 7),
+          !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
       );
     /** Where a shadow is as light as the product, a narrow way leads from one to the other. */
     const isPaper = (cell: number) => {
@@ -249,22 +273,70 @@ export default function paperTools() {
       return isWide;
     };
 
-    const distance = new Uint8Array(darkness.length).fill(FAR);
-    const found: number[][] = Array.from({ length: 256 }, () => []);
-    const add = (cell: number, shade: number) => {
-      distance[cell] = 0;
-      found[Math.max(shade, Math.round(Number(darkness[cell])))]?.push(cell);
+    const isLit = (cell: number) => Number(darkness[cell]) <= steadiness;
+    /** How much lighter a shadow may get on the way to the product. */
+    const spread = (mostLighter: number) => {
+      const distance = new Uint8Array(darkness.length).fill(FAR);
+      const found: number[][] = Array.from({ length: 256 }, () => []);
+      const add = (cell: number, shade: number) => {
+        distance[cell] = 0;
+        found[Math.max(shade, Math.round(Number(darkness[cell])))]?.push(cell);
+      };
+      for (const cell of start) if (isPaper(cell)) add(cell, 0);
+      for (const [shade, ofShade] of found.entries())
+        for (const cell of ofShade)
+          eachNear(cells, cell, near => {
+            if (distance[near] !== 0 && Number(darkness[near]) > shade - mostLighter && isPaper(near))
+              add(near, shade);
+          });
+      removeDust(cells, distance, white);
+      return distance;
     };
-    for (const cell of start) if (isPaper(cell)) add(cell, 0);
-    // A shadow only gets darker on the way to the product. What gets lighter again is the product itself.
-    for (const [shade, ofShade] of found.entries())
-      for (const cell of ofShade)
-        eachNear(cells, cell, near => {
-          if (distance[near] !== 0 && Number(darkness[near]) > shade - steadiness && isPaper(near))
-            add(near, shade);
-        });
-    removeDetours(cells, distance, cell => Number(darkness[cell]) <= steadiness);
+    // What gets lighter again behind a shadow is a white product, or the paper between the legs of a dark one.
+    const distance = spread(steadiness);
+    if (!isWhite(cells, distance, plain)) return spread(255);
+    removeDetours(cells, distance, isLit);
+    removeEnclosed(cells, distance, isLit);
     return distance;
+  }
+
+  /** Whether much of the product is nearly as light as the paper. What is just as light may be paper itself. */
+  function isWhite({ light }: Cells, distance: Uint8Array, { noise, white }: Plain): boolean {
+    let [nearly, all] = [0, 0];
+    for (const [cell, steps] of distance.entries()) {
+      const lightest = Number(white[cell]);
+      if (steps === 0 || Number(light[cell]) >= lightest - 2 - noise * 2) continue;
+      all += 1;
+      if (Number(light[cell]) > lightest * FAINT) nearly += 1;
+    }
+    return nearly > all * 0.3;
+  }
+
+  /**
+   * Where a white product has no edge, the paper seems to go on into it. A shadow lies beside its product: hardly any of it has
+   * the product on most sides.
+   */
+  function removeEnclosed(cells: Cells, distance: Uint8Array, isLit: (cell: number) => boolean): void {
+    const { columns, rows } = cells;
+    const sides = new Uint8Array(distance.length);
+    for (const [stepX, stepY] of DIRECTIONS) {
+      const hasProduct = new Uint8Array(distance.length);
+      for (let place = 0; place < distance.length; place += 1) {
+        // Each cell comes after the one from which it is reached.
+        const cell = stepY > 0 || (stepY === 0 && stepX > 0) ? place : distance.length - 1 - place;
+        const x = (cell % columns) - stepX;
+        const y = Math.floor(cell / columns) - stepY;
+        if (x < 0 || y < 0 || x >= columns || y >= rows) continue;
+        const before = y * columns + x;
+        if (!hasProduct[before] && distance[before] === 0) continue;
+        hasProduct[cell] = 1;
+        sides[cell] = Number(sides[cell]) + 1;
+      }
+    }
+    for (const shadow of areasOf(cells, cell => distance[cell] === 0 && !isLit(cell))) {
+      const enclosed = shadow.filter(cell => Number(sides[cell]) >= 5);
+      if (enclosed.length > shadow.length * 0.2) for (const cell of shadow) distance[cell] = FAR;
+    }
   }
 
   /**
@@ -302,7 +374,10 @@ export default function paperTools() {
     return steps;
   }
 
-  /** Paper can also be seen through the product, as in the handle of a mug: it ends at an edge on all sides. */
+  /**
+   * Paper can also be seen through the product, as in the handle of a mug. It is as light as the rest, and empty: a label has a
+   * print on it.
+   */
   function addHoles(
     cells: Cells,
     relief: Float32Array,
@@ -313,9 +388,22 @@ export default function paperTools() {
     const isLikePaper = (cell: number) =>
       Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
       !isTinted(cells, cell, tint, 4);
+    const product = distance.reduce((count, steps) => count + Number(steps !== 0), 0);
     const flat = areasOf(cells, cell => distance[cell] !== 0 && Number(relief[cell]) <= steadiness);
-    for (const area of flat)
-      if (area.filter(isLikePaper).length > area.length * 0.9) for (const cell of area) distance[cell] = 0;
+    for (const area of flat) {
+      const isHole =
+        area.length > product * SMALLEST_HOLE &&
+        area.filter(isLikePaper).length > area.length * 0.9 &&
+        isEmpty(cells, area);
+      if (isHole) for (const cell of area) distance[cell] = 0;
+    }
+  }
+
+  /** Whether nothing else lies within an area. */
+  function isEmpty(cells: Cells, area: number[]): boolean {
+    const inside = new Set(area);
+    const around = areasOf(cells, cell => !inside.has(cell));
+    return around.filter(({ length }) => length >= DUST_CELLS).length === 1;
   }
 
   /** Removes small things beside the product, and what compression has left of a shadow. */
@@ -382,23 +470,19 @@ export default function paperTools() {
     return colors;
   }
 
-  /** How much paper may differ from itself in each cell near the product: compressed photos have spots around dark things. */
-  function tolerancesOf(cells: Cells, { distance, white, noise }: Paper): Float32Array {
+  /** How much darker than paper something near each cell is. */
+  function contrastsOf(cells: Cells, { distance, white }: Paper): Float32Array {
     const reach = Math.ceil(EDGE_WIDTH / cells.size);
     return white.map((light, cell) => {
       if (distance[cell] === 0 || distance[cell] === FAR) return 0;
       let least = light;
-      eachNear(
-        cells,
-        cell,
-        near => {
-          least = Math.min(least, Number(cells.darkest[near]));
-        },
-        reach,
-      );
-      return 3 + noise * 2 + (light - least) * 0.1;
+      const compare = (near: number) => {
+        least = Math.min(least, Number(cells.darkest[near]));
+      };
+      eachNear(cells, cell, compare, reach);
+      return light - least;
     });
   }
 
-  return { cellsOf, findPaper, tolerancesOf };
+  return { cellsOf, findPaper, contrastsOf };
 }
