@@ -53,9 +53,7 @@ export function MadeImage({ product, plan, slot, picture, follow }: Props) {
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
-      {words.length > 0 && (asset || !unsettled) && (
-        <p className="hint">规划的文字：{words.join(' · ')}</p>
-      )}
+      {words.length > 0 && (asset || !unsettled) && <p className="hint">规划的文字：{words.join(' · ')}</p>}
       <OpenCall {...{ product, plan, slot, follow }} />
       {(canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />}
       <OutcomeInSight outcome={outcomes[placeOf(slot)]} />
