@@ -50,14 +50,8 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
    * `hasHoles`, it is also what can't be told from paper inside a product of another colour.
    */
   function findPaper(cells: Cells, hasHoles: boolean): Paper | undefined {
-    const { columns, rows, light } = cells;
-    const edge = [...light.keys()].filter(
-      cell =>
-        cell % columns === 0 ||
-        cell % columns === columns - 1 ||
-        cell < columns ||
-        cell >= columns * (rows - 1),
-    );
+    const { light } = cells;
+    const edge = [...light.keys()].filter(cell => isAtEdge(cells, cell));
     const start = edge.filter(
       cell => Number(light[cell]) >= PAPER.light && !isTinted(cells, cell, [0, 0], PAPER.tint),
     );
@@ -96,7 +90,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       const next = cell + (isAtSide ? columns : 1) * STEP_CELLS;
       const isInLine = isAtSide ? next < columns * rows : x + STEP_CELLS < columns;
       return (
-        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 2
+        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 6
       );
     });
   }
@@ -284,11 +278,11 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     const lit: number[] = [];
     for (const [cell, steps] of distance.entries()) {
       if (steps !== 0 || !isLit(cell)) continue;
-      let isAtEdge = false;
+      let isLast = false;
       eachNear(cells, cell, near => {
-        isAtEdge ||= distance[near] !== 0 || !isLit(near);
+        isLast ||= distance[near] !== 0 || !isLit(near);
       });
-      if (isAtEdge) lit.push(cell);
+      if (isLast) lit.push(cell);
     }
     const straight = stepsFrom(cells, lit, cell => distance[cell] !== 0 || !isLit(cell));
     const onPaper = stepsFrom(cells, lit, cell => distance[cell] === 0 && !isLit(cell));
@@ -329,21 +323,27 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     return around.filter(({ length }) => length >= DUST_CELLS).length === 1;
   }
 
-  /** Removes small things beside the product, and what compression has left of a shadow. */
+  /** Removes small things beside the product, what compression has left of a shadow, and dark corners of the photo. */
   function removeDust(cells: Cells, distance: Uint8Array, white: Float32Array): void {
     const islands = areasOf(cells, cell => distance[cell] !== 0);
     const largest = islands.reduce((most, { length }) => Math.max(most, length), 0);
     const isFaint = (cell: number) => Number(cells.darkest[cell]) > Number(white[cell]) * FAINT;
     for (const island of islands) {
-      const isShadow = island.length < largest / 20 && island.every(isFaint);
-      if (!isShadow && island.length >= DUST_CELLS) continue;
-      const before = Number(island[0]) - 1;
-      const paper = cells.colors.slice(before * 3, before * 3 + 3);
+      const isSmall = island.length < largest / 20;
+      const isShadow = isSmall && island.every(isFaint);
+      const isDust = island.length < DUST_CELLS || (isSmall && island.some(cell => isAtEdge(cells, cell)));
+      if (!isShadow && !isDust) continue;
       for (const cell of island) {
         distance[cell] = 0;
-        if (!isShadow) cells.colors.set(paper, cell * 3);
+        if (!isShadow) cells.colors.fill(Number(white[cell]), cell * 3, cell * 3 + 3);
       }
     }
+  }
+
+  /** Whether a cell lies at the edge of the photo. */
+  function isAtEdge({ columns, rows }: Cells, cell: number): boolean {
+    const x = cell % columns;
+    return x === 0 || x === columns - 1 || cell < columns || cell >= columns * (rows - 1);
   }
 
   /** Goes on with the paper under the edge of the product, and notes there how far it is away. */
