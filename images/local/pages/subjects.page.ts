@@ -21,6 +21,8 @@ export interface Subject {
 export default function subjectTools({
   newCanvas,
   cellsOf,
+  eachNear,
+  stepsFrom,
   FAR,
   findPaper,
   contrastsOf,
@@ -42,6 +44,9 @@ export default function subjectTools({
   const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
   /** The channel that says most about how light a pixel is. */
   const GREEN = 1;
+  const NEVER = 65_535;
+  /** What is darker than white paper by less than the first lets it through, and by more than the second nothing. */
+  const [VEIL, SOLID] = [0.12, 0.35];
   /** The darkness of paper that isn't a shadow yet. */
   const FAINTEST_SHADOW = 0.04;
 
@@ -65,6 +70,12 @@ export default function subjectTools({
     const cells = cellsOf(pixels);
     const paper = findPaper(cells, isOnPlain);
     if (!paper) return whole;
+    if (isOnPlain && paper.isApart) {
+      fadePaper(pixels, cells, paper);
+      const product = newCanvas(inside.width, inside.height);
+      product.pen.putImageData(pixels, 0, 0);
+      return visibleOf(product.canvas, 'exact_white_nonbackground', inside) ?? whole;
+    }
     clearPaper(pixels, cells, paper);
     const product = newCanvas(inside.width, inside.height);
     product.pen.putImageData(pixels, 0, 0);
@@ -126,6 +137,49 @@ export default function subjectTools({
     const top = frameWidth(depth => lineLight(depth * width, 1, width));
     const bottom = frameWidth(depth => lineLight((height - 1 - depth) * width, 1, width));
     return { x: left, y: top, width: width - left - right, height: height - top - bottom };
+  }
+
+  /**
+   * Makes everything as transparent as it is light, from the paper on up to the product. So no edge can be wrong, and on a white
+   * canvas the photo looks as before. On other light ones, white parts of the product are hardly darker.
+   */
+  function fadePaper(
+    { data, width, height }: ImageData,
+    cells: Cells,
+    { distance, colors, white }: Paper,
+  ): void {
+    const { columns, size, light } = cells;
+    const paper = [...light.keys()].filter(cell => distance[cell] === 0);
+    const steps = stepsFrom(cells, paper, cell => Number(light[cell]) >= Number(white[cell]) * (1 - SOLID));
+    const isInside = steps.map((_, cell) => {
+      let isNear = false;
+      eachNear(cells, cell, near => {
+        isNear ||= steps[near] !== NEVER;
+      });
+      return Number(!isNear);
+    });
+    for (let y = 0; y < height; y += 1)
+      for (let x = 0; x < width; x += 1) {
+        const cell = Math.floor(y / size) * columns + Math.floor(x / size);
+        if (isInside[cell]) continue;
+        const place = (y * width + x) * 4;
+        const lightest = Number(white[cell]);
+        const least = Math.min(Number(data[place]), Number(data[place + 1]), Number(data[place + 2]));
+        let darkness = shadeOf(least / lightest);
+        // What isn't a shadow there is dust.
+        if (distance[cell] === 0)
+          darkness = Math.min(darkness, shadeOf(Number(colors[cell * 3 + GREEN]) / lightest) + 0.05);
+        const solid = Math.min(1, Math.max(0, (darkness - VEIL) / (SOLID - VEIL)));
+        const alpha = darkness + (1 - darkness) * solid;
+        for (const channel of alpha > 0 ? [0, 1, 2] : [])
+          data[place + channel] = lightest + (Number(data[place + channel]) - lightest) / alpha;
+        data[place + 3] = alpha * 255;
+      }
+  }
+
+  /** How dark something is on white paper, by its share of the paper's light. */
+  function shadeOf(light: number): number {
+    return Math.max(0, (1 - light - FAINTEST_SHADOW) / (1 - FAINTEST_SHADOW));
   }
 
   /** Makes the paper transparent, and the edge of the product as transparent as paper shines through it. */

@@ -12,6 +12,8 @@ export interface Paper {
   white: Float32Array;
   /** How much the paper differs from itself. */
   noise: number;
+  /** It is pure white, and the product isn't. */
+  isApart: boolean;
 }
 
 /** What the paper of a photo is like wherever nothing lies on it. */
@@ -59,7 +61,8 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     const relief = reliefOf(cells);
     if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
-      noise: middleOf(start.map(cell => Number(relief[cell]))),
+      noise:
+        start.map(cell => Number(relief[cell])).sort((a, b) => a - b)[Math.floor(start.length * 0.8)] ?? 0,
       tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
@@ -72,11 +75,13 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       plain.white = lightWithoutShadows(cells, [...start, ...found]);
       distance = spreadPaper(cells, relief, start, plain);
     }
-    if (isDim || (hasHoles && !isWhite(cells, distance, plain))) addHoles(cells, relief, distance, plain);
+    const hasWhiteProduct = isWhite(cells, distance, plain);
+    if (isDim || (hasHoles && !hasWhiteProduct)) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
-    return { distance, white, noise, colors: extendPaper(cells, distance) };
+    const isApart = !isDim && !hasWhiteProduct;
+    return { distance, white, noise, isApart, colors: extendPaper(cells, distance) };
   }
 
   /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
@@ -190,7 +195,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     const isSteady = new Uint8Array(darkness.length);
     for (const [cell, dark] of darkness.entries())
       isSteady[cell] = Number(
-        Number(relief[cell]) <= steadiness + Math.max(0, dark) &&
+        Number(relief[cell]) <= steadiness + Math.min(30, Math.max(0, dark)) &&
           dark > -steadiness - 12 &&
           !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
       );
