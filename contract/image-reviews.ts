@@ -1,7 +1,9 @@
 import type { DraftSku } from './drafts.ts';
 import type { ImageDesign, VisualDna } from './image-designs.ts';
-import type { CountContract, ImageKind, ImageSlot } from './image-suite.ts';
+import type { CountContract, DetailType, ImageKind, ImageSlot, SlotRecipe } from './image-suite.ts';
+import type { T1Card } from './marketing-image.ts';
 import type { ProductFact } from './preparation.ts';
+import type { StoreStyleVisual } from './store-styles.ts';
 
 /** A model looks at finished images before the seller does. The sidecar asks it. */
 
@@ -36,7 +38,8 @@ export interface SlotReviewContext extends ReviewedProduct {
     'role' | 'role_label' | 'image_type' | 'persuasion_stage' | 'main_decision_task' | 'visual_dna_id'
   > & {
     id: string;
-    v2: true;
+    /** Only of designed images. */
+    v2?: true;
     kind: ImageKind;
     /** The texts that the image must have. */
     copy: string;
@@ -52,6 +55,20 @@ export interface SlotReviewContext extends ReviewedProduct {
     local_marking?: { text: string; source: string; purpose: string };
     /** What the answer has to look like. */
     observed_schema_version?: number;
+    /** The next ones are only in an image that was drawn here. Its texts are exactly `copy`. */
+    local_processing?: { method: string; text_policy: string };
+    /** As it was planned. */
+    source_plan_copy?: string;
+    store_style?: StoreStyleVisual;
+    detail_template?: {
+      detail_type?: DetailType;
+      /** What has to be compared. */
+      quality_rules: string;
+      recipe?: SlotRecipe;
+      background_is_not_product: true;
+    };
+    /** A marketing image with cards. */
+    template?: { template_id: 'T1'; recipe_version: 1; cards?: T1Card[]; sales_statement: string };
   };
 }
 

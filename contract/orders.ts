@@ -6,7 +6,7 @@ import type { PlannedImages } from './image-plans.ts';
 import type { DetailType, ImageSlot, SellingPoint, SlotRecipe } from './image-suite.ts';
 import type { PreparationRecord } from './preparation.ts';
 import type { SourceImage } from './source-images.ts';
-import type { StoreStyleProfile } from './store-styles.ts';
+import type { StoreStyleProfile, StyleQualityReport } from './store-styles.ts';
 
 /** What is made for a product before its listing can be published. */
 export const PRODUCTION_MODULES = ['images', 'title', 'skus'] as const;
@@ -159,6 +159,8 @@ export interface DeliveredAsset {
   background_sha256?: string | null;
   detail_visual_receipts?: BackgroundReceipt[];
 
+  /** Whether the image looks as its stores want it. Only when they have a style. */
+  style_review?: StyleQualityReport;
   /** The next ones are the reviews of images that templates draw. */
   local_quality_review?: ImageReview;
   local_quality_journal?: ReviewEntry;

@@ -98,7 +98,7 @@ export const imageConnectorCommands = {
   >(),
   /** Saves what the image service's people need to find a request. Null when the seller has chosen no file. */
   'sop.image_recovery_export': page.toHost<{ plan_id: string; slot_id: string }, { exported: true } | null>(),
-  /** Reads their answer. The next run fetches the image, and pays nothing. */
+  /** Reads their answer, and fetches its picture. The next run finishes the image, and pays nothing. */
   'sop.image_recover_response': page.toHost<{ plan_id: string; slot_id: string }, ConnectorPlanView | null>(),
   /** Marks SKU images as made with AI. */
   'sop.image_auxiliary_label': page.toHost<

@@ -11,7 +11,8 @@ import type {
   Settlement,
   Unsettled,
 } from '../../contract/image-production.ts';
-import { ORDERED_IMAGE_TYPES } from '../../contract/product-plan.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
+import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
 import { openChannels } from '../../images/channels/index.ts';
 import { create, type ImageConnector } from '../../images/connector/index.ts';
@@ -28,6 +29,10 @@ import { openProposal } from './test-plan.ts';
 import type { Between } from './test-service.ts';
 
 const CHANNEL = 'own';
+/** What templates draw. */
+const FACTS = Object.entries({ 商品名称: '折叠收纳箱', 用途: '收纳换季衣物', 材质: '牛津布' }).map(
+  ([field, value]): ProductFact => ({ id: field, field, value, source: '商家填写', status: 'confirmed' }),
+);
 
 encryptWithoutPowerShell();
 
@@ -88,13 +93,13 @@ export async function openOrderedImages(t: TestContext, between?: Between) {
   return { ...(await orderImages(t, { between })), images };
 }
 
-/** The same without the service that makes images. `photos` are further ones of the product. */
+/** The same without the service that makes images. `photos` are further ones of the product. `drawn`: templates draw the images. */
 export async function orderImages(
   t: Pick<TestContext, 'after'>,
-  { between, photos = [] }: { between?: Between; photos?: string[] } = {},
+  { between, photos = [], drawn = false }: { between?: Between; photos?: string[]; drawn?: boolean } = {},
 ) {
   const product = await openProposal(t as TestContext, {}, between, photos);
-  const { root, id, act, adoptImages, finishImages } = product;
+  const { root, id, act, read, store, adoptImages, finishImages } = product;
   const channels = openChannels(placeIn(root));
   await channels.change(async () => [
     {
@@ -123,17 +128,21 @@ export async function orderImages(
     });
 
   /** Plans the images of the product as it is now, and orders them. */
-  async function order() {
-    await finishImages();
+  async function order(changes: ProductPlan = {}) {
     const execution_policy = {
       ai_image_generation: true,
       image_profile_id: CHANNEL,
       image_types: ORDERED_IMAGE_TYPES,
     };
+    await finishImages({ drawn });
+    const { operation_plan } = (await read()).preparation;
+    const proposed = { ...operation_plan?.proposed, ...changes };
+    if (changes.style_profiles) await store({ operation_plan: { ...operation_plan, proposed } });
     await adoptImages({ execution_policy });
     const { image_request_id } = await act<{ image_request_id: string }>('image_prepare');
     return { id, request_id: image_request_id, profile_id: CHANNEL };
   }
+  if (drawn) await store({ facts: [...((await read()).preparation.facts ?? []), ...FACTS] });
   const wish = await order();
 
   /** Runs a plan until it stops. */

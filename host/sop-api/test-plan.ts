@@ -27,9 +27,12 @@ export const WHOLE_POLICY: ExecutionPolicy = {
   exception_policy: { mode: 'pause_for_review' },
 };
 
-/** The seller plans images, leaves out those that lack something, and is ready to have the others made. */
-const test_finish_images = change(async ({ job, draft, persist }) => {
-  planImages(job, draft, { operation: 'create', image_system_version: 2 });
+/** The seller plans images, leaves out those that lack something, and is ready to have the others made, or drawn. */
+const test_finish_images = change(async ({ job, draft, body, persist }) => {
+  const { drawn } = body as { drawn?: boolean };
+  const version = drawn ? {} : { image_system_version: 2 };
+  planImages(job, draft, { operation: 'create', ...version });
+  if (drawn) planImages(job, draft, { operation: 'generate' });
   const { image_draft } = job.preparation.operation_plan ?? {};
   const details = job.preparation.attachments.filter(({ role }) => role === 'product_detail');
   if (details.length > 0) {
@@ -59,7 +62,7 @@ export async function openProposal(
   const { act, attachNew, read, store, invoke, builder_id: id } = product;
   const shown = { '商品.png': [], '白色.png': ['s1'], '蓝色.png': ['s2'] };
   const drawn = Object.keys(shown).map(async (name, shade) => {
-    return [name, Buffer.from((await testPhoto(name, { shade })).data, 'base64')] as const;
+    return [name, Buffer.from((await testPhoto(name, { shade, paper: 100 })).data, 'base64')] as const;
   });
   if (photos.length > 0) await product.attach(...photos);
   const { preparation: attached } = await attachNew(Object.fromEntries(await Promise.all(drawn)));
@@ -109,7 +112,7 @@ export async function openProposal(
   return {
     ...product,
     adopt,
-    finishImages: () => act('test_finish_images'),
+    finishImages: (body: { drawn?: boolean } = {}) => act('test_finish_images', body),
     adoptImages: (body: Payload) => adopt(body, 'test_adopt_images'),
   };
 }

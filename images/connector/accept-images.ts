@@ -35,7 +35,7 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
       `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，已换回通过检查的图片。请看过后再验收`,
     );
   const checked = plans.read(plan.id);
-  if (!checked.slots.every(hasPassed) || (checked.v2 && !isSetReviewed(checked)))
+  if (!checked.slots.every(hasPassed) || !isSetReviewed(checked))
     throw refuse('产品一致性质检未通过，不能进入已完成素材');
 
   const receipt = await receiptFor(checked, request, evidence);

@@ -1,4 +1,4 @@
-import { isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
+import { type CostRange, isDrawnHere, isLost, rangeText, timesMade } from '../../contract/image-costs.ts';
 import { MOST_RETRIES } from '../../contract/image-production.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
@@ -18,25 +18,30 @@ export function approvalQuestion(
   const { slots, cost_notice } = plan;
   const { images, paid, checks } = expectedCosts(plan, rejected);
   const wanted = slots.filter(slot => !(slot.asset || isLost(slot)) || timesMade(slot, rejected)[0] > 0);
-  const passthrough = wanted.filter(isPassthrough).length;
+  const ways = [
+    ['模型生成', images],
+    ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
+    ['原图直用', wanted.filter(isPassthrough).length],
+  ] as const;
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));
   const repeated = wanted.filter(slot => !slot.asset && known.has(slot.content_digest)).length;
   const twice = wanted.filter(mayBePaidTwice).length;
-  const paidText =
-    paid[1] > 0
-      ? `付费 ${rangeText(paid)} 次：没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`
-      : '不再付费做图';
+  const paidText = paid[1] > 0 ? `付费 ${rangeText(paid)} 次：${againText(paid)}` : '不付费做图';
   return {
     title: ['制作商品图片', name].filter(Boolean).join(' · '),
     message: '图片生成与质量复核确认',
     detail: [
       wanted.length > 0 ? `这次制作 ${wanted.length} 张：${kindsOf(wanted)}` : leftToCheck(slots),
-      wanted.length > 0 && `其中模型生成 ${images} 张，原图直用 ${passthrough} 张`,
+      wanted.length > 0 &&
+        `其中${ways
+          .filter(([, count]) => count > 0)
+          .map(([way, count]) => `${way} ${count} 张`)
+          .join('，')}`,
       paidText,
       twice > 0 && `其中 ${twice} 张以前发送过请求，可能重复扣费`,
       repeated > 0 && `其中 ${repeated} 张以前做过，没有通过检查，这次会重新制作、再次付费`,
-      `费用说明：${plain(cost_notice)}`,
+      paid[1] > 0 && `费用说明：${plain(cost_notice)}`,
       `检查图片另外按模型用量计费，共 ${rangeText(checks)} 次`,
       '',
       '本次确认仅限当前计划；已有确认的恢复或未知结果只查询原请求，不重复弹框或发送。',
@@ -45,6 +50,11 @@ export function approvalQuestion(
       .join('\n'),
     buttons: ['暂不制作', '同意付费并开始'],
   };
+}
+
+/** What happens to images that fail their check. */
+function againText([least, most]: CostRange): string {
+  return least < most ? `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次` : '没通过检查也不会自动重做';
 }
 
 /** Only a person has said that its last call never ran, or gave nothing. */

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, rmSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { fileURLToPath } from 'node:url';
@@ -72,10 +72,19 @@ test('wherever the program is killed, the plan tells the truth and goes on, and 
     await assert.rejects(finish(suites, found), /结果未知/, before);
     assert.deepEqual(paid(), now, before);
 
-    // A person says that the request never ran. With its answer, which is found later, the image isn't ordered again.
+    // A person says that the request never ran. With its answer, which is found later, the image isn't ordered again, even when
+    // the program is killed before the plan notes that.
     const slot = found.slots.find(({ unsettled }) => unsettled);
     const settled = await settle(suites, found);
-    if (slot && !slot.asset) await bringAnswer(suites, settled, slot);
+    if (slot && !slot.asset) {
+      await suites.close();
+      const plans = readFileSync(join(files, PLANS));
+      suites = open();
+      await bringAnswer(suites, settled, slot);
+      await suites.close();
+      writeFileSync(join(files, PLANS), plans);
+      suites = open();
+    }
     assert.equal((await finish(suites, settled)).state, 'ready', before);
     const ordered = found.slots.filter(({ asset, unsettled }) => !asset && !unsettled).length;
     assert.equal(paid()[0], (now[0] ?? 0) + ordered, before);

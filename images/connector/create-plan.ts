@@ -4,7 +4,6 @@ import type { PlanQualification, PlanReference } from '../../contract/image-prod
 import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
 import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
-import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { isQualification } from '../../contract/product-photos.ts';
 import { currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -12,13 +11,15 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { endpoint, requireOfficialHost } from '../channels/address.ts';
 import { validateBundle } from '../design/sop-image-director/index.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
-import { capability, DEFAULT_PROFILE, PROTOCOL } from '../providers/sop-seedream-flash.ts';
+import { capabilityFor } from '../providers/sop-image-capabilities.ts';
+import { DEFAULT_PROFILE, PROTOCOL } from '../providers/sop-seedream-flash.ts';
 import { modelOf, needsInput } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 import { bindRights } from './rights-binding.ts';
 import { type Connector, type ImageOrder, readOpenOrder } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
+import { templateSlots } from './template-plan.ts';
 
 export type PlanWish = PayloadOf<'sop.image_plan'>;
 
@@ -32,10 +33,8 @@ export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): st
 }
 
 /** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
-export async function createImagePlan(
-  { id, request_id, profile_id }: PlanWish,
-  connector: Connector,
-): Promise<ConnectorPlan> {
+export async function createImagePlan(wish: PlanWish, connector: Connector): Promise<ConnectorPlan> {
+  const { id, request_id, profile_id } = wish;
   if (!JOB_ID.test(String(id)) || !REQUEST_ID.test(String(request_id)))
     throw refuse('请选择本款明确的图片请求');
   const order = await readOpenOrder(connector, id, request_id);
@@ -45,59 +44,86 @@ export async function createImagePlan(
     throw refuse(`采用方案时选的是图片渠道“${adopted.name}”，它已更换或有改动。请重新采用方案，再开始做图`);
   if (!profile) throw refuse('图片渠道不存在');
   requireOfficialHost(profile);
-  const { image_system_version, image_content_version } = order.request.input;
-  if (image_system_version !== 2 || image_content_version !== 3)
-    throw refuse(`用模板制作这个商品的图片，${NOT_OPEN_YET}`, 503);
-  return takeOverImages(await createV2ImagePlan(order, profile, connector), connector);
+  requireProducer(order.request, channelProducer(profile.id));
+  const { input } = order.request;
+  const isDesigned = input.image_system_version === 2 && input.image_content_version === 3;
+  const images = isDesigned ? designedImages(input, profile) : templateImages(input, profile, wish);
+  return takeOverImages(await storePlan(order, profile, images, connector), connector);
 }
 
-async function createV2ImagePlan(
-  { job, request }: ImageOrder,
-  profile: ImageProfile,
-  connector: Connector,
-): Promise<ConnectorPlan> {
-  const { plans, registry, version } = connector;
+/** What is different between plans. */
+interface PlannedImages {
+  v2: boolean;
+  slots: ConnectorSlot[];
+  /** The photos that they are made from. */
+  photos: PlanningSource[];
+  /** What was chosen. The same choice leads to the same plan. */
+  draft: unknown;
+  model: string;
+  model_name: string;
+  provider: string;
+}
+
+function designedImages(input: ProductionInput, profile: ImageProfile): PlannedImages {
   if (
     profile.protocol !== PROTOCOL ||
     modelOf(profile) !== DEFAULT_PROFILE.model ||
     endpoint(profile.base_url) !== DEFAULT_PROFILE.base_url
   )
     throw refuse('V2图片计划当前只支持国内Ark Seedream 5.0 Flash');
-  const producer = channelProducer(profile.id);
-  requireProducer(request, producer);
-
-  const { input } = request;
   const { image_plan: images = [], facts = [], form, count_contract } = input;
   if (!Array.isArray(images) || images.length === 0) throw refuse('V2图片计划缺少已冻结的动态图片规划');
   const sources = sourceImages(input);
   const suite = { image_system_version: 2, image_content_version: 3, images, count_contract };
   validateBundle(suite, { facts, skus: form?.skus, sources });
-  const used = usedPhotos(sources, images);
-  for (const { path, sha256 } of used)
-    if ((await currentDigest(path, connector.known)) !== sha256) throw refuse('V2原始商品素材已变化');
+  return {
+    v2: true,
+    slots: plannedSlots(input, images, profile),
+    photos: usedPhotos(sources, images),
+    draft: images,
+    model: DEFAULT_PROFILE.model,
+    model_name: 'Seedream 5.0 Flash',
+    provider: 'Seedream',
+  };
+}
 
+function templateImages(input: ProductionInput, profile: ImageProfile, wish: PlanWish): PlannedImages {
+  const { reference_ids, detail_count } = wish;
+  const model = modelOf(profile);
+  return {
+    v2: false,
+    slots: templateSlots(input, profile, wish),
+    photos: sourceImages(input),
+    draft: { images: input.image_plan, reference_ids, detail_count },
+    ...{ model, model_name: model },
+    provider: capabilityFor(profile.protocol).provider,
+  };
+}
+
+async function storePlan(
+  { job, request }: ImageOrder,
+  profile: ImageProfile,
+  { v2, slots, photos, draft, model, model_name, provider }: PlannedImages,
+  { plans, registry, version, known }: Connector,
+): Promise<ConnectorPlan> {
+  for (const { path, sha256 } of photos)
+    if ((await currentDigest(path, known)) !== sha256) throw refuse('V2原始商品素材已变化');
   const { id, protocol, base_url } = profile;
-  const model = DEFAULT_PROFILE.model;
   const selection_digest = writtenDigest({
     profile: { id, protocol, base_url, model },
     r: request.input_digest,
-    draft: images,
+    draft,
   });
   const same = plans
     .ofJob(job.id)
     .find(plan => plan.request_id === request.id && plan.selection_digest === selection_digest);
   if (same) return same;
 
-  const references = used.map(referenceTo);
-  const license_registry_binding = await bindRights(
-    registry,
-    {
-      ...{ profile_id: id, provider: 'Seedream', service: protocol },
-      ...{ model, model_version: capability.model_version },
-    },
-    references,
-  );
-  const slots = plannedSlots(input, images, profile);
+  const { input } = request;
+  const capability = capabilityFor(protocol);
+  const model_version = profile.model_version || capability.model_version || '未注明';
+  const references = photos.map(referenceTo);
+  const identity = { profile_id: id, provider, service: protocol, model, model_version };
   const isWaiting = slots.some(({ failure_reasons }) => failure_reasons.length > 0);
   const plan: Omit<ConnectorPlan, 'approval_digest'> = {
     id: randomUUID(),
@@ -108,23 +134,23 @@ async function createV2ImagePlan(
     input_digest: request.input_digest,
     profile: { ...profile, model },
     model_info: {
-      model_name: 'Seedream 5.0 Flash',
-      model_version: capability.model_version,
+      ...{ model_name, model_version },
       connector_version: `package-${version}`,
-      capability_version: capability.version,
+      capability_version: capability.version ?? capability.source,
     },
-    image_system_version: 2,
-    image_content_version: 3,
-    v2: true,
-    count_contract: count_contract ?? null,
+    image_system_version: input.image_system_version ?? null,
+    image_content_version: input.image_content_version ?? null,
+    v2,
+    count_contract: input.count_contract ?? null,
     design_qa_version: input.design_qa_version ?? null,
     prompt_orchestrator_version: VERSION,
     visual_dna: input.visual_dna,
+    style_profiles: input.style_profiles,
     references,
     qualifications: qualificationsOf(request),
     reference_rights_required: false,
-    license_registry_binding,
-    producer,
+    license_registry_binding: await bindRights(registry, identity, references),
+    producer: channelProducer(id),
     created_at: new Date().toISOString(),
     state: isWaiting ? 'needs_review' : 'planned',
     slots,

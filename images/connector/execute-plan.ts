@@ -1,4 +1,4 @@
-import { isLost, isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
+import { isLost, isPaidFor } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
@@ -7,6 +7,7 @@ import { checkProfileDrift } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
+  canBeMadeAgain,
   hasPassed,
   isUnanswered,
   type MadeSlot,
@@ -61,7 +62,7 @@ async function run(id: string, connector: Connector): Promise<End> {
     const left = failed.filter(canBeMadeAgain);
     const again = left.filter(({ fits_set }) => !fits_set);
     if (again.length > 0) await prepareRetries(id, again, connector);
-    else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return pausedBy(refused);
+    else if (slots.some(slot => refused.has(slot.id) && !isLost(slot))) return stoppedBy(refused, slots);
     // The seller has agreed to other images only.
     else if (left.length > 0) return { state: 'paused', error: oddText(left, slots) };
     else if (failed.length > 0 || slots.some(isLost))
@@ -73,13 +74,10 @@ async function run(id: string, connector: Connector): Promise<End> {
   }
 }
 
-function canBeMadeAgain(slot: ConnectorSlot): boolean {
-  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
-  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
-}
-
-function pausedBy(refused: Refused): End {
-  return { state: 'paused', error: problemText([...refused.values()]) };
+/** An image that can't be drawn from the product's data waits for the seller. All others can be tried again. */
+function stoppedBy(refused: Refused, slots: readonly ConnectorSlot[]): End {
+  const isWaiting = slots.some(({ id, state }) => refused.has(id) && state === 'needs_review');
+  return { state: isWaiting ? 'needs_review' : 'paused', error: problemText([...refused.values()]) };
 }
 
 /** Makes the images that aren't there yet, one after the other. */
@@ -95,7 +93,7 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
       await requireImage(plan, slot, request, connector);
       continue;
     }
-    checkProfileDrift(plan, await connector.channels.list());
+    if (isPaidFor(slot.production)) checkProfileDrift(plan, await connector.channels.list());
     const done = plan.slots.filter(({ asset }) => asset).length;
     const evidence = `正在制作第 ${done + 1}/${plan.slots.length} 张图片`;
     await postJobStatus(connector, plan, 'working', evidence);
@@ -113,7 +111,7 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
     refused.set(slot_id, { ...problem, wasted: made.wasted });
     const wasted = [...refused.values()].filter(({ wasted }) => wasted).length;
     if (wasted === MOST_WASTED) {
-      const { state, error } = pausedBy(refused);
+      const { state, error } = stoppedBy(refused, plans.read(id).slots);
       return { state, error: `${error}。其他图片可能也会白付费，请先核对图片服务，再继续做图` };
     }
   }

@@ -1,6 +1,7 @@
 import {
   type CostRange,
   type ExpectedCosts,
+  isDrawnHere,
   isLost,
   isPaidFor,
   paidRequests,
@@ -20,15 +21,17 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   const checks: CostRange = [0, 0];
   for (const slot of slots) {
     const [least, most] = timesMade(slot, rejected);
-    // What is paid already and wasn't checked yet. Nobody checks what the seller sends back.
+    // What is there already and wasn't checked yet. Nobody checks what the seller sends back.
     const isUnchecked = slot.asset !== undefined && !slot.review && !rejected.includes(slot.id);
-    const isOpen = slot.state === 'received' || isUnchecked;
+    const isDrawnNow = !slot.asset && isDrawnHere(slot.production);
+    const isOpen = slot.state === 'received' || isUnchecked || isDrawnNow;
     const groups = reviewGroups(slot, references);
     checks[0] += groups * (least + Number(isOpen));
     checks[1] += groups * (most + Number(isOpen));
   }
   // The set is checked once, and anew when an image had to be made again.
-  return { images, paid, checks: [checks[0] + 1, checks[1] + 1 + paid[1] - paid[0]] };
+  const sets = plan.v2 ? 1 : 0;
+  return { images, paid, checks: [checks[0] + sets, checks[1] + sets * (1 + paid[1] - paid[0])] };
 }
 
 /** How many images were paid so far. One that was made again counts again. */

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { isDrawnHere } from '../../contract/image-costs.ts';
 import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
-import { bytesDigest, currentDigest, textDigest, writtenDigest } from '../../platform/digest.ts';
+import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
@@ -16,6 +17,8 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
+import { drawSlotImage } from './draw-image.ts';
+import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -31,8 +34,6 @@ import type { Connector } from './surroundings.ts';
 
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
-/** In the output directory: the pictures as the service gave them. */
-export const ORIGINALS = 'connector-originals';
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
 
 /** What became of an image, and whether the others can go on. */
@@ -44,8 +45,8 @@ export type Made =
   | { state: 'stopped'; error: string };
 
 /**
- * Orders one image and stores it. The request is on disk before anything is sent, and the image before it counts as there.
- * An image that is paid already is only fetched.
+ * Orders one image and stores it, or draws it here. The request is on disk before anything is sent, and the image before it
+ * counts as there. An image that is paid already is only fetched.
  */
 export async function generateSlotImage(
   plan: ConnectorPlan,
@@ -53,6 +54,7 @@ export async function generateSlotImage(
   request: ProductionRequest,
   connector: Connector,
 ): Promise<Made> {
+  if (isDrawnHere(slot.production)) return drawSlotImage(plan, slot, request, connector);
   const { plans, provider } = connector;
   if (slot.state === 'submitting') throw refuse('该次生成结果未知，需先在服务商核对；不会自动重试');
   // What is paid already is asked for in the same words, whatever prompts are like today.
@@ -92,6 +94,11 @@ async function restoreImage(
   request: ProductionRequest,
   connector: Connector,
 ): Promise<void> {
+  if (isDrawnHere(slot.production)) {
+    const drawn = await drawSlotImage(plan, slot, request, connector);
+    if (drawn.state !== 'made') throw refuse(drawn.error);
+    return;
+  }
   if (slot.replacement) throw refuse('它是另外制作后替换进来的');
   const order = orderFor(plan, slot as AttemptedSlot, request.input);
   const result = await connector.provider.generate({ ...order, query_only: true });
@@ -205,16 +212,6 @@ async function keep(
     error: undefined,
   });
   return { state: 'made' };
-}
-
-/** Where an image is delivered, below the output directory. */
-export function pathOf({ id }: Pick<ConnectorSlot, 'id'>): string {
-  return `connector/${fileName(id)}.png`;
-}
-
-/** The id of an image names its file. That of a SKU can come from anywhere. */
-export function fileName(slot_id: string): string {
-  return /^[\w-]{1,100}$/.test(slot_id) ? slot_id : textDigest(slot_id).slice(0, 40);
 }
 
 /** The engine's code says what has become of the request. After any other error, the same request can be made again. */

@@ -192,7 +192,7 @@ test('an image that the seller sends back is made again, and one whose file is g
   const next = await suites.plan(await order());
   assert.deepEqual([next.remaining, next.paid_images, next.next_run.paid], [0, 0, [0, 0]]);
   assert.equal((await finish(suites, next)).state, 'ready');
-  assert.match(questions.at(-1)?.detail ?? '', /不再付费做图.*共 1 次/s);
+  assert.match(questions.at(-1)?.detail ?? '', /不付费做图.*共 1 次/s);
   assert.equal(images.requests.images.length, 6);
 });
 

@@ -161,8 +161,9 @@ export function create(options: ConnectorOptions): ImageConnector {
     const { plans } = connector;
     const { plan_id, id, request_id, diagnostics_only }: Partial<Record<string, unknown>> = question;
     if (diagnostics_only === true) {
-      if (plan_id !== undefined) return diagnosticsView(plans.read(plan_id));
-      return (id === undefined ? plans.readAll() : plans.ofJob(String(id))).map(diagnosticsView);
+      const all = id === undefined ? plans.readAll() : plans.ofJob(String(id));
+      if (plan_id !== undefined) return diagnosticsView(plans.read(plan_id), all);
+      return all.map(plan => diagnosticsView(plan, all));
     }
     if (request_id !== undefined) return sourceImageDiagnostics(String(id), String(request_id), connector);
     if (plan_id !== undefined) return view(connector, plan_id);

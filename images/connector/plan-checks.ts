@@ -9,7 +9,8 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { validateCounts, validateSlot } from '../design/sop-image-director/index.ts';
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
 import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
-import { type ConnectorPlan, type ConnectorSlot, plannedImage } from './plan-record.ts';
+import { type ConnectorPlan, plannedImage } from './plan-record.ts';
+import { requireSuite, templateIssue } from './template-plan.ts';
 
 /** What an image is for, as it was designed. */
 export type SlotBinding = Record<
@@ -44,8 +45,8 @@ export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
 export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): PlanIssue[] {
-  const { state, slots, count_contract, design_qa_version } = plan;
-  if (state === 'accepted') return [];
+  const { v2, state, slots, count_contract, design_qa_version } = plan;
+  if (!v2 || state === 'accepted') return [];
   const unbound = slots.flatMap((slot): PlanIssue | [] => {
     const binding = slotBinding(slot);
     const missing_fields = (['role', 'image_type'] as const).filter(key => UNFILLED.test(binding[key] ?? ''));
@@ -75,10 +76,11 @@ export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): Plan
 }
 
 /** The images that the seller has to do something for first. */
-export function planInputIssues({ slots }: { slots: readonly Omit<ConnectorSlot, 'state'>[] }): PlanIssue[] {
-  return slots
-    .filter(({ needs_input }) => needs_input)
-    .map(slot => ({ ...needsInput(slot), slot_id: slot.id }));
+export function planInputIssues({ slots, v2 }: ConnectorPlan, input: ProductionInput): PlanIssue[] {
+  return slots.flatMap((slot): PlanIssue | [] => {
+    const issue = v2 ? slot.needs_input && needsInput(slot) : templateIssue(plannedImage(slot), input);
+    return issue ? { sku_id: slot.sku_ids[0] ?? '', ...issue, slot_id: slot.id } : [];
+  });
 }
 
 export function needsInput({
@@ -95,6 +97,10 @@ export function needsInput({
 
 /** Fails when an image isn't the one any more that was ordered. */
 export function validateFrozenPlan(plan: ConnectorPlan, input: ProductionInput): void {
+  if (!plan.v2) {
+    if (input.image_content_version === 2) requireSuite(input);
+    return;
+  }
   const issues = v2PlanIssues(plan, input);
   if (issues.length > 0) throw refuse(issues.map(({ reason }) => reason).join('；'));
   const context = { facts: input.facts, skus: input.form?.skus, sources: sourceImages(input) };

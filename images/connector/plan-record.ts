@@ -1,3 +1,4 @@
+import { isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
 import type {
   ConnectorAttempt,
   ExtraRetryAuthorization,
@@ -70,6 +71,7 @@ export interface ConnectorPlan extends Pick<ProductionInput, 'visual_dna' | 'sty
   settled?: Settled;
   /** Noted before the images are delivered. The plan is accepted when the product has them. */
   receipt?: PlanReceipt;
+  /** As they were decided. `extraRetries` says what has become of them. */
   extra_retry_authorizations?: ExtraRetryAuthorization[];
   local_replacements?: StoredReplacement[];
 }
@@ -131,6 +133,12 @@ export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
 /** Whether the image itself has passed. The seller may have found another fault since. */
 export function hasPassed({ asset, review }: ConnectorSlot): boolean {
   return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);
+}
+
+/** Whether a run makes another image in the place of one that has failed. */
+export function canBeMadeAgain(slot: ConnectorSlot): boolean {
+  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

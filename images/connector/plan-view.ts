@@ -11,6 +11,7 @@ import type {
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
+import { extraRetries } from './extra-retry.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
 import { labelOf, slotBinding, v2PlanIssues } from './plan-checks.ts';
 import {
@@ -67,7 +68,7 @@ export async function planView(
     unsettled: unsettledCall(plan),
     settled: plan.settled ?? null,
     receipt: plan.state === 'accepted' ? (plan.receipt ?? null) : null,
-    ...(plan.extra_retry_authorizations && { extra_retry_authorizations: plan.extra_retry_authorizations }),
+    ...(plan.extra_retry_authorizations && { extra_retry_authorizations: extraRetries(plan) }),
     ...(plan.local_replacements && {
       local_replacements: plan.local_replacements.map(({ old_slot: _old, ...replacement }) => replacement),
     }),
@@ -148,12 +149,15 @@ async function slotView(
   };
 }
 
-/** The requests of a plan that gave no image. */
-export function diagnosticsView(plan: ConnectorPlan): DiagnosticsView {
+/** The requests of a plan that gave no image. `all` are the plans: what a later one has taken over is told there. */
+export function diagnosticsView(plan: ConnectorPlan, all: readonly ConnectorPlan[]): DiagnosticsView {
   const { id: plan_id, job_id, request_id, profile, slots, state } = plan;
   const subject = { plan_id, job_id, request_id, plan_label: profile.name || plan_id };
+  const later = all.slice(all.findIndex(({ id }) => id === plan_id) + 1).flatMap(({ slots }) => slots);
+  const taken = new Set(later.map(({ reused_from }) => reused_from?.attempt_id));
   const diagnostics = slots
     .filter(slot => !slot.asset && (isUnanswered(slot) || slot.state === 'rejected'))
+    .filter(({ attempt }) => !attempt || !taken.has(attempt.id))
     .map((slot): DiagnosticsEntry => ({ ...subject, ...diagnosticOf(slot) }));
   return {
     ...subject,
@@ -179,11 +183,15 @@ function diagnosticOf(
   return {
     ...subject,
     diagnostic_status: 'not_recorded',
-    diagnostic_note: '没有图片服务的答复记录',
+    diagnostic_note: '该历史尝试未持久化去敏Provider诊断，系统不会补推原始错误',
     provider_diagnostic: {
       result_state: state === 'rejected' ? 'rejected' : 'unknown',
       http_status: slot.http_status ?? null,
       provider_request_id: slot.provider_request_id ?? '',
+      provider_code: null,
+      provider_message: null,
+      category_label: '历史诊断未记录',
+      next_action: '只能核对已有请求编号和HTTP状态，不补造原始错误',
     },
     exportable: false,
   };

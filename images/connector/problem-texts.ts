@@ -1,5 +1,5 @@
-import { isLost, isReplaced } from '../../contract/image-costs.ts';
-import { MOST_RETRIES, type Unsettled } from '../../contract/image-production.ts';
+import { isDrawnHere, isLost, isReplaced } from '../../contract/image-costs.ts';
+import type { Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
@@ -50,10 +50,17 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
-  const [replaced, made] = [true, false].map(is => failed.filter(slot => isReplaced(slot) === is));
+  const replaced = failed.filter(isReplaced);
+  const drawn = failed.filter(({ production }) => isDrawnHere(production));
+  const painted = failed.filter(slot => !replaced.includes(slot) && !drawn.includes(slot));
   const reasons = [
-    made?.length && `第 ${numbersOf(made, slots)} 张重做 ${MOST_RETRIES} 次后仍没有通过检查`,
-    replaced?.length && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
+    ...[...Map.groupBy(painted, ({ quality_retries = 0 }) => quality_retries)].map(
+      ([times, same]) =>
+        `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
+    ),
+    drawn.length > 0 &&
+      `第 ${numbersOf(drawn, slots)} 张没有通过检查。它们由本机绘制，再做也一样，请在方案里换照片或改文字`,
+    replaced.length > 0 && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

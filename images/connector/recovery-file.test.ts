@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
+import type {
+  ConnectorPlanView,
+  ConnectorSlotView,
+  DiagnosticsView,
+} from '../../contract/image-production.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 
 test('an answer that a person brings is the picture of exactly its own request, also in the next order', async t => {
@@ -51,6 +55,15 @@ test('an answer that a person brings is the picture of exactly its own request, 
   await act('save', { data: { name: '另一个名称' } });
   plan = await suites.plan(await order());
   assert.equal(plan.slots[0]?.reused_from?.plan_id, plan_id);
+  // One request is told once.
+  const told = (await suites.status({ diagnostics_only: true })) as DiagnosticsView[];
+  assert.deepEqual(
+    told.flatMap(({ diagnostics }) =>
+      diagnostics.map(entry => [entry.plan_id, entry.slot_id, entry.exportable]),
+    ),
+    [[plan.id, choice.slot_id, true]],
+  );
+
   const found = (await bring()) as ConnectorPlanView;
   assert.deepEqual([found.state, found.slots[0]?.state, found.next_run.images], ['paused', 'received', 4]);
   plan = await finish(suites, found);

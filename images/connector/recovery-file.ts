@@ -7,7 +7,7 @@ import type { Question } from '../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { fileName } from './generate-image.ts';
+import { fileName } from './image-files.ts';
 import { labelOf } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { callText } from './problem-texts.ts';
@@ -69,7 +69,7 @@ export async function exportRecovery(
 }
 
 /**
- * Takes the answer that the seller has got from the service's people for a lost request. Nothing is sent, and the next run
+ * Takes the answer that the seller has got from the service's people for a lost request. It costs nothing, and the next run
  * finishes the image. Null when the seller has chosen no file, or isn't sure.
  */
 export async function recoverResponse(
@@ -133,12 +133,13 @@ async function readRecord(path: string, identity: Pick<RecoveryRecord, (typeof I
 }
 
 function questionAbout({ profile, slots }: ConnectorPlan, slot: CalledSlot, evidence: string): Question {
-  const { id: call_id, at } = slot.attempt;
+  const { provider_request_id = '', attempt } = slot;
+  const { id: call_id, at } = attempt;
   return {
     title: '确认服务商查询结果',
     message: `${profile.name} · ${labelOf(slot)}`,
     detail: [
-      callText({ call_id, at, provider_request_id: slot.provider_request_id ?? '' }, slot, slots),
+      `导入的响应确实属于这次请求？\n${callText({ call_id, at, provider_request_id }, slot, slots)}`,
       `匹配依据：${evidence.replaceAll(/\s+/g, ' ')}`,
       '确认后，继续做图时会用这份响应里的图片，不会重新生成，也不再付费。',
     ].join('\n\n'),

@@ -11,7 +11,7 @@ export async function checkReferences(
 ): Promise<ResultOf<'sop.image_reference_check'>> {
   const order = await findOrder(connector, plan);
   if (!order) throw refuse('商品已经没有这次做图的记录');
-  const issues = planInputIssues(plan);
+  const issues = planInputIssues(plan, order.request.input);
   return {
     plan_id: plan.id,
     accepted_plan_unchanged: plan.state === 'accepted',

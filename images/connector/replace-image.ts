@@ -12,7 +12,7 @@ import { insideFolder, partBelow, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireProducer } from './create-plan.ts';
-import { fileName } from './generate-image.ts';
+import { fileName } from './image-files.ts';
 import { validateFrozenPlan } from './plan-checks.ts';
 import {
   type ConnectorPlan,

@@ -1,5 +1,5 @@
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
-import { fileName, ORIGINALS } from './generate-image.ts';
+import { fileName, ORIGINALS } from './image-files.ts';
 import type { ConnectorSlot, MadeSlot } from './plan-record.ts';
 import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 

@@ -1,5 +1,6 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import { LONGEST_REASON, MOST_RETRIES, type RejectedSlot } from '../../contract/image-production.ts';
+import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
+import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
@@ -7,6 +8,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
+import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
 import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
 import {
@@ -32,7 +34,6 @@ export interface Approval {
 
 /** What can be sent with a run, but isn't possible yet. */
 const LATER: Record<string, string> = {
-  extra_retry: '再做一次',
   provider_ai_label: '服务商的AI标识',
   provider_label_positions: '服务商的AI标识',
 };
@@ -46,33 +47,40 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
       throw refuse(`${feature}${NOT_OPEN_YET}`, 503);
   const shown = plans.read(wish.plan_id);
   requireShown(wish, shown);
-  if (shown.state === 'accepted') return { plan: shown, begins: false };
+  const retry = readExtraRetry(wish);
+  const isKnown = retry && isCarriedOut(retry, shown, plans.readAll());
+  if (isKnown || shown.state === 'accepted') return { plan: shown, begins: false };
   const order = await findOrder(connector, shown);
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
   // Earlier plans may have finished some since this one was made.
   const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
+  const agreed = retry ? withExtraTry(plan, retry) : plan;
   const ids = rejected.map(({ id }) => id);
-  const { paid, checks } = expectedCosts(plan, ids);
+  const { paid, checks } = expectedCosts(agreed, ids);
   if (paid[1] + checks[1] === 0) return { plan, begins: false };
 
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
-  const priced = { ...plan, cost_notice: costNotice(channel) };
+  const priced = { ...agreed, cost_notice: costNotice(channel) };
   const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
   if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();
-  const started = await plans.change(plan.id, ({ slots }) => ({
-    state: 'working',
-    approved_at: at,
-    error: undefined,
-    pause_requested: undefined,
-    slots: slots.map(slot => agreedTo(slot, rejected, at)),
-  }));
+  const started = await plans.change(plan.id, current => {
+    const agreed = retry ? withExtraTry(current, retry) : current;
+    return {
+      ...agreed,
+      state: 'working',
+      approved_at: at,
+      error: undefined,
+      pause_requested: undefined,
+      slots: agreed.slots.map(slot => agreedTo(slot, rejected, at)),
+    };
+  });
   return { plan: started, begins: true };
 }
 
@@ -88,12 +96,16 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   requireShown(wish, plan);
   const { request } = await checkExecutionPreconditions(connector, plan);
   requireProducer(request, plan.producer);
-  checkProfileDrift(plan, await channels.list());
-  const [issue] = planInputIssues(plan);
+  if (plan.slots.some(({ production }) => isPaidFor(production)))
+    checkProfileDrift(plan, await channels.list());
+  const [issue] = planInputIssues(plan, request.input);
   if (issue) throw refuse(issue.reason);
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
-  return checkRejected(wish.rejected_slots, plan, request, connector);
+  if (wish.extra_retry) requireLastResort(wish.extra_retry, plan);
+  else if (plan.state === 'manual_review')
+    throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
+  return checkRejected(wish, plan, request, connector);
 }
 
 function isGiven(value: unknown): boolean {
@@ -104,8 +116,6 @@ function isGiven(value: unknown): boolean {
 function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   if (hasOpenEnds(plan))
     throw refuse('有图片的结果未知，可能已经扣费。核对之前不会重发，也不会继续制作其他图片');
-  if (plan.state === 'manual_review')
-    throw refuse('产品一致性质检已达到重试上限，请先人工修正方案并确认新版本');
   const others = all.filter(({ id }) => id !== plan.id);
   const isBegun = (slot: ConnectorSlot) => isPaidHere(slot) && slot.state !== 'rejected';
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
@@ -119,7 +129,7 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
 
 /** Only images that the seller has seen, and that have a try left. */
 async function checkRejected(
-  rejected: unknown,
+  { rejected_slots: rejected, extra_retry }: RunWish,
   plan: ConnectorPlan,
   request: ProductionRequest,
   connector: Connector,
@@ -132,11 +142,13 @@ async function checkRejected(
     const slot = slotOf(plan);
     if (typeof reason !== 'string' || reason.trim() === '' || reason.length > LONGEST_REASON)
       throw refuse(`请填写重做原因，最多 ${LONGEST_REASON} 字`, 400);
+    if (slot && isDrawnHere(slot.production))
+      throw refuse('这张图片由本机绘制，重做也一样。请在方案里换照片或改文字，再重新采用');
     if (slot?.asset) await requireImage(plan, slot, request, connector);
     const isSeen = slotOf(connector.plans.read(plan.id))?.asset?.sha256 === asset_sha256;
     if (!slot || !isSeen) throw refuse('要重做的图片有变化，请核对现在的图片后再重做');
-    if ((slot.quality_retries ?? 0) >= MOST_RETRIES)
-      throw refuse(`这张图片已经重做 ${MOST_RETRIES} 次，再做一次${NOT_OPEN_YET}`, 503);
+    if (!extra_retry && retriesLeft(slot) === 0)
+      throw refuse(`这张图片已经重做 ${slot.quality_retries} 次。要再做一次，请在这张图片里单独确认费用`);
   }
   return wishes;
 }

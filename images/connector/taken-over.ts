@@ -3,7 +3,7 @@ import { isLost } from '../../contract/image-costs.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
-import { fileName, ORIGINALS, pathOf } from './generate-image.ts';
+import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import type { Connector } from './surroundings.ts';

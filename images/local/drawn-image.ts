@@ -51,7 +51,8 @@ export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: 
     if (!(error instanceof DrawingError)) throw error;
     const { message } = error;
     const { reason = 'render_failed', ...details } = error.details ?? {};
-    throw new NeedsReviewError(messages[String(reason)] ?? message, String(reason), { message, ...details });
+    const known = messages[String(reason)];
+    throw new NeedsReviewError(known ?? message, String(reason), known ? { message, ...details } : details);
   }
 }
 

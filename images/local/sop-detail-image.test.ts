@@ -9,6 +9,7 @@ import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract
 import { testDesktop } from '../../platform/desktop/test-desktop.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { buildDetailPlan } from '../design/sop-detail-template/index.ts';
+import { build } from '../design/sop-image-content-v2/index.ts';
 import { type DetailInput, renderDetail } from './sop-detail-image.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vendara-'));
@@ -145,6 +146,41 @@ test('each kind can be read on a phone and shows the product as its store wants 
     }),
   );
   await Promise.all(images);
+});
+
+test('an image is drawn from the photos that its plan names', async () => {
+  const { data } = await lamp();
+  const [style, other] = [
+    await photo('style', 'style_reference', [800, 800]),
+    await photo('other', 'product_side', [400, 400]),
+  ];
+  const region = [0.25, 0.25, 0.5, 0.5] as const;
+  const facts = data.facts.map(known =>
+    known.field === '商品细节' ? { ...known, structured: { asset_id: 'close', region: [...region] } } : known,
+  ) as ImageFact[];
+  const domain = { asset_ids: ['style'], primary_asset_id: 'style' };
+  const none = { asset_ids: [], primary_asset_id: null };
+  const context = {
+    ...data,
+    facts,
+    sources: [...data.sources, style, other],
+    style_references: { hero: none, detail: domain, sku: none },
+  };
+  const { images } = build(context);
+  const recipeOf = (type: DetailType) =>
+    images.find(image => image.detail_type === type)?.recipe ?? assert.fail(type);
+  const closeUp = await renderDetail({ ...context, draw, recipe: recipeOf('D4') });
+  assert.partialDeepStrictEqual(closeUp.analysis, {
+    detail_asset_id: 'close',
+    source_sha256: data.sources[1]?.sha256,
+    style_asset_id: 'style',
+  });
+  const chosen = await renderDetail({
+    ...context,
+    draw,
+    recipe: { ...recipeOf('D3'), primary_asset_id: 'other' },
+  });
+  assert.equal(chosen.analysis.source_sha256, other.sha256);
 });
 
 test('says what has to change when there is too little room', async () => {

@@ -36,13 +36,13 @@ export async function renderDetail(input: DetailInput): Promise<DrawnImage> {
 
   const find = (id?: string | null) => sources.find(({ asset_id }) => asset_id === id);
   const primary = find(recipe.primary_asset_id);
-  const closeUp = detail_type === 'D4' && recipe.detail_asset_id ? find(recipe.detail_asset_id) : undefined;
+  const closeUp = detail_type === 'D4' ? find(recipe.detail_asset_id) : undefined;
+  const shown = closeUp ?? primary;
   const { primary_asset_id, asset_ids = [] } = style_references?.detail ?? {};
   const model = recipe.content_version === 2 ? find(primary_asset_id ?? asset_ids[0]) : undefined;
-  const shown = detail_type === 'D4' && recipe.detail_asset_id ? closeUp : primary;
   const [photo, colors, behind] = await Promise.all([
-    readPhoto(shown, recipe.detail_asset_id ?? recipe.primary_asset_id),
-    readPhoto(model ?? primary, recipe.primary_asset_id),
+    readPhoto(shown),
+    readPhoto(model ?? mainPhoto(sources) ?? primary),
     readBackground(recipe, background),
   ]);
 
@@ -117,13 +117,21 @@ function orderedImage(recipe: SlotRecipe, sources: PlanningSource[]): ImageSlot 
   };
 }
 
-async function readPhoto(source: PlanningSource | undefined, source_id?: string | null): Promise<Buffer> {
-  if (!source?.path) throw needsReview('source_missing', '这张图用的照片已不在素材里', { source_id });
-  const { path, sha256, name } = source;
+/** All images have their colours from the same photo, also when the seller has chosen another one for some of them. */
+function mainPhoto(sources: PlanningSource[]): PlanningSource | undefined {
+  return (
+    sources.find(({ planning_primary }) => planning_primary) ??
+    sources.find(({ role }) => role === 'product_primary')
+  );
+}
+
+async function readPhoto(source: PlanningSource | undefined): Promise<Buffer> {
+  if (!source?.path) throw needsReview('source_missing', '这张图用的照片已不在素材里');
+  const { asset_id, path, sha256, name } = source;
   const bytes = await readUnchanged(path, sha256);
   if (bytes) return bytes;
   throw needsReview('source_sha_mismatch', `照片“${name}”已更换或被删除，请重新选择照片`, {
-    source_id,
+    source_id: asset_id,
     expected: sha256,
     actual: await currentDigest(path),
   });

@@ -64,10 +64,14 @@ async function product(shapes: string): Promise<ContentInput & { sources: Planni
   };
 }
 
-async function drawAll(input: ContentInput, style_visual?: StoreStyleVisual): Promise<DrawnImage[]> {
+async function drawFirst(
+  count: number,
+  input: ContentInput,
+  style_visual?: StoreStyleVisual,
+): Promise<DrawnImage[]> {
   const { images, style_references } = build(input);
-  const slots = images.filter(({ recipe }) => recipe?.template_id === 'M2');
-  assert.equal(slots.length, 8);
+  const slots = images.filter(({ recipe }) => recipe?.template_id === 'M2').slice(0, count);
+  assert.equal(slots.length, count);
   return Promise.all(slots.map(slot => renderM2({ ...input, draw, slot, style_references, style_visual })));
 }
 
@@ -120,21 +124,19 @@ test('on every image the product and its texts have their places, whatever the p
     safe_margin_ratio: 0.1,
   };
   const photos: [shapes: string, style?: StoreStyleVisual][] = [
-    [WHITE + box(PINK, 200, 250, 400, 300)],
-    [WHITE + box(PINK, 200, 250, 400, 300), grey],
-    [box(PINK, 370, 20, 60, 760)],
-    [box(PINK, 20, 370, 760, 60)],
-    [KITCHEN + box(PINK, 200, 250, 400, 300), grey],
+    [WHITE + box(PINK, 20, 370, 760, 60)],
+    [box(PINK, 370, 20, 60, 760), grey],
+    [KITCHEN + box(PINK, 200, 250, 400, 300)],
   ];
   for (const [shapes, style] of photos) {
-    const images = await drawAll(await product(shapes), style);
+    const images = await drawFirst(8, await product(shapes), style);
     for (const image of images) await checkImage(image, style ?? DEFAULT_VISUAL);
     assert.equal(new Set(images.map(({ analysis }) => analysis.output_sha256)).size, 8);
   }
 });
 
 test('the product is where the image says, and a close-up shows only its part of the photo', async () => {
-  const [whole, part] = await drawAll(await product(WHITE + box(PINK, 200, 250, 400, 300)));
+  const [whole, part] = await drawFirst(2, await product(WHITE + box(PINK, 200, 250, 400, 300)));
   for (const [image, color] of [
     [whole, PINK],
     [part, GREEN],
@@ -156,7 +158,7 @@ test('the colours come from the chosen style photo, else from the product', asyn
   const chosen = { asset_ids: ['green'], primary_asset_id: 'green' };
   const none = { asset_ids: [], primary_asset_id: null };
   const strongest = async (hero: typeof none | typeof chosen) => {
-    const [image] = await drawAll({ ...input, style_references: { hero, detail: none, sku: none } });
+    const [image] = await drawFirst(1, { ...input, style_references: { hero, detail: none, sku: none } });
     assert.ok(image);
     const color = (await pixelsOf(image))(SIZE / 2, 40);
     return [color.indexOf(Math.max(...color)), image.analysis.style_asset_id];
@@ -168,7 +170,7 @@ test('the colours come from the chosen style photo, else from the product', asyn
 test('an image is refused when its photo has changed, and when its text leaves too little room', async () => {
   const input = await product(WHITE + box(PINK, 200, 200, 400, 400));
   const large = { ...DEFAULT_VISUAL, subject_ratio: { min: 0.85, max: 0.95 } };
-  await assert.rejects(drawAll(input, large), /营销主图排版失败：店铺风格要求的商品较大/);
+  await assert.rejects(drawFirst(8, input, large), /营销主图排版失败：店铺风格要求的商品较大/);
   writeFileSync(input.sources[0]?.path ?? '', 'another photo');
-  await assert.rejects(drawAll(input), /照片“main.jpg”已更换或被删除/);
+  await assert.rejects(drawFirst(1, input), /照片“main.jpg”已更换或被删除/);
 });

@@ -5,6 +5,8 @@ import { answerRequests } from './network-requests.ts';
 import type { Session } from './pipe.ts';
 
 const TIME_LIMIT_MS = 15_000;
+/** Of an argument, in characters. */
+const PART = 1_000_000;
 
 const PNG_ADDRESS = 'data:image/png;base64,';
 /** Where a PNG file has its width and its height. */
@@ -43,10 +45,11 @@ async function drawOn(session: Session, drawing: Drawing): Promise<Drawn> {
       mobile: false,
     }),
   ]);
+  await sendArgument(session, argument);
   const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
     expression: `(async () => {
       try {
-        return { drawn: await (${script})(${JSON.stringify(argument)}) };
+        return { drawn: await (${script})(JSON.parse(argument.join(''))) };
       } catch (error) {
         return { failure: error instanceof Error ? error.message : String(error), details: error?.details };
       }
@@ -58,6 +61,16 @@ async function drawOn(session: Session, drawing: Drawing): Promise<Drawn> {
   if (failure !== undefined) throw new DrawingError(`图片绘制失败：${failure}`, details);
   const { picture, ...measures } = drawn ?? {};
   return { picture: readPicture(picture, drawing), measures };
+}
+
+/** Photos are large. In one piece, they would hold up everything else. */
+async function sendArgument(session: Session, argument: unknown): Promise<void> {
+  await session.send('Runtime.evaluate', { expression: 'globalThis.argument = []; 0' });
+  const text = JSON.stringify(argument);
+  for (let start = 0; start < text.length; start += PART) {
+    const part = JSON.stringify(text.slice(start, start + PART));
+    await session.send('Runtime.evaluate', { expression: `argument.push(${part})` });
+  }
 }
 
 function readPicture(address: unknown, { width, height }: Drawing): Buffer {

@@ -56,7 +56,7 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
     const progress = source === 'made' && imageProgress(job);
     if (progress) return { ...section, ...stageOf(progress) };
     if (!photos && source === 'made' && imageOrder(job)?.state === 'stale')
-      return { ...section, step: '商品资料有改动，图片要重新做' };
+      return { ...section, step: '商品资料有改动，图片要更新' };
     const isLater = !photos && image === '未开始' && hasPlan(job) && source === 'made';
     return isLater ? { ...section, later: '采用方案后制作' } : { ...section, step: photos ?? step };
   });

@@ -1,13 +1,16 @@
-import type { PlanReference } from '../../../contract/image-production.ts';
+import type { ImageAsset, PlanReference } from '../../../contract/image-production.ts';
 import type { ImageInProduction } from '../../../contract/image-suite.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
 
 /** Beside the main photo, which is in each group. */
 const MOST_IN_GROUP = 3;
 
-/** The photo of the product that an image was designed from. */
-export function mainPhotoId({ recipe }: Pick<ImageInProduction, 'recipe'>): string | undefined {
-  return recipe?.planning_primary_asset_id;
+/** The photo of the product that an image was designed or drawn from. */
+export function mainPhotoId({
+  recipe,
+  asset,
+}: Pick<ImageInProduction, 'recipe'> & { asset?: Pick<ImageAsset, 'source_asset_id'> }): string | undefined {
+  return recipe?.planning_primary_asset_id ?? asset?.source_asset_id;
 }
 
 /** The photos of the product that an image is compared with, in groups that a model can look at together. */

@@ -14,9 +14,10 @@ import { allowedTexts, plannedDesign, schemaVersion } from './slot-review.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
 
-/** Whether the set has passed as it is now. Then it isn't checked again. */
+/** Whether the set has passed as it is now. Then it isn't checked again. Only designed images have to fit each other. */
 export function isSetReviewed(plan: ConnectorPlan): boolean {
-  const { set_qa, set_qa_attempt } = plan;
+  const { v2, set_qa, set_qa_attempt } = plan;
+  if (!v2) return true;
   return set_qa?.status === 'passed' && set_qa_attempt?.input_digest === questionOf(plan).input_digest;
 }
 

@@ -1,13 +1,17 @@
 import { join } from 'node:path';
+import type { Payload } from '../../../contract/commands/index.ts';
+import { isDrawnHere } from '../../../contract/image-costs.ts';
 import type { ImageDesign } from '../../../contract/image-designs.ts';
 import type { ImageAsset, SlotReview } from '../../../contract/image-production.ts';
 import type { ObservedImage, SlotReviewContext, SlotReviewResult } from '../../../contract/image-reviews.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import type { ProductionRequest } from '../../../contract/orders.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
+import { QUALITY_RULES } from '../../design/sop-detail-template/index.ts';
 import { referencesForSlot } from '../../design/sop-product-anchors.ts';
 import { slotBinding } from '../plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, type MadeSlot, plannedImage } from '../plan-record.ts';
@@ -16,6 +20,8 @@ import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
 import { askOnce, noted, type ReviewRecord } from './journal.ts';
 
+const CARDS_ARE_NO_GIFTS =
+  '下部真实主体每份数量以SKU结构化source_quantity/source_unit/source_specification为准；卡片仅材质/用途示意、非赠品';
 const OBSERVED_QA_SCHEMA_VERSION = 2;
 const CLAIMS_QA_SCHEMA_VERSION = 3;
 
@@ -133,7 +139,7 @@ function contextOf(
     facts: reviewedFacts(input),
     image_plan: {
       id: plan_image_id,
-      v2: true,
+      ...(plan.v2 && { v2: true }),
       ...(slotBinding(slot) as Partial<SlotReviewContext['image_plan']>),
       ...{ kind, copy, scene },
       allowed_text_exact: allowedTexts(slot),
@@ -145,12 +151,39 @@ function contextOf(
       fingerprint: planned?.fingerprint ?? null,
       ...(replacement && { local_marking: markingOf(replacement) }),
       ...(observed_schema_version > 0 && { observed_schema_version }),
+      ...(isDrawnHere(slot.production) && drawnContext(plan, slot)),
     },
     product_anchor_images: photos.map(({ asset_id, role, sku_ids = [] }) => ({ asset_id, role, sku_ids })),
     skus: skus.map(({ id, value1, value2, price, source_quantity, source_unit, source_specification }) => ({
       ...{ id, value1, value2, price, source_quantity, source_unit, source_specification },
     })),
     images: [],
+  };
+}
+
+/** How an image was drawn here. Its texts were written on it letter by letter. */
+function drawnContext(
+  { style_profiles }: ConnectorPlan,
+  { copy, recipe, production: { method }, image_type, asset }: ConnectorSlot,
+): Partial<SlotReviewContext['image_plan']> {
+  const { text_policy = '', presentation } = (asset?.transform ?? {}) as Payload;
+  const { specification } = isRecord(presentation) ? presentation : {};
+  const { detail_type, cards } = recipe ?? {};
+  return {
+    copy: typeof specification === 'string' ? specification : copy,
+    source_plan_copy: copy,
+    local_processing: { method, text_policy: String(text_policy) },
+    ...(style_profiles && { store_style: style_profiles[0]?.visual }),
+    ...(image_type === 'typed_detail' && {
+      detail_template: {
+        ...{ detail_type, recipe },
+        quality_rules: detail_type ? QUALITY_RULES[detail_type] : '',
+        background_is_not_product: true,
+      },
+    }),
+    ...(method === 'local_t1_template' && {
+      template: { template_id: 'T1', recipe_version: 1, cards, sales_statement: CARDS_ARE_NO_GIFTS },
+    }),
   };
 }
 

@@ -16,7 +16,9 @@ export default function colorTools() {
   const STEP = 15;
   /** Less colour than this is grey to the eye. */
   const GREY = 0.03;
-  /** Grey products get a cool grey, which looks chosen. */
+  /** A picture of greys has a tint from here on. Its design then gets a grey of this tint, which has more colour. */
+  const TINT = { from: 0.008, chroma: 0.045 };
+  /** Others get a cool grey, which looks chosen. */
   const COOL = { hue: 255, chroma: 0.025 };
   /** Dark orange is a muddy brown. */
   const ORANGE = { from: 45, to: 100 };
@@ -50,12 +52,16 @@ export default function colorTools() {
     const { data } = pen.getImageData(0, 0, SAMPLE, SAMPLE);
     const groups = Array.from({ length: 360 / STEP }, () => ({ weight: 0, hue: 0, chroma: 0 }));
     let opaque = 0;
+    const tint = { x: 0, y: 0 };
     for (let place = 0; place < data.length; place += 4) {
       const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(place, place + 4);
       const { hue, chroma } = hueOf(red, green, blue);
       const group = groups[Math.floor(hue / STEP) % groups.length];
-      if (alpha >= 128) opaque += 1;
-      if (alpha < 128 || chroma < GREY || !group) continue;
+      if (alpha < 128) continue;
+      opaque += 1;
+      tint.x += chroma * Math.cos((hue * Math.PI) / 180);
+      tint.y += chroma * Math.sin((hue * Math.PI) / 180);
+      if (chroma < GREY || !group) continue;
       group.weight += chroma;
       group.hue += hue * chroma;
       group.chroma += chroma * chroma;
@@ -69,7 +75,10 @@ export default function colorTools() {
         chroma: Math.min(0.11, Math.max(0.05, chroma / weight)),
       }));
     const [main] = found;
-    if (!main) return [];
+    if (!main) {
+      const { hue, chroma } = polar(tint.x / opaque, tint.y / opaque);
+      return chroma > TINT.from ? [{ hue, chroma: TINT.chroma }] : [];
+    }
     const apart = ({ hue }: typeof COOL) => Math.abs(((hue - main.hue + 540) % 360) - 180);
     return [main, ...found.filter(hue => apart(hue) > 45)];
   }
@@ -85,6 +94,10 @@ export default function colorTools() {
     const s = Math.cbrt(0.0883 * r + 0.2817 * g + 0.63 * b);
     const redness = 1.978 * l - 2.4286 * m + 0.4506 * s;
     const yellowness = 0.0259 * l + 0.7828 * m - 0.8087 * s;
+    return polar(redness, yellowness);
+  }
+
+  function polar(redness: number, yellowness: number): typeof COOL {
     const degrees = (Math.atan2(yellowness, redness) * 180) / Math.PI;
     return { hue: (degrees + 360) % 360, chroma: Math.hypot(redness, yellowness) };
   }

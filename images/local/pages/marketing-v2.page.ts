@@ -49,7 +49,7 @@ export default async function drawMarketing(
   { photo, crop, colors, style, number, title, body }: MarketingDrawing,
   tools: PictureTools & SubjectTools & TextTools & ColorTools,
 ) {
-  const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
+  const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, paletteOf } = tools;
   const SIZE = 1024;
   /** What is left of the background around the coloured ground. */
   const EDGE = 24;
@@ -87,9 +87,6 @@ export default async function drawMarketing(
   ] as const;
   /** The first room is only for products that are as wide as this then: they are low, and leave much free. */
   const WIDE = 0.8;
-  /** A longer body begins with a large clause, if it has one of a few words. The rest is for those who look closer. */
-  const LONG = 28;
-  const FIRST_CLAUSE = /^([^，。；！]{2,14}[，。；！])\s*(.+)$/su;
 
   const look = LOOKS[(number - 1) % LOOKS.length] as Look;
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
@@ -153,13 +150,9 @@ export default async function drawMarketing(
     const name =
       fitText(pen, title, { width, height: 84, sizes: [40, 28], leading: 1.3 }) ??
       fitText(pen, title, { width, height: 240, sizes: [28, 22], leading: 1.3 });
-    const [, first, rest] = (body.length > LONG && FIRST_CLAUSE.exec(body)) || [body, body];
+    const [first = body, rest] = firstClause(body) ?? [];
     const large = { width, height: room, sizes: [200, smallest], weight: 700, leading: 1.25 } as const;
-    const claim = fitText(
-      pen,
-      first ?? body,
-      rest ? { ...large, sizes: [84, Math.max(smallest, 56)] } : large,
-    );
+    const claim = fitText(pen, first, rest ? { ...large, sizes: [84, Math.max(smallest, 56)] } : large);
     if (!name || !claim) return undefined;
     const lines = [
       { text: name, y: 0, isQuiet: true },
@@ -186,9 +179,9 @@ export default async function drawMarketing(
 
   function placeBelow(textEnd: number): Rect {
     const frame = windowBelow(textEnd);
-    const free = isFramed ? 0 : FRAME;
-    const top = frame.y + (isFramed || isTile ? free : PADDING);
-    const margin = Math.max(frame.x + (isTile ? free : 0), Math.ceil(style.safe_margin_ratio * SIZE));
+    const [above, around] = isFramed ? [0, 0] : isTile ? [FRAME, FRAME] : [PADDING, 0];
+    const top = frame.y + above;
+    const margin = Math.max(frame.x + around, Math.ceil(style.safe_margin_ratio * SIZE));
     const room = { width: SIZE - 2 * margin, height: SIZE - margin - top };
     const { width, height } = product;
     const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);

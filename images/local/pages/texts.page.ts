@@ -37,6 +37,8 @@ export default function textTools() {
   /** None ends with these, nor with a number whose unit follows. */
   const OPENING = /[\p{Ps}\p{Pi}\p{Sc}×第]\s*$/u;
   const NUMBER = /\d\s*$/;
+  /** Of a step in a list, such as "2. " */
+  const STEP = /^(\d{1,2}[.、)）]|[①-⑳])\s*$/u;
   const UNIT = /^(\s+$|[\p{L}㎡])/u;
   /** Between Latin letters and digits these are part of a word, as in "Type-C". */
   const INSIDE_WORD = /[\w.][-+/.~～·:]$/;
@@ -180,6 +182,7 @@ export default function textTools() {
       /^\s/.test(next) ||
       OPENING.test(last) ||
       OPEN_BRACKET.test(last) ||
+      STEP.test(last) ||
       (NUMBER.test(last) && UNIT.test(next)) ||
       (INSIDE_WORD.test(last) && /^\w/.test(next))
     );

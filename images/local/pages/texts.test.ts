@@ -27,6 +27,7 @@ test('a line ends where a reader would pause, and never inside what belongs toge
     ['每3个月换一次滤芯，2.5L大容量', 280, ['每3个月换', '一次滤芯，', '2.5L大容量']],
     ['《旅行》收纳（大号）可装30件衣服', 320, ['《旅行》收纳', '（大号）可', '装30件衣服']],
     ['售价¥19.9起，“轻”到忘记它。', 320, ['售价¥19.9起，', '“轻”到忘记它。']],
+    ['1.擦净柜底 2.撕膜贴牢 3.通电', 400, ['1.擦净柜底', '2.撕膜贴牢 3.通电']],
     ['第一行\n第二行', 400, ['第一行', '第二行']],
   ];
   for (const [text, width, lines] of texts) assert.deepEqual(fit(text, { width })?.lines, lines);

@@ -56,7 +56,7 @@ export async function takeStep(
   try {
     await take(show);
   } catch (failure) {
-    tell(place, failureOutcome(failure));
+    tell(place, failureOutcome(failure, first === 'accepting' ? '验收图片' : undefined));
   } finally {
     const { text = '' } = state().outcomes[place] ?? {};
     const advice = INTERRUPTED[steps.state()[id] ?? first];

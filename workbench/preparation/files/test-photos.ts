@@ -6,9 +6,11 @@ export const BMP_PHOTO = Buffer.from(
   'base64',
 );
 
-/** A photo for tests, as a page uploads it. Photos with other shades are other files. */
-export async function testPhoto(name: string, { shade = 0, width = 800, height = 800 } = {}) {
+/** A photo for tests, as a page uploads it. Photos with other shades are other files. `paper`: white around the product. */
+export async function testPhoto(name: string, { shade = 0, width = 800, height = 800, paper = 0 } = {}) {
   const image = sharp({ create: { width, height, channels: 3, background: { r: shade, g: 0, b: 0 } } });
+  const border = { top: paper, bottom: paper, left: paper, right: paper, background: '#ffffff' };
+  if (paper > 0) image.extend(border);
   const format = /webp|png/.exec(name.toLowerCase())?.[0] ?? 'jpeg';
   const bytes = await image.toFormat(format as 'jpeg').toBuffer();
   return { name, data: bytes.toString('base64') };

@@ -80,7 +80,7 @@ function Reason({ product, plan, slot }: Pick<Props, 'product' | 'plan' | 'slot'
   const field = useTypedText({
     value: reason,
     send: text => rejectImage(product, slot, text),
-    pauseMs: 400,
+    pauseMs: 150,
     sentence: true,
   });
   return (

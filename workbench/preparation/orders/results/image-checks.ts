@@ -34,7 +34,6 @@ export function readImages(
   preparation: Preparation,
   draft: Pick<ProductDraft, 'form' | 'assets'>,
 ): DeliveredAsset[] {
-  refuseStyled(receipt, input);
   const { assets } = receipt;
   if (!Array.isArray(assets) || assets.length < 1 || assets.length > MOST_IMAGES)
     throw refuse('缺少真实图片成果');
@@ -49,11 +48,6 @@ export function readImages(
   requireSkuImages(images, draft.form, slots);
   requireCertificates(images, preparation, draft);
   return images;
-}
-
-/** Nobody can compare images with the styles of their stores yet. */
-function refuseStyled(receipt: Payload, input: ProductionInput): void {
-  if (input.style_profiles || receipt.style_profiles) throw refuse('按店铺风格制作的图片暂时不能交付', 503);
 }
 
 /** Fails when an image doesn't come from the photos of its order. Without photos, there is nothing to trace it to. */

@@ -11,6 +11,7 @@ import { readDraft, type Services, type Work } from '../../work.ts';
 import { readImages } from './image-checks.ts';
 import { fillFolder, type Material, ownCertificates, placeOf, skuImagesFromMain } from './materials.ts';
 import { requireCurrent, writeResult } from './result.ts';
+import { requireStyles } from './store-styles.ts';
 
 interface Delivered {
   /** The draft with the images. */
@@ -34,6 +35,7 @@ export async function deliverImages(
   const assets = readImages(body, request.input, job.preparation, draft).map(image => {
     return { ...image, material_relative: placeOf(image) };
   });
+  await requireStyles(work, request.input, assets, produced);
   const made = assets.map(image => ({ ...image, source: insideFolder(produced, image.path) }));
   const images = [...made, ...skuImagesFromMain(made, draft), ...ownCertificates(root, draft, assets)];
   await fillFolder(folder, images);

@@ -1,0 +1,170 @@
+import type { ImageAsset } from '../../contract/image-production.ts';
+import type { PlanningSource, SlotRecipe } from '../../contract/image-suite.ts';
+import type { T1Recipe } from '../../contract/marketing-image.ts';
+import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
+import type { StoreStyleVisual } from '../../contract/store-styles.ts';
+import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
+import { insideFolder, replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { NeedsReviewError } from '../design/needs-review.ts';
+import type { Draw, DrawnImage } from '../local/drawn-image.ts';
+import { renderDetail } from '../local/sop-detail-image.ts';
+import { renderT1 } from '../local/sop-marketing-template.ts';
+import { renderM2 } from '../local/sop-marketing-v2.ts';
+import { standardize } from '../local/sop-sku-standardize.ts';
+import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
+import { standardizeHero } from '../local/sop-standard-hero.ts';
+import { inspect } from '../local/sop-store-style-quality.ts';
+import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
+import { type DrawingMethod, drawingContext, heroPhoto, skuPresentation } from './drawn-slots.ts';
+import type { Made } from './generate-image.ts';
+import { pathOf } from './image-files.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
+import type { Connector } from './surroundings.ts';
+
+/** An image that is to be drawn, with all that it may show. */
+interface Subject {
+  slot: ConnectorSlot;
+  input: ProductionInput;
+  draw: Draw;
+  /** How the stores want it. */
+  style_visual?: StoreStyleVisual;
+  output_directory: string;
+}
+
+/** The drawn image, and what its receipt says of it. */
+interface Drawing extends DrawnImage {
+  photo?: PlanningSource;
+  asset?: Partial<ImageAsset>;
+}
+
+const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = {
+  local_sku_standardization: drawSku,
+  local_standard_hero: drawHero,
+  local_t1_template: drawCards,
+  local_marketing_v2: async ({ slot, input, ...subject }) => ({
+    ...(await renderM2({ ...subject, ...drawingContext(input), slot: plannedImage(slot) })),
+    photo: photoOf(slot.recipe, input),
+    asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(slot) },
+  }),
+  local_detail_template: async ({ slot, input, ...subject }) => ({
+    ...(await renderDetail({ ...subject, ...drawingContext(input), recipe: slot.recipe ?? {} })),
+    photo: photoOf(slot.recipe, input),
+    asset: { detail_type: slot.recipe?.detail_type, ...recipeMarks(slot) },
+  }),
+};
+
+/** Draws an image from the product's own photo, and stores it. It costs nothing, so a failed one is drawn again. */
+export async function drawSlotImage(
+  plan: ConnectorPlan,
+  slot: ConnectorSlot,
+  { input, output_directory }: ProductionRequest,
+  { plans, draw }: Connector,
+): Promise<Made> {
+  const source = slot.production.method as DrawingMethod;
+  const style_visual = plan.style_profiles?.[0]?.visual;
+  try {
+    const drawn = await DRAWINGS[source]({ slot, input, draw, style_visual, output_directory });
+    const { bytes, analysis, transform, photo, asset } = drawn;
+    const style_review =
+      style_visual &&
+      (await inspect({
+        ...{ bytes, analysis, method: source, visual: style_visual },
+        profile_digest: writtenDigest(plan.style_profiles),
+      }));
+    if (style_review && !style_review.passed)
+      throw new NeedsReviewError('图片不符合店铺风格，请换一张照片，或修改店铺风格', 'style_mismatch');
+    await replaceFile(insideFolder(output_directory, pathOf(slot)), bytes);
+    const { kind, order, width, height, sku_ids, image_type, recipe } = slot;
+    const made: ImageAsset = {
+      ...{ kind, order, width, height, source, path: pathOf(slot), sha256: bytesDigest(bytes) },
+      ...(sku_ids.length > 0 && { sku_ids }),
+      ...(photo && { source_asset_id: photo.asset_id, source_sha256: photo.sha256 }),
+      ...(image_type && { image_type }),
+      ...(recipe && { recipe }),
+      ...asset,
+      transform: transform as ImageTransform,
+      ...(style_review && { style_review }),
+    };
+    const state = hasPassed({ ...slot, asset: made }) ? 'completed' : 'downloaded';
+    await plans.changeSlot(plan.id, slot.id, { state, asset: made, error: undefined, failure_reasons: [] });
+    return { state: 'made' };
+  } catch (error) {
+    if (!(error instanceof NeedsReviewError)) throw error;
+    const { message, analysis } = error;
+    const failure_reasons = [{ code: analysis.reason, reason: message }];
+    await plans.changeSlot(plan.id, slot.id, { state: 'needs_review', error: message, failure_reasons });
+    return { state: 'failed', error: message, wasted: false };
+  }
+}
+
+async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
+  const { photo, version, presentation } = skuPresentation(plannedImage(slot), input);
+  const { width, height } = slot;
+  const background = subject.style_visual?.background ?? '#ffffff';
+  const bytes = await readPhoto(photo);
+  const drawn = await standardize({ ...subject, bytes, width, height, background, version, presentation });
+  const { asset_ids = [], primary_asset_id } = input.style_references?.sku ?? {};
+  const style_id = primary_asset_id ?? asset_ids[0];
+  const style = drawingContext(input).sources.find(({ asset_id }) => asset_id === style_id);
+  if (!style || input.image_content_version !== 2) return { ...drawn, photo };
+  const styled = await applySkuStyle({
+    ...{ draw: subject.draw, bytes: drawn.bytes, style_bytes: await readPhoto(style) },
+    ...{ style_id: style.asset_id, style_sha256: style.sha256 },
+  });
+  const { style_palette } = styled;
+  return {
+    bytes: styled.bytes,
+    transform: { ...drawn.transform, style_palette_version: 2, style_palette },
+    analysis: { ...drawn.analysis, style_palette },
+    photo,
+  };
+}
+
+async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> {
+  const photo = heroPhoto(plannedImage(slot), input);
+  const { width, height, recipe } = slot;
+  const background =
+    subject.style_visual?.background ?? (recipe?.background as StoreStyleVisual['background']);
+  const bytes = await readPhoto(photo);
+  const drawn = await standardizeHero({
+    ...subject,
+    bytes,
+    width,
+    height,
+    background,
+    version: recipe?.version,
+  });
+  return { ...drawn, photo, asset: { recipe_version: 1 } };
+}
+
+async function drawCards({ slot, input, output_directory, ...subject }: Subject): Promise<Drawing> {
+  const { facts, skus, sources } = drawingContext(input);
+  const own = slot.recipe as unknown as T1Recipe;
+  const { recipe, sources: photos } = await resolveSceneRecipe(own, [], sources, output_directory);
+  const drawn = await renderT1({ ...subject, facts, skus, recipe, sources: photos });
+  const card_sources = recipe.cards.map(({ card_id, asset_id, asset_sha }) => ({
+    card_id,
+    asset_id,
+    asset_sha,
+  }));
+  return {
+    ...drawn,
+    photo: photoOf(slot.recipe, input),
+    asset: { template_id: 'T1', recipe_version: 1, card_sources },
+  };
+}
+
+function photoOf(recipe: SlotRecipe = {}, input: ProductionInput): PlanningSource | undefined {
+  return drawingContext(input).sources.find(({ asset_id }) => asset_id === recipe.primary_asset_id);
+}
+
+function recipeMarks({ recipe, fact_ids }: ConnectorSlot): Partial<ImageAsset> {
+  return { recipe_digest: writtenDigest(recipe), fact_ids };
+}
+
+async function readPhoto({ path, sha256, name }: PlanningSource): Promise<Buffer> {
+  const bytes = await readUnchanged(path, sha256);
+  if (!bytes) throw refuse(`“${name}”已被改动或删除，请到“基础资料”重新添加这张照片`);
+  return bytes;
+}

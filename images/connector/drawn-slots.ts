@@ -1,0 +1,120 @@
+import { factText, skuValues } from '../../contract/fact-texts.ts';
+import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import type { T1Recipe } from '../../contract/marketing-image.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { NeedsReviewError } from '../design/needs-review.ts';
+import { validateDetail } from '../design/sop-detail-template/index.ts';
+import { validateSlot } from '../design/sop-image-content-v2/index.ts';
+import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
+import type { LOCAL_PROTOCOLS } from '../providers/sop-image-capabilities.ts';
+
+/** A way to draw an image here, without a model. */
+export type DrawingMethod = keyof typeof LOCAL_PROTOCOLS;
+
+/** Which template draws an image. Undefined when a model paints it as a whole. */
+export function drawingMethod({ kind, image_type, recipe }: ImageSlot): DrawingMethod | undefined {
+  if (kind === 'sku') return 'local_sku_standardization';
+  if (image_type === 'typed_detail') return 'local_detail_template';
+  if (image_type === 'standard_hero') return 'local_standard_hero';
+  if (image_type !== 'marketing_hero') return undefined;
+  return recipe?.template_id === 'M2' ? 'local_marketing_v2' : 'local_t1_template';
+}
+
+/** What an image that is drawn here is checked against: the product as it was ordered for. */
+export function drawingContext(input: ProductionInput) {
+  const { facts = [], form, selling_points = [], style_references, image_system_version } = input;
+  return {
+    ...{ facts, skus: form?.skus ?? [], selling_points, style_references },
+    sources: sourceImages(input) as PlanningSource[],
+    allow_legacy_d4: image_system_version !== 1,
+  };
+}
+
+/** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
+export function requireDrawable(image: ImageSlot, input: ProductionInput): void {
+  const context = drawingContext(input);
+  const method = drawingMethod(image);
+  if (method === 'local_sku_standardization') skuPresentation(image, input);
+  if (method === 'local_standard_hero') heroPhoto(image, input);
+  if (method === 'local_marketing_v2') validateSlot(image, context);
+  if (method === 'local_detail_template') validateDetail(image, context);
+  if (method === 'local_t1_template') validateSceneCards(image, context);
+  if (method) return;
+  if (input.image_system_version === 1)
+    throw new NeedsReviewError('统一图片计划缺少有效分类型配方，已阻止旧整图AI路径', 'image_recipe_missing');
+  if (input.style_profiles)
+    throw new NeedsReviewError(
+      '店铺风格只用于本机绘制的图片，请为这张图选择模板',
+      'style_local_recipe_required',
+    );
+}
+
+/** Some images want a picture from a model that nobody makes yet. */
+export function refusePaintedParts({ recipe = {} }: ImageSlot): void {
+  if (recipe.template_id === 'T1' && sceneCards(recipe as unknown as T1Recipe).length > 0)
+    throw refuse(`营销主图的AI场景卡片${NOT_OPEN_YET}，请在方案里改用照片，再重新采用`, 503);
+  if (recipe.visual?.mode === 'ai_background')
+    throw refuse(`使用场景图的AI背景${NOT_OPEN_YET}，请在方案里改为本机绘制，再重新采用`, 503);
+}
+
+/** The photo that a standard image shows. */
+export function heroPhoto(image: ImageSlot, input: ProductionInput): PlanningSource {
+  const [photo, ...others] = referencesForSlot(sourceImages(input), image, input).filter(isAnchor);
+  if (!photo || (others.length > 0 && image.reference_ids.length !== 1))
+    throw new NeedsReviewError(
+      '标准主图须使用一张真实产品主图，请重新选择照片',
+      'standard_hero_primary_ambiguous',
+    );
+  return photo;
+}
+
+/** What the image of a SKU shows: its photo, its text, and how many pieces belong to it if more than one photo tells that. */
+export interface SkuPresentation {
+  photo: PlanningSource;
+  version: 3 | 4;
+  presentation: {
+    specification: string;
+    quantity?: number;
+    unit?: string;
+    source_quantity?: number;
+    source_unit?: string;
+  };
+}
+
+export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPresentation {
+  const { sku_ids, copy } = image;
+  const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
+  if (!sku)
+    throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
+  const shown = referencesForSlot(sourceImages(input), image, input).filter(
+    photo => isAnchor(photo) && photo.sku_ids?.includes(sku.id),
+  );
+  const [photo] = shown;
+  if (!photo)
+    throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
+  const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();
+  if (!specification) throw new NeedsReviewError('这个SKU还没有规格文字，请先填写', 'sku_fact_missing');
+
+  const { depicted_quantity: pictured, depicted_unit } = photo;
+  const quantity = Number(sku.source_quantity);
+  const unit = factText(sku.source_unit);
+  // A photo that doesn't say how much it shows is one of the SKU as it is sold.
+  if (!pictured || !Number.isSafeInteger(quantity) || quantity <= pictured || !unit)
+    return { photo, version: 4, presentation: { specification } };
+  if (unit !== depicted_unit)
+    throw new NeedsReviewError(
+      `“${specification}”的单位是${unit}，照片里的是${depicted_unit}，请改成一致的`,
+      'sku_unit_mismatch',
+    );
+  if (quantity % pictured > 0)
+    throw new NeedsReviewError(
+      '目标数量不能整份复用当前源图；请提供数量明确且适合该SKU的素材',
+      'sku_quantity_not_multiple',
+    );
+  const counted = { quantity, unit, source_quantity: pictured, source_unit: depicted_unit };
+  return { photo, version: 3, presentation: { specification, ...counted } };
+}

@@ -1,0 +1,130 @@
+import { skuValues } from '../../contract/fact-texts.ts';
+import type { FailureReason } from '../../contract/image-production.ts';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
+import { type ImageKind, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
+import type { ProductionInput } from '../../contract/orders.ts';
+import { NOT_OPEN_YET } from '../../contract/phrases.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
+import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { NeedsReviewError } from '../design/needs-review.ts';
+import { validateBundle } from '../design/sop-image-content-v2/index.ts';
+import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
+import { drawingMethod, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
+import type { ConnectorSlot } from './plan-record.ts';
+import { promptsFor } from './prompts.ts';
+
+/** What a local program may choose for images that nobody has planned. */
+export interface TemplateWish {
+  /** Photos that show a style. */
+  reference_ids?: string[];
+  detail_count?: number;
+}
+
+const MOST_DETAILS = 15;
+/** What the main images of a product show when nobody has planned them. */
+const USUAL_MAIN_IMAGES = [
+  '产品主体',
+  '主要卖点',
+  '使用场景',
+  '细节特写',
+  '材质做工',
+  '尺寸规格',
+  '功能展示',
+  '包装内容',
+  '卖点组合',
+  '商品信息汇总',
+];
+
+/** How the images of an order are made that weren't designed: most are drawn here, and a model paints the others as a whole. */
+export function templateSlots(
+  input: ProductionInput,
+  profile: ImageProfile,
+  wish: TemplateWish,
+): ConnectorSlot[] {
+  if (profile.protocol === 'jimeng46_cv')
+    throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
+  requirePrimary(sourceImages(input));
+  const images = input.image_plan?.length ? input.image_plan : usualImages(input, wish);
+  for (const image of images) refusePaintedParts(image);
+  if (input.image_content_version === 2) requireSuite(input);
+  const promptOf = promptsFor(input, profile);
+  const counts: Record<ImageKind, number> = { main: 0, detail: 0, sku: 0 };
+  return images.map((image): ConnectorSlot => {
+    const { prompt_bundle: _compact, state: _state, production: _production, ...slot } = image;
+    counts[image.kind] += 1;
+    const method = drawingMethod(image);
+    const issue = templateIssue(image, input);
+    const painted = !method && !issue ? promptOf(image) : undefined;
+    const references = issue ? [] : referencesForSlot(sourceImages(input), image, input);
+    return {
+      ...slot,
+      plan_image_id: image.id,
+      order: counts[image.kind],
+      state: issue ? 'needs_review' : 'queued',
+      failure_reasons: issue ? [issue] : [],
+      production: { method: method ?? 'provider_full_generation' },
+      ...(painted && { prompt_bundle: painted.prompt_bundle }),
+      content_digest: writtenDigest({
+        ...{ method, kind: image.kind, copy: image.copy, scene: image.scene, recipe: image.recipe },
+        ...{ width: image.width, height: image.height, sku_ids: image.sku_ids },
+        references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
+        styles: input.style_profiles?.map(({ visual_digest }) => visual_digest),
+        ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
+      }),
+    };
+  });
+}
+
+/** Why an image can't be made from the product's data. The seller settles it there. */
+export function templateIssue(
+  image: ImageSlot,
+  input: ProductionInput,
+): Pick<FailureReason, 'code' | 'reason'> | undefined {
+  try {
+    requireDrawable(image, input);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    const code = error instanceof NeedsReviewError ? error.analysis.reason : 'image_recipe_invalid';
+    return { code, reason: messageOf(error) };
+  }
+}
+
+/** Fails when the product's data don't give exactly these images any more. */
+export function requireSuite(input: ProductionInput): void {
+  const {
+    image_plan: images,
+    detail_plan,
+    style_references,
+    image_support,
+    facts,
+    form,
+    selling_points,
+  } = input;
+  const bundle = { image_content_version: 2, images, detail_plan, style_references, image_support };
+  const context = { sources: sourceImages(input), facts, skus: form?.skus, selling_points };
+  validateBundle(bundle as Parameters<typeof validateBundle>[0], context);
+}
+
+/** Ten main images, the wanted number of detail images, and one for each SKU. */
+function usualImages(
+  { form }: ProductionInput,
+  { reference_ids = [], detail_count }: TemplateWish,
+): ImageSlot[] {
+  if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
+    throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
+  const image = (kind: ImageKind, order: number, scene: string, sku_ids: string[] = []): ImageSlot => ({
+    ...{ id: `${kind}-${order}`, kind, order, label: scene, scene, sku_ids },
+    ...{ copy: '', fact_ids: [], reference_ids },
+    ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
+  });
+  const details = Array.from({ length: Number(detail_count) }, (_, index) =>
+    image('detail', index + 1, `${KIND_NAMES.detail} ${index + 1}/${detail_count} 张`),
+  );
+  return [
+    ...USUAL_MAIN_IMAGES.map((label, index) => image('main', index + 1, label)),
+    ...details,
+    ...(form?.skus ?? []).map((sku, index) => image('sku', index + 1, skuValues(sku), [sku.id])),
+  ];
+}
