@@ -7,7 +7,7 @@ import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { AcceptanceLine } from './drawn/acceptance-line.tsx';
 import { EarlierImages } from './earlier-images.tsx';
-import { editedDraft } from './edited-draft.ts';
+import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
 import { NoImages } from './no-images.tsx';
 import { Notices } from './notices.tsx';
@@ -36,6 +36,8 @@ function ImageSuite(props: Props) {
   const { state: progress } = production.plan ?? {};
   useEffect(() => {
     if (!progress) return;
+    // An acceptance whose answer was lost has worked after all.
+    if (progress === 'accepted') editor.product.tell(SUITE_PLACE, null);
     void editor.product.read();
     // It is told a moment after the plan has changed.
     const later = setTimeout(() => void editor.product.read(), 1000);
