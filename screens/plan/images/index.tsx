@@ -6,6 +6,7 @@ import { imageOrder, imageSource, plannedImages } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { AcceptanceLine } from './drawn/acceptance-line.tsx';
+import { AiLabels } from './drawn/ai-labels.tsx';
 import { EarlierImages } from './earlier-images.tsx';
 import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
@@ -77,6 +78,7 @@ function ImageSuite(props: Props) {
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} />
       )}
+      {plan && <AiLabels product={editor.product} job={job} plan={plan} follow={read} />}
       {plan?.state === 'ready' && !plan.v2 && isMade && (
         <AcceptanceLine product={editor.product} plan={plan} />
       )}
