@@ -34,6 +34,20 @@ test('images that templates draw cost only their checks, and stand in the listin
     next.slots.flatMap(({ asset, sku_ids }) => (asset ? [] : [sku_ids])),
     [[first?.id]],
   );
+  await finish(suites, next);
+
+  // When the seller only leaves one out, all others are there. Nobody is asked about costs that there aren't.
+  await act('image_workbench', { operation: 'create' });
+  const { images = [] } = (await read()).preparation.operation_plan?.image_draft ?? {};
+  const left = images.findLast(({ kind }) => kind === 'detail');
+  const patch = { images: images.filter(image => image !== left), deleted_images: [left] };
+  const { profile_id } = wish;
+  const { image_request_id: request_id = '' } = await act<{ image_request_id?: string }>('image_workbench', {
+    ...{ operation: 'start', profile_id, patch },
+  });
+  const asked = questions.length;
+  const fewer = await finish(suites, await suites.plan({ ...wish, request_id }));
+  assert.deepEqual([fewer.state, fewer.total, questions.length], ['ready', plan.total - 1, asked]);
 });
 
 test('images follow the style of their stores, and are delivered with the proof of it', async t => {

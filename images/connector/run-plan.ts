@@ -59,14 +59,17 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const agreed = retry ? withExtraTry(plan, retry) : plan;
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(agreed, ids);
-  if (paid[1] + checks[1] === 0) return { plan, begins: false };
+  const costs = paid[1] + checks[1] > 0;
+  // All images were taken over from an earlier plan, or only the end of the last run is missing.
+  const isLeftOpen = plan.state !== 'ready' && plan.slots.every(hasPassed);
+  if (!costs && !isLeftOpen) return { plan, begins: false };
 
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
   const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
-  if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
+  if (costs && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();
