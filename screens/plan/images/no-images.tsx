@@ -4,12 +4,12 @@ import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { plannedImages } from '../image-source.ts';
-import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
+import type { PlannedJob } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { DESIGNED, SUITE_PLACE } from './edited-draft.ts';
+import { planImages, SUITE_PLACE } from './edited-draft.ts';
 import { ImageStep } from './suite-bar.tsx';
 
 interface Props extends SectionProps {
@@ -63,15 +63,4 @@ function textsFor(job: PlannedJob, areOrdered: boolean): { title: string; text: 
         text: '这是旧版图片规划。要调整内容、素材或风格，请创建可编辑图片规划。',
       }
     : { title: '还没有图片规划', text: '图片规划列出每一张图片要表达的内容。创建它不收费。' };
-}
-
-/** Images that templates draw stay so. All others are designed. */
-async function planImages(product: OpenProduct): Promise<void> {
-  const { job } = product.state();
-  const version = job && areAllDrawn(plannedImages(job)) ? {} : DESIGNED;
-  const take = (operation: 'create' | 'generate') =>
-    product.act('sop.preparation_image_workbench', { operation, ...version }, { place: SUITE_PLACE });
-  // Products of local programs may have no plan to begin with.
-  if (!job?.preparation.operation_plan?.image_draft && !(await take('create'))) return;
-  if (!product.state().job?.preparation.operation_plan?.image_draft?.images.length) await take('generate');
 }

@@ -113,7 +113,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
           按原规划做
         </ActionButton>
       )}
-      {!isHandedOver(job) && (
+      {editedDraft(state) && !isHandedOver(job) && (
         <RunButton
           disabled={!state.unsaved.image_draft || step !== undefined}
           disabledReason={step ? STEPS[step] : '图片规划没有改动'}

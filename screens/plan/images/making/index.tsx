@@ -12,7 +12,7 @@ import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { DrawingProblems } from '../drawn/drawing-problems.tsx';
-import { editedDraft, isHandedOver, SUITE_PLACE } from '../edited-draft.ts';
+import { editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-draft.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
@@ -60,10 +60,12 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
   const lacks = lacksText(editedDraft(state));
   const isOutdated = imageOrder(job)?.state === 'stale';
+  const planned = editedDraft(state)?.images ?? [];
   const [timesAsked, askAgain] = useState(0);
-  /** Images that were handed over can only be changed in a new version. */
+  /** A product of a local program may have no plan to change yet, and one that was handed over needs a new version. */
   const openForChanges = async () => {
-    if (isHandedOver(job)) await createVersion(product);
+    if (planned.length === 0) await planImages(product);
+    else if (isHandedOver(job)) await createVersion(product);
     openPlan(true);
   };
   const change = (image: string) => void openForChanges().then(() => choose({ wall: 'planned', id: image }));
@@ -73,9 +75,8 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
     askAgain(timesAsked + 1);
     void openForChanges();
   };
-  const planned = editedDraft(state)?.images;
-  const isPlanned = ({ plan_image_id }: ConnectorSlotView) =>
-    planned?.some(({ id }) => id === plan_image_id) ?? false;
+  const canChange = ({ plan_image_id }: ConnectorSlotView) =>
+    planned.length === 0 || planned.some(({ id }) => id === plan_image_id);
   const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
   return (
     <Card
@@ -128,7 +129,7 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
           <MadeImage
             {...{ product, plan, slot, follow }}
             picture={pictures.get(slot.id)}
-            change={isPlanned(slot) ? () => change(slot.plan_image_id) : undefined}
+            change={canChange(slot) ? () => change(slot.plan_image_id) : undefined}
           />
         )}
       </ImageDrawer>

@@ -1,5 +1,5 @@
 import { categoryNames } from '../../../../contract/drafts.ts';
-import { areDesigned, drawnPurpose } from '../../../../contract/drawn-images.ts';
+import { areDesigned, plainPurpose } from '../../../../contract/drawn-images.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { hasPlan } from '../../generate-plan.ts';
@@ -149,6 +149,6 @@ function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {
 function subject(images: ImageSlot[]): string {
   const [first, ...others] = images;
   if (!first || others.length > 0) return `${images.length} 张图片`;
-  const name = first.kind === 'sku' ? first.copy : (first.role_label ?? drawnPurpose(first));
+  const name = first.kind === 'sku' ? first.copy : (first.role_label ?? plainPurpose(first));
   return `“${name || KIND_NAMES[first.kind]}”`;
 }
