@@ -125,13 +125,14 @@ function replaceableSlot(plan: ConnectorPlan, { slot_id }: ImageReplacement): Ma
   // One that has failed its check can give way to a better one.
   const hasFailed = last?.slot_id === slot_id && last.status !== 'completed';
   if (state !== 'ready' && !hasFailed) throw refuse('图片还没有全部通过检查，不能替换');
+  const slot = slots.find((slot): slot is MadeSlot => slot.id === slot_id);
+  // The product would refuse it: what a template draws has to be exactly that.
+  if (slot?.kind === 'detail' && isDrawnHere(slot.production))
+    throw refuse('这张详情图是用模板绘制的，不能替换');
   const isWhole = slots.every(slot => slot.asset && !isUnanswered(slot));
   if (slots.length !== NUMBER_OF_IMAGES || !isWhole)
     throw refuse(`本地替换要求${NUMBER_OF_IMAGES}张已有成果且不存在未知结果`);
-  const slot = slots.find((slot): slot is MadeSlot => slot.id === slot_id);
   if (slot?.kind !== 'detail') throw refuse('本地替换目标必须是已有详情槽');
-  // The product would refuse it: what a template draws has to be exactly that.
-  if (isDrawnHere(slot.production)) throw refuse('这张详情图是用模板绘制的，不能替换');
   return slot;
 }
 
