@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -43,8 +43,8 @@ test('a detail image that was made elsewhere takes the place of one, and only it
     return suites.run({ plan_id, approval_digest, local_replacement: decision as ImageReplacement });
   };
 
-  const outside = join(tmpdir(), `vendara-${process.pid}`);
-  mkdirSync(outside, { recursive: true });
+  const outside = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(outside, { recursive: true }));
   writeFileSync(join(outside, 'better.png'), better);
   symlinkSync(outside, join(root, 'linked'));
   const frame = better.indexOf('IDAT') - 4;
