@@ -23,6 +23,7 @@ export default function subjectTools({
   cellsOf,
   eachNear,
   stepsFrom,
+  NEVER,
   FAR,
   findPaper,
   contrastsOf,
@@ -44,7 +45,6 @@ export default function subjectTools({
   const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
   /** The channel that says most about how light a pixel is. */
   const GREEN = 1;
-  const NEVER = 65_535;
   /** What is darker than white paper by less than the first lets it through, and by more than the second nothing. */
   const [VEIL, SOLID] = [0.12, 0.35];
   /** The darkness of paper that isn't a shadow yet. */
@@ -70,18 +70,12 @@ export default function subjectTools({
     const cells = cellsOf(pixels);
     const paper = findPaper(cells, isOnPlain);
     if (!paper) return whole;
-    if (isOnPlain && paper.isApart) {
-      fadePaper(pixels, cells, paper);
-      const product = newCanvas(inside.width, inside.height);
-      product.pen.putImageData(pixels, 0, 0);
-      return visibleOf(product.canvas, 'exact_white_nonbackground', inside) ?? whole;
-    }
-    clearPaper(pixels, cells, paper);
-    const product = newCanvas(inside.width, inside.height);
-    product.pen.putImageData(pixels, 0, 0);
+    const isFaded = isOnPlain && paper.isApart;
+    if (isFaded) fadePaper(pixels, cells, paper);
+    else clearPaper(pixels, cells, paper);
     const cut = newCanvas(inside.width, inside.height);
-    drawShadow(cut.pen, cells, paper);
-    cut.pen.drawImage(product.canvas, 0, 0);
+    cut.pen.putImageData(pixels, 0, 0);
+    if (!isFaded) drawShadow(cut.pen, cells, paper);
     return visibleOf(cut.canvas, 'exact_white_nonbackground', inside) ?? whole;
   }
 
@@ -284,6 +278,7 @@ export default function subjectTools({
     return { kinds, edge, paperAt, darkness, difference, spotsAt, eachAround, touchesPaper };
   }
 
+  /** Draws the shadows that were on the paper, behind the product. */
   function drawShadow(
     pen: CanvasRenderingContext2D,
     { columns, rows, size }: Cells,
@@ -302,6 +297,7 @@ export default function subjectTools({
       pixels.data[cell * 4 + 3] = (255 * (darkness - FAINTEST_SHADOW)) / (1 - FAINTEST_SHADOW);
     }
     shadow.pen.putImageData(pixels, 0, 0);
+    pen.globalCompositeOperation = 'destination-over';
     pen.drawImage(shadow.canvas, 0, 0, columns * size, rows * size);
   }
 

@@ -61,13 +61,15 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     const relief = reliefOf(cells);
     if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
-      noise:
-        start.map(cell => Number(relief[cell])).sort((a, b) => a - b)[Math.floor(start.length * 0.8)] ?? 0,
-      tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
+      noise: usualOf(
+        start.map(cell => Number(relief[cell])),
+        0.8,
+      ),
+      tint: [0, 1].map(part => usualOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
     if (plain.noise > MOST_NOISE) return undefined;
-    const isDim = middleOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
+    const isDim = usualOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
     let distance = spreadPaper(cells, relief, start, plain);
     if (isDim) {
       // The light in the middle is known better once most of the paper has been found.
@@ -87,7 +89,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
   /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
   function hasStep(cells: Cells, relief: Float32Array, start: number[]): boolean {
     const { columns, rows, light } = cells;
-    const steadiness = 2 + middleOf(start.map(cell => Number(relief[cell]))) * 2;
+    const steadiness = 2 + usualOf(start.map(cell => Number(relief[cell]))) * 2;
     const isFlat = new Set(start.filter(cell => Number(relief[cell]) <= steadiness));
     return [...isFlat].some(cell => {
       const x = cell % columns;
@@ -100,8 +102,9 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     });
   }
 
-  function middleOf(values: number[]): number {
-    return Number(values.toSorted((a, b) => a - b)[values.length >> 1]);
+  /** The value that a share of all values doesn't exceed. */
+  function usualOf(values: number[], share = 0.5): number {
+    return Number(values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]);
   }
 
   function touchesPaper(cells: Cells, distance: Uint8Array, cell: number): boolean {
@@ -154,7 +157,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       measured.reduce((sum, measure, place) => sum + measure * Number(shares[place]), 0);
     const first = solve(samples);
     const errors = samples.map(({ measures, value }) => Math.abs(value - heightOf(first, measures)));
-    const mostUsual = middleOf(errors) * 3 + 1;
+    const mostUsual = usualOf(errors) * 3 + 1;
     samples = samples.filter((_, place) => Number(errors[place]) <= mostUsual);
     const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = solve(samples);
     return light.map((_, cell) => {
