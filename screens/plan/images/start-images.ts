@@ -21,6 +21,8 @@ export function startImages(product: OpenProduct, channel: ChannelIdentity): Pro
     if (!request_id) return;
     const wish = { id: product.id, request_id, profile_id: channel.id };
     const plan = await invokeInBackground('sop.image_plan', wish, STEP_LIMIT);
+    // An earlier order has left an open request for the same image. The page leads to it.
+    if (plan.state === 'uncertain') return;
     goOn('asking');
     await run(product, plan);
   });

@@ -25,6 +25,8 @@ export function acceptImages(product: OpenProduct, { id: plan_id }: ConnectorPla
       const plans = await readPlans(product.id);
       if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;
     });
+    // What they wanted made again is in the listing now.
+    product.keepInput({ rejected_images: undefined });
     await product.read();
   });
 }
