@@ -5,6 +5,7 @@ import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
 import { imageOrder, imageSource } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
+import { AcceptanceLine } from './drawn/acceptance-line.tsx';
 import { EarlierImages } from './earlier-images.tsx';
 import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
@@ -67,6 +68,9 @@ function ImageSuite(props: Props) {
         <SuiteInProduction {...props} {...{ plan, view, production }} />
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} />
+      )}
+      {plan?.state === 'ready' && !plan.v2 && isMade && (
+        <AcceptanceLine product={editor.product} plan={plan} />
       )}
       <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !accepted.has(sha256))} />
       {!plan && <EarlierImages plans={plans} />}
