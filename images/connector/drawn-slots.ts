@@ -9,6 +9,7 @@ import { NeedsReviewError } from '../design/needs-review.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { colorPhoto } from '../local/sop-detail-image.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
 import type { LOCAL_PROTOCOLS } from '../providers/sop-image-capabilities.ts';
 
@@ -32,6 +33,16 @@ export function drawingContext(input: ProductionInput) {
     sources: sourceImages(input) as PlanningSource[],
     allow_legacy_d4: image_system_version !== 1,
   };
+}
+
+/** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
+export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
+  const { kind } = image;
+  if (kind === 'sku') {
+    const { photo, presentation } = skuPresentation(image, input);
+    return [photo.asset_id, presentation];
+  }
+  return kind === 'detail' ? colorPhoto(sourceImages(input))?.asset_id : undefined;
 }
 
 /** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
@@ -90,10 +101,9 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
   if (!sku)
     throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
-  const shown = referencesForSlot(sourceImages(input), image, input).filter(
-    photo => isAnchor(photo) && photo.sku_ids?.includes(sku.id),
+  const [photo] = referencesForSlot(sourceImages(input), image, input).filter(
+    photo => isAnchor(photo) && sku_ids.every(id => photo.sku_ids?.includes(id)),
   );
-  const [photo] = shown;
   if (!photo)
     throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
   const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();
@@ -102,9 +112,11 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const { depicted_quantity: pictured, depicted_unit } = photo;
   const quantity = Number(sku.source_quantity);
   const unit = factText(sku.source_unit);
+  const isCounted = pictured && Number.isSafeInteger(quantity) && quantity > 0 && unit;
+  // A box of four can be shown by four pieces, but two pieces can't.
+  const isWhole = quantity === pictured || (quantity < Number(pictured) && unit !== depicted_unit);
   // A photo that doesn't say how much it shows is one of the SKU as it is sold.
-  if (!pictured || !Number.isSafeInteger(quantity) || quantity <= pictured || !unit)
-    return { photo, version: 4, presentation: { specification } };
+  if (!isCounted || isWhole) return { photo, version: 4, presentation: { specification } };
   if (unit !== depicted_unit)
     throw new NeedsReviewError(
       `“${specification}”的单位是${unit}，照片里的是${depicted_unit}，请改成一致的`,

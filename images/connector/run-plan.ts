@@ -59,14 +59,16 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const agreed = retry ? withExtraTry(plan, retry) : plan;
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(agreed, ids);
-  if (paid[1] + checks[1] === 0) return { plan, begins: false };
+  // Earlier plans may have made and checked all of it. Then nobody has to agree to anything.
+  const isFree = paid[1] + checks[1] === 0;
+  if (isFree && plan.state === 'ready') return { plan, begins: false };
 
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
   const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
-  if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
+  if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();

@@ -11,7 +11,7 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
-import { drawingMethod, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
+import { drawingMethod, drawnBeside, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 
@@ -70,7 +70,8 @@ export function templateSlots(
         ...{ method, kind: image.kind, copy: image.copy, scene: image.scene, recipe: image.recipe },
         ...{ width: image.width, height: image.height, sku_ids: image.sku_ids },
         references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
-        styles: input.style_profiles?.map(({ visual_digest }) => visual_digest),
+        beside: method && !issue && drawnBeside(image, input),
+        styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
       }),
     };

@@ -42,7 +42,7 @@ export async function renderDetail(input: DetailInput): Promise<DrawnImage> {
   const model = recipe.content_version === 2 ? find(primary_asset_id ?? asset_ids[0]) : undefined;
   const [photo, colors, behind] = await Promise.all([
     readPhoto(shown),
-    readPhoto(model ?? mainPhoto(sources) ?? primary),
+    readPhoto(model ?? colorPhoto(sources) ?? primary),
     readBackground(recipe, background),
   ]);
 
@@ -118,7 +118,7 @@ function orderedImage(recipe: SlotRecipe, sources: PlanningSource[]): ImageSlot 
 }
 
 /** All images have their colours from the same photo, also when the seller has chosen another one for some of them. */
-function mainPhoto(sources: PlanningSource[]): PlanningSource | undefined {
+export function colorPhoto(sources: PlanningSource[]): PlanningSource | undefined {
   return (
     sources.find(({ planning_primary }) => planning_primary) ??
     sources.find(({ role }) => role === 'product_primary')

@@ -1,6 +1,7 @@
 import type { ImageAsset, PlanReference } from '../../../contract/image-production.ts';
 import type { ImageInProduction } from '../../../contract/image-suite.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 
 /** Beside the main photo, which is in each group. */
 const MOST_IN_GROUP = 3;
@@ -26,11 +27,16 @@ export function comparedPhotos<P extends { id: string; role: string }>(photos: P
   ]);
 }
 
-/** How many checks an image needs. */
+/** How many checks an image needs. When its plan doesn't name photos for each image, all of the product or of its SKU count. */
 export function reviewGroups(
-  slot: Pick<ImageInProduction, 'recipe' | 'reference_ids'>,
-  references: PlanReference[],
+  slot: ConnectorSlot,
+  { references, image_content_version }: Pick<ConnectorPlan, 'references' | 'image_content_version'>,
 ): number {
-  const photos = references.filter(({ id }) => slot.reference_ids.includes(id));
+  const { kind, reference_ids, sku_ids } = slot;
+  const isShown = ({ sku_ids: shown }: PlanReference) =>
+    kind !== 'sku' || shown.length === 0 || shown.some(id => sku_ids.includes(id));
+  const photos = references.filter(photo =>
+    image_content_version ? reference_ids.includes(photo.id) : isShown(photo),
+  );
   return comparedPhotos(photos, mainPhotoId(slot)).length;
 }
