@@ -38,13 +38,13 @@ export default async function drawStandard(
 ): Promise<StandardMeasures & { picture: string }> {
   /** Where the texts are. Below them is the place for a bar in the colour of the store. */
   const CAPTIONS = [
-    [{ middle: 60, height: 64, sizes: [48, 24], color: '#1f1f1f' }],
+    [{ middle: 56, height: 64, sizes: [48, 24], color: '#1f1f1f' }],
     [
-      { middle: 40, height: 44, sizes: [44, 24], color: '#1f1f1f' },
-      { middle: 82, height: 30, sizes: [30, 24], color: '#595959' },
+      { middle: 38, height: 44, sizes: [44, 24], color: '#1f1f1f' },
+      { middle: 78, height: 30, sizes: [30, 24], color: '#595959' },
     ],
   ] as const;
-  const BELOW_CAPTIONS = 124;
+  const BELOW_CAPTIONS = 132;
   /** Between copies. */
   const GAP = 28;
   const UNEVEN_ROWS = 0.75;

@@ -1,6 +1,7 @@
 import type { Rect } from '../../../contract/store-styles.ts';
+import type { Cells, CellTools } from './cells.page.ts';
 import type pictureTools from './pictures.page.ts';
-import type { Cells, Paper, PaperTools } from './white-paper.page.ts';
+import type { Paper, PaperTools } from './white-paper.page.ts';
 
 /** Cuts a product out of its photo. */
 export type SubjectTools = ReturnType<typeof subjectTools>;
@@ -20,9 +21,12 @@ export interface Subject {
 export default function subjectTools({
   newCanvas,
   cellsOf,
+  eachNear,
+  stepsFrom,
+  FAR,
   findPaper,
   contrastsOf,
-}: Pick<ReturnType<typeof pictureTools>, 'newCanvas'> & PaperTools) {
+}: Pick<ReturnType<typeof pictureTools>, 'newCanvas'> & CellTools & PaperTools) {
   /** A pixel with less than this can't be seen. */
   const VISIBLE_ALPHA = 3;
   /** As a share of the photo. Round corners of a screenshot have less. */
@@ -33,8 +37,16 @@ export default function subjectTools({
   const LEAST_CONTRAST = 24;
   /** How much darker than paper a product is that can't be taken for its shadow. */
   const DARK = 110;
-  /** What a pixel shows. The others show the product. */
+  /** A shadow has hardly any colour, and changes little from one pixel to the next. */
+  const MOST_TINT = 20;
+  const SHADOW_STEP = 8;
+  /** What a pixel shows. All others show the product. */
   const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
+  /** The channel that says most about how light a pixel is. */
+  const GREEN = 1;
+  const NEVER = 65_535;
+  /** What is darker than white paper by less than the first lets it through, and by more than the second nothing. */
+  const [VEIL, SOLID] = [0.12, 0.35];
   /** The darkness of paper that isn't a shadow yet. */
   const FAINTEST_SHADOW = 0.04;
 
@@ -47,14 +59,22 @@ export default function subjectTools({
     const { canvas, pen } = newCanvas(width, height);
     pen.drawImage(photo, 0, 0);
     const all = pen.getImageData(0, 0, width, height);
-    if (isTransparent(all)) return visibleOf(canvas, 'alpha_visible', { x: 0, y: 0 });
+    const whole: Subject = {
+      picture: canvas,
+      bounds_kind: 'conservative_full_frame',
+      source_rect: { x: 0, y: 0, width, height },
+    };
+    if (isTransparent(all)) return visibleOf(canvas, 'alpha_visible', whole.source_rect) ?? whole;
     const inside = withoutFrame(all);
     const pixels = pen.getImageData(inside.x, inside.y, inside.width, inside.height);
     const cells = cellsOf(pixels);
     const paper = findPaper(cells, isOnPlain);
-    if (!paper) {
-      const source_rect = { x: 0, y: 0, width, height };
-      return { picture: canvas, bounds_kind: 'conservative_full_frame', source_rect };
+    if (!paper) return whole;
+    if (isOnPlain && paper.isApart) {
+      fadePaper(pixels, cells, paper);
+      const product = newCanvas(inside.width, inside.height);
+      product.pen.putImageData(pixels, 0, 0);
+      return visibleOf(product.canvas, 'exact_white_nonbackground', inside) ?? whole;
     }
     clearPaper(pixels, cells, paper);
     const product = newCanvas(inside.width, inside.height);
@@ -62,7 +82,7 @@ export default function subjectTools({
     const cut = newCanvas(inside.width, inside.height);
     drawShadow(cut.pen, cells, paper);
     cut.pen.drawImage(product.canvas, 0, 0);
-    return visibleOf(cut.canvas, 'exact_white_nonbackground', inside);
+    return visibleOf(cut.canvas, 'exact_white_nonbackground', inside) ?? whole;
   }
 
   function isTransparent({ data, width, height }: ImageData): boolean {
@@ -72,11 +92,12 @@ export default function subjectTools({
     return transparent > width * height * LEAST_TRANSPARENT;
   }
 
+  /** The part of a canvas on which something can be seen, if there is any. */
   function visibleOf(
     canvas: HTMLCanvasElement,
     bounds_kind: Subject['bounds_kind'],
     start: Pick<Rect, 'x' | 'y'>,
-  ): Subject {
+  ): Subject | undefined {
     const { width, height } = canvas;
     const data = canvas.getContext('2d')?.getImageData(0, 0, width, height).data ?? [];
     let [left, top, right, bottom] = [width, height, -1, -1];
@@ -88,6 +109,7 @@ export default function subjectTools({
         if (y < top) top = y;
         bottom = y;
       }
+    if (right < 0) return undefined;
     const size = { width: right - left + 1, height: bottom - top + 1 };
     const { canvas: picture, pen } = newCanvas(size.width, size.height);
     pen.drawImage(canvas, -left, -top);
@@ -118,10 +140,77 @@ export default function subjectTools({
   }
 
   /**
-   * Makes the paper transparent, and the edge of the product as transparent as paper shines through it. Only pixels near the
-   * product have to be looked at, since everywhere else the cells are certain.
+   * Makes everything as transparent as it is light, from the paper on up to the product. So no edge can be wrong, and on a white
+   * canvas the photo looks as before. On other light ones, white parts of the product are hardly darker.
    */
-  function clearPaper({ data, width, height }: ImageData, cells: Cells, paper: Paper): void {
+  function fadePaper(
+    { data, width, height }: ImageData,
+    cells: Cells,
+    { distance, colors, white }: Paper,
+  ): void {
+    const { columns, size, light } = cells;
+    const paper = [...light.keys()].filter(cell => distance[cell] === 0);
+    const steps = stepsFrom(cells, paper, cell => Number(light[cell]) >= Number(white[cell]) * (1 - SOLID));
+    const isInside = steps.map((_, cell) => {
+      let isNear = false;
+      eachNear(cells, cell, near => {
+        isNear ||= steps[near] !== NEVER;
+      });
+      return Number(!isNear);
+    });
+    for (let y = 0; y < height; y += 1)
+      for (let x = 0; x < width; x += 1) {
+        const cell = Math.floor(y / size) * columns + Math.floor(x / size);
+        if (isInside[cell]) continue;
+        const place = (y * width + x) * 4;
+        const lightest = Number(white[cell]);
+        const least = Math.min(Number(data[place]), Number(data[place + 1]), Number(data[place + 2]));
+        let darkness = shadeOf(least / lightest);
+        // What isn't a shadow there is dust.
+        if (distance[cell] === 0)
+          darkness = Math.min(darkness, shadeOf(Number(colors[cell * 3 + GREEN]) / lightest) + 0.05);
+        const solid = Math.min(1, Math.max(0, (darkness - VEIL) / (SOLID - VEIL)));
+        const alpha = darkness + (1 - darkness) * solid;
+        for (const channel of alpha > 0 ? [0, 1, 2] : [])
+          data[place + channel] = lightest + (Number(data[place + channel]) - lightest) / alpha;
+        data[place + 3] = alpha * 255;
+      }
+  }
+
+  /** How dark something is on white paper, by its share of the paper's light. */
+  function shadeOf(light: number): number {
+    return Math.max(0, (1 - light - FAINTEST_SHADOW) / (1 - FAINTEST_SHADOW));
+  }
+
+  /** Makes the paper transparent, and the edge of the product as transparent as paper shines through it. */
+  function clearPaper(photo: ImageData, cells: Cells, paper: Paper): void {
+    const { data } = photo;
+    const { kinds, edge, ...pixels } = pixelsOf(photo, cells, paper);
+    const mixed = edge.flatMap(pixel => {
+      if (kinds[pixel] !== UNKNOWN || !pixels.touchesPaper(pixel, 2)) return [];
+      let most = 0;
+      pixels.eachAround(pixel, 3, near => {
+        most = Math.max(most, pixels.difference(near, pixel));
+      });
+      return most < LEAST_CONTRAST ? [] : { pixel, share: pixels.difference(pixel) / most };
+    });
+    for (const { pixel, share } of mixed) {
+      for (const channel of [0, 1, 2]) {
+        const white = pixels.paperAt(pixel, channel);
+        data[pixel * 4 + channel] = white - pixels.darkness(pixel, channel) / share;
+      }
+      data[pixel * 4 + 3] = share * 255;
+    }
+    for (const pixel of edge) {
+      if (kinds[pixel] !== SHADOW) continue;
+      const share = (pixels.darkness(pixel, GREEN) - pixels.spotsAt(pixel)) / pixels.paperAt(pixel, GREEN);
+      data.set([0, 0, 0, share * 255], pixel * 4);
+    }
+    for (let pixel = 0; pixel < kinds.length; pixel += 1) if (kinds[pixel] === PAPER) data[pixel * 4 + 3] = 0;
+  }
+
+  /** What each pixel shows. Only those near the product have to be looked at: everywhere else, its cell tells. */
+  function pixelsOf({ data, width, height }: ImageData, cells: Cells, paper: Paper) {
     const { distance, colors, noise } = paper;
     const contrasts = contrastsOf(cells, paper);
     const kinds = new Uint8Array(width * height);
@@ -130,24 +219,30 @@ export default function subjectTools({
       const row = Math.floor(y / cells.size) * cells.columns;
       for (let x = 0; x < width; x += 1) {
         const steps = distance[row + Math.floor(x / cells.size)];
-        if (steps === 255) continue;
-        const pixel = y * width + x;
-        kinds[pixel] = steps === 0 ? PAPER : UNKNOWN;
-        if (steps !== 0) edge.push(pixel);
+        if (steps === FAR) continue;
+        kinds[y * width + x] = steps === 0 ? PAPER : UNKNOWN;
+        if (steps !== 0) edge.push(y * width + x);
       }
     }
 
     const cellOf = (pixel: number) =>
       Math.floor(pixel / width / cells.size) * cells.columns + Math.floor((pixel % width) / cells.size);
-    /** How much lighter the paper of a cell is than a pixel, by channel. */
-    const darkness = (pixel: number, cell: number, channel: number) =>
-      Number(colors[cell * 3 + channel]) - Number(data[pixel * 4 + channel]);
-    const difference = (pixel: number, cell: number) =>
-      Math.max(
-        Math.abs(darkness(pixel, cell, 0)),
-        Math.abs(darkness(pixel, cell, 1)),
-        Math.abs(darkness(pixel, cell, 2)),
+    const paperAt = (pixel: number, channel: number) => Number(colors[cellOf(pixel) * 3 + channel]);
+    /** How much darker than the paper a pixel is. */
+    const darkness = (pixel: number, channel: number) =>
+      paperAt(pixel, channel) - Number(data[pixel * 4 + channel]);
+    /** How much a pixel differs from the paper, which may be that of a pixel near by. */
+    const difference = (pixel: number, near = pixel) => {
+      const start = cellOf(near) * 3;
+      return Math.max(
+        Math.abs(Number(colors[start]) - Number(data[pixel * 4])),
+        Math.abs(Number(colors[start + 1]) - Number(data[pixel * 4 + 1])),
+        Math.abs(Number(colors[start + 2]) - Number(data[pixel * 4 + 2])),
       );
+    };
+    /** Compressed photos have spots around dark things. */
+    const spotsAt = (pixel: number) => 3 + noise * 2 + Number(contrasts[cellOf(pixel)]) * 0.1;
+
     const eachAround = (pixel: number, reach: number, visit: (near: number) => void) => {
       const x = pixel % width;
       const y = (pixel - x) / width;
@@ -156,19 +251,18 @@ export default function subjectTools({
       for (let row = Math.max(0, y - reach); row <= bottom; row += 1)
         for (let column = Math.max(0, x - reach); column <= right; column += 1) visit(row * width + column);
     };
-    const touches = (pixel: number, reach: number) => {
-      let isNear = false;
+    const touchesPaper = (pixel: number, reach: number) => {
+      let touches = false;
       eachAround(pixel, reach, near => {
-        isNear ||= kinds[near] === PAPER || kinds[near] === SHADOW;
+        touches ||= kinds[near] === PAPER || kinds[near] === SHADOW;
       });
-      return isNear;
+      return touches;
     };
-    /** Goes on from what is known, as long as the next pixel belongs to it. */
+    /** Goes on from the paper, as long as the next pixel belongs to it. */
     const spread = (kind: number, belongs: (pixel: number, from: number) => boolean) => {
-      const open = edge.filter(pixel => kinds[pixel] !== UNKNOWN || touches(pixel, 1));
+      const open = edge.filter(pixel => touchesPaper(pixel, 1));
       for (const pixel of open) {
-        const isStart = kinds[pixel] === UNKNOWN;
-        if (isStart && belongs(pixel, pixel)) kinds[pixel] = kind;
+        if (kinds[pixel] === UNKNOWN && belongs(pixel, pixel)) kinds[pixel] = kind;
         if (kinds[pixel] === UNKNOWN) continue;
         eachAround(pixel, 1, near => {
           if (kinds[near] !== UNKNOWN || !belongs(near, pixel)) return;
@@ -178,43 +272,16 @@ export default function subjectTools({
       }
     };
 
-    /** Compressed photos have spots around dark things. */
-    const spots = (cell: number) => 3 + noise * 2 + Number(contrasts[cell]) * 0.1;
-    spread(PAPER, pixel => difference(pixel, cellOf(pixel)) <= spots(cellOf(pixel)));
+    spread(PAPER, pixel => difference(pixel) <= spotsAt(pixel));
     // Just beside a dark product, its shadow gets darker so fast that only single pixels tell it from the product.
-    const mostStep = 8 + noise * 2;
     spread(SHADOW, (pixel, from) => {
-      const cell = cellOf(pixel);
-      if (Number(contrasts[cell]) < DARK) return false;
-      const step = darkness(pixel, cell, 1) - darkness(from, cell, 1);
-      const isGrey =
-        Math.abs(darkness(pixel, cell, 0) - darkness(pixel, cell, 1)) < 20 &&
-        Math.abs(darkness(pixel, cell, 2) - darkness(pixel, cell, 1)) < 20;
-      return isGrey && Math.abs(step) <= mostStep && difference(pixel, cell) < Number(contrasts[cell]) / 2;
+      const contrast = Number(contrasts[cellOf(pixel)]);
+      if (contrast < DARK || difference(pixel) > contrast / 2) return false;
+      const [red = 0, green = 0, blue = 0] = [0, GREEN, 2].map(channel => darkness(pixel, channel));
+      const isGrey = Math.abs(red - green) < MOST_TINT && Math.abs(blue - green) < MOST_TINT;
+      return isGrey && Math.abs(green - darkness(from, GREEN)) <= SHADOW_STEP + noise * 2;
     });
-
-    const mixed = edge.flatMap(pixel => {
-      if (kinds[pixel] !== UNKNOWN || !touches(pixel, 2)) return [];
-      const cell = cellOf(pixel);
-      let most = 0;
-      eachAround(pixel, 3, near => {
-        most = Math.max(most, difference(near, cell));
-      });
-      return most < LEAST_CONTRAST ? [] : { pixel, cell, share: difference(pixel, cell) / most };
-    });
-    for (const { pixel, cell, share } of mixed) {
-      for (const channel of [0, 1, 2])
-        data[pixel * 4 + channel] =
-          Number(colors[cell * 3 + channel]) - darkness(pixel, cell, channel) / share;
-      data[pixel * 4 + 3] = share * 255;
-    }
-    for (const pixel of edge) {
-      if (kinds[pixel] !== SHADOW) continue;
-      const cell = cellOf(pixel);
-      const share = (darkness(pixel, cell, 1) - spots(cell)) / Number(colors[cell * 3 + 1]);
-      data.set([0, 0, 0, share * 255], pixel * 4);
-    }
-    for (let pixel = 0; pixel < kinds.length; pixel += 1) if (kinds[pixel] === PAPER) data[pixel * 4 + 3] = 0;
+    return { kinds, edge, paperAt, darkness, difference, spotsAt, eachAround, touchesPaper };
   }
 
   function drawShadow(
@@ -225,7 +292,7 @@ export default function subjectTools({
     const shadow = newCanvas(columns, rows);
     const pixels = shadow.pen.createImageData(columns, rows);
     for (let cell = 0; cell < distance.length; cell += 1) {
-      if (distance[cell] === 255) continue;
+      if (distance[cell] === FAR) continue;
       const light = Math.min(
         Number(colors[cell * 3]),
         Number(colors[cell * 3 + 1]),

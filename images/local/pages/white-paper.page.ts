@@ -1,18 +1,7 @@
-/** Tells the white paper behind a product from the product. */
-export type PaperTools = ReturnType<typeof paperTools>;
+import type { Cells, CellTools } from './cells.page.ts';
 
-/** A photo in cells of several pixels, where noise has no say. */
-export interface Cells {
-  columns: number;
-  rows: number;
-  /** Of a cell, in pixels. */
-  size: number;
-  /** The mean colour of each cell: red, green, blue. */
-  colors: Float32Array;
-  /** The darkest channel of the mean colour, and of the darkest pixel. */
-  light: Float32Array;
-  darkest: Float32Array;
-}
+/** Tells a product from the white paper behind it. */
+export type PaperTools = ReturnType<typeof paperTools>;
 
 export interface Paper {
   /** How many cells each cell is away from the paper: 0 on it, `FAR` where the product is for certain. */
@@ -23,6 +12,8 @@ export interface Paper {
   white: Float32Array;
   /** How much the paper differs from itself. */
   noise: number;
+  /** It is pure white, and the product isn't. */
+  isApart: boolean;
 }
 
 /** What the paper of a photo is like wherever nothing lies on it. */
@@ -33,10 +24,8 @@ interface Plain {
   white: Float32Array;
 }
 
-export default function paperTools() {
+export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) {
   const FAR = 255;
-  /** Cells on the longer side of a photo. */
-  const MOST_CELLS = 400;
   /** In pixels: compressed photos have spots around the product, and unsharp ones wide edges. */
   const EDGE_WIDTH = 16;
   /** White paper that a phone has photographed is at least this light, and no more tinted. */
@@ -58,69 +47,13 @@ export default function paperTools() {
 
   const DIRECTIONS = [-1, 0, 1].flatMap(x => [-1, 0, 1].flatMap(y => (x || y ? [[x, y] as const] : [])));
 
-  function cellsOf({ data, width, height }: ImageData): Cells {
-    const size = Math.max(2, Math.ceil(Math.max(width, height) / MOST_CELLS));
-    const columns = Math.ceil(width / size);
-    const rows = Math.ceil(height / size);
-    const colors = new Float32Array(columns * rows * 3);
-    const light = new Float32Array(columns * rows);
-    const darkest = new Float32Array(columns * rows);
-    for (let cell = 0; cell < light.length; cell += 1) {
-      const left = (cell % columns) * size;
-      const top = Math.floor(cell / columns) * size;
-      const right = Math.min(left + size, width);
-      const bottom = Math.min(top + size, height);
-      let [red, green, blue, least] = [0, 0, 0, 255];
-      for (let y = top; y < bottom; y += 1)
-        for (let place = (y * width + left) * 4; place < (y * width + right) * 4; place += 4) {
-          const r = Number(data[place]);
-          const g = Number(data[place + 1]);
-          const b = Number(data[place + 2]);
-          red += r;
-          green += g;
-          blue += b;
-          if (r < least) least = r;
-          if (g < least) least = g;
-          if (b < least) least = b;
-        }
-      const pixels = (right - left) * (bottom - top);
-      colors[cell * 3] = red / pixels;
-      colors[cell * 3 + 1] = green / pixels;
-      colors[cell * 3 + 2] = blue / pixels;
-      light[cell] = Math.min(red, green, blue) / pixels;
-      darkest[cell] = least;
-    }
-    return { columns, rows, size, colors, light, darkest };
-  }
-
-  /** Visits the cells up to a distance, and the cell itself. */
-  function eachNear(
-    { columns, rows }: Pick<Cells, 'columns' | 'rows'>,
-    cell: number,
-    visit: (near: number) => void,
-    reach = 1,
-  ): void {
-    const column = cell % columns;
-    const row = (cell - column) / columns;
-    const right = Math.min(columns - 1, column + reach);
-    const bottom = Math.min(rows - 1, row + reach);
-    for (let y = Math.max(0, row - reach); y <= bottom; y += 1)
-      for (let x = Math.max(0, column - reach); x <= right; x += 1) visit(y * columns + x);
-  }
-
   /**
    * Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. With
    * `hasHoles`, it is also what can't be told from paper inside a product of another colour.
    */
   function findPaper(cells: Cells, hasHoles: boolean): Paper | undefined {
-    const { columns, rows, light } = cells;
-    const edge = [...light.keys()].filter(
-      cell =>
-        cell % columns === 0 ||
-        cell % columns === columns - 1 ||
-        cell < columns ||
-        cell >= columns * (rows - 1),
-    );
+    const { light } = cells;
+    const edge = [...light.keys()].filter(cell => isAtEdge(cells, cell));
     const start = edge.filter(
       cell => Number(light[cell]) >= PAPER.light && !isTinted(cells, cell, [0, 0], PAPER.tint),
     );
@@ -128,7 +61,8 @@ export default function paperTools() {
     const relief = reliefOf(cells);
     if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
-      noise: middleOf(start.map(cell => Number(relief[cell]))),
+      noise:
+        start.map(cell => Number(relief[cell])).sort((a, b) => a - b)[Math.floor(start.length * 0.8)] ?? 0,
       tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
@@ -141,11 +75,13 @@ export default function paperTools() {
       plain.white = lightWithoutShadows(cells, [...start, ...found]);
       distance = spreadPaper(cells, relief, start, plain);
     }
-    if (isDim || (hasHoles && !isWhite(cells, distance, plain))) addHoles(cells, relief, distance, plain);
+    const hasWhiteProduct = isWhite(cells, distance, plain);
+    if (isDim || (hasHoles && !hasWhiteProduct)) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
-    return { distance, white, noise, colors: extendPaper(cells, distance) };
+    const isApart = !isDim && !hasWhiteProduct;
+    return { distance, white, noise, isApart, colors: extendPaper(cells, distance) };
   }
 
   /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
@@ -159,7 +95,7 @@ export default function paperTools() {
       const next = cell + (isAtSide ? columns : 1) * STEP_CELLS;
       const isInLine = isAtSide ? next < columns * rows : x + STEP_CELLS < columns;
       return (
-        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 2
+        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 6
       );
     });
   }
@@ -259,7 +195,7 @@ export default function paperTools() {
     const isSteady = new Uint8Array(darkness.length);
     for (const [cell, dark] of darkness.entries())
       isSteady[cell] = Number(
-        Number(relief[cell]) <= steadiness + Math.max(0, dark) &&
+        Number(relief[cell]) <= steadiness + Math.min(30, Math.max(0, dark)) &&
           dark > -steadiness - 12 &&
           !isTinted(cells, cell, tint, 7 + Math.min(4, Math.max(0, dark) * 0.2)),
       );
@@ -347,31 +283,17 @@ export default function paperTools() {
     const lit: number[] = [];
     for (const [cell, steps] of distance.entries()) {
       if (steps !== 0 || !isLit(cell)) continue;
-      let isAtEdge = false;
+      let isLast = false;
       eachNear(cells, cell, near => {
-        isAtEdge ||= distance[near] !== 0 || !isLit(near);
+        isLast ||= distance[near] !== 0 || !isLit(near);
       });
-      if (isAtEdge) lit.push(cell);
+      if (isLast) lit.push(cell);
     }
     const straight = stepsFrom(cells, lit, cell => distance[cell] !== 0 || !isLit(cell));
     const onPaper = stepsFrom(cells, lit, cell => distance[cell] === 0 && !isLit(cell));
     for (const [cell, steps] of onPaper.entries())
       if (distance[cell] === 0 && !isLit(cell) && steps > Number(straight[cell]) * 1.25 + 3)
         distance[cell] = FAR;
-  }
-
-  function stepsFrom(cells: Cells, start: number[], isOpen: (cell: number) => boolean): Uint16Array {
-    const UNKNOWN = 65_535;
-    const steps = new Uint16Array(cells.light.length).fill(UNKNOWN);
-    for (const cell of start) steps[cell] = 0;
-    const reached = [...start];
-    for (const cell of reached)
-      eachNear(cells, cell, near => {
-        if (steps[near] !== UNKNOWN || !isOpen(near)) return;
-        steps[near] = Number(steps[cell]) + 1;
-        reached.push(near);
-      });
-    return steps;
   }
 
   /**
@@ -406,40 +328,27 @@ export default function paperTools() {
     return around.filter(({ length }) => length >= DUST_CELLS).length === 1;
   }
 
-  /** Removes small things beside the product, and what compression has left of a shadow. */
+  /** Removes small things beside the product, what compression has left of a shadow, and dark corners of the photo. */
   function removeDust(cells: Cells, distance: Uint8Array, white: Float32Array): void {
     const islands = areasOf(cells, cell => distance[cell] !== 0);
     const largest = islands.reduce((most, { length }) => Math.max(most, length), 0);
     const isFaint = (cell: number) => Number(cells.darkest[cell]) > Number(white[cell]) * FAINT;
     for (const island of islands) {
-      const isShadow = island.length < largest / 20 && island.every(isFaint);
-      if (!isShadow && island.length >= DUST_CELLS) continue;
-      const before = Number(island[0]) - 1;
-      const paper = cells.colors.slice(before * 3, before * 3 + 3);
+      const isSmall = island.length < largest / 20;
+      const isShadow = isSmall && island.every(isFaint);
+      const isDust = island.length < DUST_CELLS || (isSmall && island.some(cell => isAtEdge(cells, cell)));
+      if (!isShadow && !isDust) continue;
       for (const cell of island) {
         distance[cell] = 0;
-        if (!isShadow) cells.colors.set(paper, cell * 3);
+        if (!isShadow) cells.colors.fill(Number(white[cell]), cell * 3, cell * 3 + 3);
       }
     }
   }
 
-  /** Cells that belong together. */
-  function areasOf(cells: Cells, isInside: (cell: number) => boolean): number[][] {
-    const seen = new Uint8Array(cells.light.length);
-    const areas: number[][] = [];
-    for (const [first, isSeen] of seen.entries()) {
-      if (isSeen || !isInside(first)) continue;
-      const area = [first];
-      seen[first] = 1;
-      for (const cell of area)
-        eachNear(cells, cell, near => {
-          if (seen[near] || !isInside(near)) return;
-          seen[near] = 1;
-          area.push(near);
-        });
-      areas.push(area);
-    }
-    return areas;
+  /** Whether a cell lies at the edge of the photo. */
+  function isAtEdge({ columns, rows }: Cells, cell: number): boolean {
+    const x = cell % columns;
+    return x === 0 || x === columns - 1 || cell < columns || cell >= columns * (rows - 1);
   }
 
   /** Goes on with the paper under the edge of the product, and notes there how far it is away. */
@@ -484,5 +393,5 @@ export default function paperTools() {
     });
   }
 
-  return { cellsOf, findPaper, contrastsOf };
+  return { FAR, findPaper, contrastsOf };
 }
