@@ -56,20 +56,23 @@ test('images that nobody has planned are painted, but not before those of the SK
   const [white, blue] = (form.skus ?? []).map(sku => ({ ...sku, source_quantity: 9, source_unit: '个' }));
   await act('save', { form: { ...form, skus: [white, blue] } });
 
-  async function finishUsual(depicted: object) {
+  async function depict(depicted: object) {
     await store({
       operation_plan: undefined,
       attachments: attachments.map(photo => ({ ...photo, ...depicted })),
     });
     await confirm();
-    const { id: request_id } = await act<ProductionRequest>('request', { module: 'images' });
-    return finish(suites, await suites.plan({ ...wish, request_id, detail_count: 1 }));
   }
-  const stopped = await finishUsual({ depicted_quantity: 1, depicted_unit: '个' });
+  await depict({ depicted_quantity: 1, depicted_unit: '个' });
+  const { id: request_id } = await act<ProductionRequest>('request', { module: 'images' });
+  const stopped = await finish(suites, await suites.plan({ ...wish, request_id, detail_count: 1 }));
   assert.match(stopped.error ?? '', /^第 12、13 张：SKU数量排版超出安全复制范围/);
   assert.deepEqual([stopped.state, service.requests.images.length], ['needs_review', 0]);
 
-  const done = await finishUsual({});
+  // The product has changed, so the same images are ordered anew.
+  await depict({});
+  const { id: plan_id, approval_digest } = stopped;
+  const done = await finish(suites, await suites.run({ plan_id, approval_digest }));
   assert.equal(done.state, 'ready', done.error);
   assert.match(
     questions.at(-1)?.detail ?? '',

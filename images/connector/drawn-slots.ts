@@ -62,13 +62,23 @@ export function refusePaintedParts({ recipe = {} }: ImageSlot): void {
 
 /** The photo that a standard image shows. */
 export function heroPhoto(image: ImageSlot, input: ProductionInput): PlanningSource {
-  const [photo, ...others] = referencesForSlot(sourceImages(input), image, input).filter(isAnchor);
-  if (!photo || (others.length > 0 && image.reference_ids.length !== 1))
+  const [photo, ...others] = productPhotos(image, input);
+  if (!photo || others.length > 0)
     throw new NeedsReviewError(
       '标准主图须使用一张真实产品主图，请重新选择照片',
       'standard_hero_primary_ambiguous',
     );
   return photo;
+}
+
+/** The photos of the product that an image can show. Those that were chosen for it count first. */
+function productPhotos(image: ImageSlot, input: ProductionInput): PlanningSource[] {
+  const { sku_ids, reference_ids } = image;
+  const photos = referencesForSlot(sourceImages(input), image, input).filter(
+    photo => isAnchor(photo) && sku_ids.every(id => photo.sku_ids?.includes(id)),
+  );
+  const chosen = photos.filter(({ asset_id }) => reference_ids.includes(asset_id));
+  return chosen.length > 0 ? chosen : photos;
 }
 
 /** What the image of a SKU shows: its photo, its text, and how many pieces belong to it if more than one photo tells that. */
@@ -89,9 +99,8 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
   if (!sku)
     throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
-  const [photo] = referencesForSlot(sourceImages(input), image, input).filter(
-    photo => isAnchor(photo) && sku_ids.every(id => photo.sku_ids?.includes(id)),
-  );
+  const photos = productPhotos(image, input);
+  const photo = photos.find(({ role }) => role === 'product_primary') ?? photos[0];
   if (!photo)
     throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
   const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();

@@ -6,7 +6,7 @@ import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
-import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
+import { costNotice, createImagePlan, type PlanWish, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
@@ -21,6 +21,7 @@ import {
 import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
+import { usualWish } from './template-plan.ts';
 
 export type RunWish = PayloadOf<'sop.image_run'>;
 
@@ -187,9 +188,16 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
   const { job_id, profile } = plan;
   const { revision, preparation } = (await findOrder(connector, plan))?.job ?? {};
   const shown = { revision, preparation_revision: preparation?.revision };
-  const answer = await actOn(connector, job_id, 'image_prepare', shown);
-  const request_id = isRecord(answer) ? String(answer.image_request_id) : '';
-  const created = await createImagePlan({ id: job_id, request_id, profile_id: profile.id }, connector);
+  const isPlanned = preparation?.operation_plan?.adopted !== undefined;
+  const answer = isPlanned
+    ? await actOn(connector, job_id, 'image_prepare', shown)
+    : await actOn(connector, job_id, 'request', { ...shown, module: 'images' });
+  const { image_request_id, id } = isRecord(answer) ? answer : {};
+  const wish: PlanWish = {
+    ...{ id: job_id, request_id: String(isPlanned ? image_request_id : id), profile_id: profile.id },
+    ...(!isPlanned && usualWish(plan.slots)),
+  };
+  const created = await createImagePlan(wish, connector);
   await plans.change(plan.id, { replaced_by: created.id });
   return { plan: created, begins: false, notice: CONTINUED };
 }

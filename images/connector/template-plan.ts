@@ -109,6 +109,12 @@ export function requireSuite(input: ProductionInput): void {
   validateBundle(bundle as Parameters<typeof validateBundle>[0], context);
 }
 
+/** What was chosen for images that nobody has planned. */
+export function usualWish(slots: Pick<ConnectorSlot, 'kind' | 'reference_ids'>[]): TemplateWish {
+  const detail_count = slots.filter(({ kind }) => kind === 'detail').length;
+  return { reference_ids: slots[0]?.reference_ids, detail_count };
+}
+
 /** Ten main images, the wanted number of detail images, and one for each SKU. */
 function usualImages(
   { form }: ProductionInput,
