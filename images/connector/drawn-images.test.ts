@@ -78,7 +78,11 @@ test('images that nobody has planned are painted, but not before those of the SK
     questions.at(-1)?.detail ?? '',
     /付费 11至33 次[\s\S]*检查图片另外按模型用量计费，共 13至35 次/,
   );
-  const { assets } = await suites.accept({ plan_id: done.id, visual_confirmed: true, ...EVIDENCE });
+  const [{ id: slot_id = '', asset } = {}] = done.slots;
+  const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
+  const renewed = await finish(suites, done, [rejected]);
+  assert.match(questions.at(-1)?.detail ?? '', /付费 1至2 次/);
+  const { assets } = await suites.accept({ plan_id: renewed.id, visual_confirmed: true, ...EVIDENCE });
   assert.equal(assets.length, done.total);
 });
 

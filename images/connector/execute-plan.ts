@@ -140,10 +140,13 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
     await postJobStatus(connector, plan, 'working', `正在检查第 ${numberOf(slot, plan.slots)} 张图片`);
     try {
       const review = await reviewSlotQuality(plan, slot, request, connector);
+      const isFine = hasPassed({ ...slot, review });
       await plans.changeSlot(id, slot_id, {
         review,
-        state: hasPassed({ ...slot, review }) ? 'completed' : 'downloaded',
+        state: isFine ? 'completed' : 'downloaded',
         error: undefined,
+        // Nobody looks at the whole set of images that weren't designed together.
+        ...(isFine && !plan.v2 && { fits_set: true }),
       });
     } catch (error) {
       if (!(error instanceof ReviewFailure)) throw error;
