@@ -7,21 +7,12 @@ import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { planningContext } from '../design/planning-context.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
 import { colorPhoto } from '../local/sop-detail-image.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
-
-/** What an image that is drawn here is checked against: the product as it was ordered for. */
-export function drawingContext(input: ProductionInput) {
-  const { facts = [], form, selling_points = [], style_references, image_system_version } = input;
-  return {
-    ...{ facts, skus: form?.skus ?? [], selling_points, style_references },
-    sources: sourceImages(input) as PlanningSource[],
-    allow_legacy_d4: image_system_version !== 1,
-  };
-}
 
 /** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
 export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
@@ -35,7 +26,7 @@ export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
 
 /** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
 export function requireDrawable(image: ImageSlot, input: ProductionInput): void {
-  const context = drawingContext(input);
+  const context = planningContext(input);
   const method = drawingMethod(image);
   if (method === 'local_sku_standardization') skuPresentation(image, input);
   if (method === 'local_standard_hero') heroPhoto(image, input);
