@@ -90,7 +90,7 @@ export default async function drawDetail(
   async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
     const whole = await loadPicture(photo);
     if (!crop) {
-      const { picture, bounds_kind } = subjectOf(whole);
+      const { picture, bounds_kind } = subjectOf(whole, { isOnColor: type === 'D3' });
       return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
     }
     const { naturalWidth, naturalHeight } = whole;

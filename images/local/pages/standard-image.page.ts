@@ -63,9 +63,7 @@ export default async function drawStandard(
 
   const source = await loadPicture(photo);
   const source_size = { width: source.naturalWidth, height: source.naturalHeight };
-  const { picture, bounds_kind, source_rect } = isWhole
-    ? wholePhoto()
-    : subjectOf(source, { isOnPlain: true });
+  const { picture, bounds_kind, source_rect } = isWhole ? wholePhoto() : subjectOf(source);
   const subject_rects = arrange(picture);
   for (const place of subject_rects) drawProduct(place);
   const subject_rect = around(subject_rects);
