@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import sharp from 'sharp';
 import { targetStores } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { DEFAULT_VISUAL } from '../../contract/store-styles.ts';
 import { orderImages } from '../../host/sop-api/test-images.ts';
+import { bytesDigest } from '../../platform/digest.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
 
@@ -57,7 +61,9 @@ test('images that templates draw cost only their checks, and stand in the listin
 test('images that nobody has planned are painted, but not before those of the SKUs are drawn', async t => {
   const service = await openImageService();
   t.after(() => service.close());
-  const { open, finish, questions, act, read, store, confirm, wish } = await orderImages(t, { drawn: true });
+  const { root, open, finish, questions, act, read, store, confirm, wish } = await orderImages(t, {
+    drawn: true,
+  });
   const suites = open();
   const { form, preparation } = await read();
   const { attachments = [] } = preparation;
@@ -73,8 +79,8 @@ test('images that nobody has planned are painted, but not before those of the SK
   }
   await depict({ depicted_quantity: 1, depicted_unit: '个' });
   const { id: request_id } = await act<ProductionRequest>('request', { module: 'images' });
-  const stopped = await finish(suites, await suites.plan({ ...wish, request_id, detail_count: 1 }));
-  assert.match(stopped.error ?? '', /^第 12、13 张：SKU数量排版超出安全复制范围/);
+  const stopped = await finish(suites, await suites.plan({ ...wish, request_id, detail_count: 7 }));
+  assert.match(stopped.error ?? '', /^第 18、19 张：SKU数量排版超出安全复制范围/);
   assert.deepEqual([stopped.state, service.requests.images.length], ['needs_review', 0]);
 
   // The product has changed, so the same images are ordered anew.
@@ -84,12 +90,29 @@ test('images that nobody has planned are painted, but not before those of the SK
   assert.equal(done.state, 'ready', done.error);
   assert.match(
     questions.at(-1)?.detail ?? '',
-    /付费 11至33 次[\s\S]*检查图片另外按模型用量计费，共 13至35 次/,
+    /付费 17至51 次[\s\S]*检查图片另外按模型用量计费，共 19至53 次/,
   );
   const [{ id: slot_id = '', asset } = {}] = done.slots;
   const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
   const renewed = await finish(suites, done, [rejected]);
   assert.match(questions.at(-1)?.detail ?? '', /付费 1至2 次/);
+
+  // One that was made elsewhere is traced to the same photos.
+  const detail = renewed.slots.find(({ kind }) => kind === 'detail');
+  const picture = sharp({ create: { width: 750, height: 1000, channels: 3, background: '#484' } });
+  const bytes = await picture.png().toBuffer();
+  writeFileSync(join(root, 'better.png'), bytes);
+  const local_replacement = {
+    ...{ decision_id: 'd1', slot_id: detail?.id ?? '', source_path: 'better.png', ...EVIDENCE },
+    ...{ expected_old_sha256: detail?.asset?.sha256 ?? '', new_sha256: bytesDigest(bytes) },
+    ...{ copy: '加厚塑料', scene: '材质近景' },
+  };
+  const replaced = await suites.run({
+    plan_id: renewed.id,
+    approval_digest: renewed.approval_digest,
+    local_replacement,
+  });
+  assert.equal(replaced.state, 'ready', replaced.error);
   const { assets } = await suites.accept({ plan_id: renewed.id, visual_confirmed: true, ...EVIDENCE });
   assert.equal(assets.length, done.total);
 });

@@ -117,9 +117,12 @@ export function usualWish(slots: Pick<ConnectorSlot, 'kind' | 'reference_ids'>[]
 
 /** Ten main images, the wanted number of detail images, and one for each SKU. */
 function usualImages(
-  { form }: ProductionInput,
+  input: ProductionInput,
   { reference_ids = [], detail_count }: TemplateWish,
 ): ImageSlot[] {
+  const photos = sourceImages(input).map(({ asset_id }) => asset_id);
+  if (!Array.isArray(reference_ids) || !reference_ids.every(id => photos.includes(id)))
+    throw refuse('所选的参考图不在商品照片里，请重新选择', 400);
   if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
     throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
   const image = (kind: ImageKind, order: number, scene: string, sku_ids: string[] = []): ImageSlot => ({
@@ -133,6 +136,6 @@ function usualImages(
   return [
     ...USUAL_MAIN_IMAGES.map((label, index) => image('main', index + 1, label)),
     ...details,
-    ...(form?.skus ?? []).map((sku, index) => image('sku', index + 1, skuValues(sku), [sku.id])),
+    ...(input.form?.skus ?? []).map((sku, index) => image('sku', index + 1, skuValues(sku), [sku.id])),
   ];
 }
