@@ -54,6 +54,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const order = await findOrder(connector, shown);
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
+  requireStopped(shown, plans.ofJob(shown.job_id));
   // Earlier plans may have finished some since this one was made.
   const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
@@ -124,10 +125,16 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
-  const busy = others.filter(({ state }) => state === 'working').flatMap(({ slots }) => slots);
-  const sent = new Set(busy.filter(isUnanswered).map(({ content_digest }) => content_digest));
-  if (plan.slots.some(({ asset, content_digest }) => !asset && sent.has(content_digest)))
-    throw refuse('有一张图片还在按原来的规划制作，请等它做完，再开始做图');
+  requireStopped(plan, all);
+}
+
+/** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
+function requireStopped(plan: ConnectorPlan, all: ConnectorPlan[]): void {
+  const busy = all.filter(({ id, state }) => id !== plan.id && state === 'working');
+  const paid = busy.flatMap(({ slots }) => slots).filter(slot => slot.asset || isUnanswered(slot));
+  const known = new Set(paid.map(({ content_digest }) => content_digest));
+  if (plan.slots.some(({ asset, content_digest }) => !asset && known.has(content_digest)))
+    throw refuse('有图片还在按原来的规划制作，请等它做完，再开始做图');
 }
 
 /** Only images that the seller has seen, and that have a try left. */
