@@ -11,12 +11,23 @@ test('a changed product waits for the images of its last plan, and does not pay 
   await suites.run({ plan_id, approval_digest });
   while (sent('builder.sop_image_review') === 0) await new Promise(resolve => setTimeout(resolve, 20));
 
-  const { form } = await read();
-  const [first, ...others] = form.skus ?? [];
-  await act('save', { form: { ...form, skus: [{ ...first, value1: '墨绿色' }, ...others] } });
-  const next = await suites.plan(await order());
+  async function planWith(value1: string) {
+    const { form } = await read();
+    const [first, ...others] = form.skus ?? [];
+    await act('save', { form: { ...form, skus: [{ ...first, value1 }, ...others] } });
+    return suites.plan(await order());
+  }
+  const next = await planWith('墨绿色');
   await assert.rejects(finish(suites, next), /还在按原来的规划制作/);
   await suites.settled(plan_id);
   const done: ConnectorPlanView = await finish(suites, next);
   assert.deepEqual([done.state, images.requests.images.length], ['ready', total + 1], done.error);
+
+  // The seller sends an image back that two plans have, and gets no other one yet.
+  const [{ id, asset } = assert.fail()] = done.slots;
+  images.next('images', { status: 400 });
+  await finish(suites, done, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' }]);
+  const last = await planWith('深蓝色');
+  const missing = last.slots.filter(slot => !slot.asset).map(slot => slot.id);
+  assert.deepEqual(missing, [id, done.slots.find(({ kind }) => kind === 'sku')?.id]);
 });
