@@ -2,7 +2,7 @@ import { drawingMethod } from '../../contract/drawn-images.ts';
 import { skuValues } from '../../contract/fact-texts.ts';
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import { type ImageKind, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
+import type { ImageKind, ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { writtenDigest } from '../../platform/digest.ts';
@@ -24,8 +24,8 @@ export interface TemplateWish {
 }
 
 const MOST_DETAILS = 15;
-/** What the main images of a product show when nobody has planned them. */
-const USUAL_MAIN_IMAGES = [
+/** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
+const USUAL_SUBJECTS = [
   '产品主体',
   '主要卖点',
   '使用场景',
@@ -125,17 +125,20 @@ function usualImages(
     throw refuse('所选的参考图不在商品照片里，请重新选择', 400);
   if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
     throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
-  const image = (kind: ImageKind, order: number, scene: string, sku_ids: string[] = []): ImageSlot => ({
-    ...{ id: `${kind}-${order}`, kind, order, label: scene, scene, sku_ids },
-    ...{ copy: '', fact_ids: [], reference_ids },
+  const image = (kind: ImageKind, index: number, scene: string): ImageSlot => ({
+    ...{ id: `${kind}-${index + 1}`, kind, order: index + 1, label: scene, scene },
+    ...{ copy: '', sku_ids: [], fact_ids: [], reference_ids },
     ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
   });
   const details = Array.from({ length: Number(detail_count) }, (_, index) =>
-    image('detail', index + 1, `${KIND_NAMES.detail} ${index + 1}/${detail_count} 张`),
+    image('detail', index, USUAL_SUBJECTS[index % USUAL_SUBJECTS.length] ?? ''),
+  );
+  const skus = input.form?.skus?.map(
+    (sku, index): ImageSlot => ({ ...image('sku', index, skuValues(sku)), sku_ids: [sku.id] }),
   );
   return [
-    ...USUAL_MAIN_IMAGES.map((label, index) => image('main', index + 1, label)),
+    ...USUAL_SUBJECTS.map((subject, index) => image('main', index, subject)),
     ...details,
-    ...(input.form?.skus ?? []).map((sku, index) => image('sku', index + 1, skuValues(sku), [sku.id])),
+    ...(skus ?? []),
   ];
 }
