@@ -11,6 +11,7 @@ import { validateCounts, validateSlot } from '../design/sop-image-director/index
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
 import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
 import { type ConnectorPlan, plannedImage } from './plan-record.ts';
+import { problemText } from './problem-texts.ts';
 import { requireSuite, templateIssue } from './template-plan.ts';
 
 /** What an image is for, as it was designed. */
@@ -82,6 +83,14 @@ export function planInputIssues({ slots, v2 }: ConnectorPlan, input: ProductionI
     const issue = v2 ? slot.needs_input && needsInput(slot) : templateIssue(plannedImage(slot), input);
     return issue ? { sku_id: slot.sku_ids[0] ?? '', ...issue, slot_id: slot.id } : [];
   });
+}
+
+/** Fails as long as there are any. */
+export function requireInputs(plan: ConnectorPlan, input: ProductionInput): void {
+  const issues = planInputIssues(plan, input);
+  const numberOf = (id?: string) => plan.slots.findIndex(slot => slot.id === id) + 1;
+  const problems = issues.map(({ slot_id, reason }) => ({ number: numberOf(slot_id), error: reason }));
+  if (problems.length > 0) throw refuse(problemText(problems));
 }
 
 export function needsInput({

@@ -10,7 +10,7 @@ import { costNotice, createImagePlan, type PlanWish, requireProducer } from './c
 import { expectedCosts } from './expected-costs.ts';
 import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
-import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
+import { checkProfileDrift, requireInputs, validateFrozenPlan } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -102,8 +102,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   requireProducer(request, plan.producer);
   if (plan.slots.some(({ production }) => isPaidFor(production)))
     checkProfileDrift(plan, await channels.list());
-  const [issue] = planInputIssues(plan, request.input);
-  if (issue) throw refuse(issue.reason);
+  requireInputs(plan, request.input);
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
   if (wish.extra_retry) requireLastResort(wish.extra_retry, plan);
