@@ -130,9 +130,8 @@ function usualImages(
     ...{ copy: '', sku_ids: [], fact_ids: [], reference_ids },
     ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
   });
-  const details = Array.from({ length: Number(detail_count) }, (_, index) =>
-    image('detail', index, USUAL_SUBJECTS[index % USUAL_SUBJECTS.length] ?? ''),
-  );
+  const subjects = [...USUAL_SUBJECTS, ...USUAL_SUBJECTS.map(subject => `${subject}，换一个角度`)];
+  const details = subjects.slice(0, detail_count).map((subject, index) => image('detail', index, subject));
   const skus = input.form?.skus?.map(
     (sku, index): ImageSlot => ({ ...image('sku', index, skuValues(sku)), sku_ids: [sku.id] }),
   );
