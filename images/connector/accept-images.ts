@@ -30,16 +30,15 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
   const changed: ConnectorSlot[] = [];
   for (const slot of plan.slots) if (await requireImage(plan, slot, request, connector)) changed.push(slot);
   const checked = plans.read(plan.id);
-  const numbers = numbersOf(changed, plan.slots);
-  // After an update, the same image can come out a little different. It needs a check of its own then.
+  const lost = changed.length > 0 ? `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，` : '';
+  // After an update of the program, an image can come out a little different, or checks ask for more.
   if (!hasWhollyPassed(checked)) {
-    const error = `第 ${numbers} 张图片的文件被改动或删除过，重新制作后还没有检查。请继续做图`;
+    const error = `${lost}现在的图片还没有检查。请继续做图`;
     await plans.change(plan.id, { state: 'paused', error });
     throw refuse(error);
   }
   // Whoever has edited a file would expect that one in the listing.
-  if (changed.length > 0)
-    throw refuse(`第 ${numbers} 张图片的文件被改动或删除过，已换回通过检查的图片。请看过后再验收`);
+  if (lost) throw refuse(`${lost}已换回通过检查的图片。请看过后再验收`);
 
   const receipt = await receiptFor(checked, request, evidence);
   await plans.change(plan.id, { receipt: { id: receiptId(plan), at: new Date().toISOString() } });

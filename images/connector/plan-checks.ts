@@ -11,7 +11,7 @@ import { validateCounts, validateSlot } from '../design/sop-image-director/index
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
 import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
 import { type ConnectorPlan, plannedImage } from './plan-record.ts';
-import { problemText } from './problem-texts.ts';
+import { numberOf, problemText } from './problem-texts.ts';
 import { requireSuite, templateIssue } from './template-plan.ts';
 
 /** What an image is for, as it was designed. */
@@ -87,9 +87,9 @@ export function planInputIssues({ slots, v2 }: ConnectorPlan, input: ProductionI
 
 /** Fails as long as there are any. */
 export function requireInputs(plan: ConnectorPlan, input: ProductionInput): void {
-  const issues = planInputIssues(plan, input);
-  const numberOf = (id?: string) => plan.slots.findIndex(slot => slot.id === id) + 1;
-  const problems = issues.map(({ slot_id, reason }) => ({ number: numberOf(slot_id), error: reason }));
+  const problems = planInputIssues(plan, input).map(({ slot_id: id = '', reason: error }) => {
+    return { number: numberOf({ id }, plan.slots), error };
+  });
   if (problems.length > 0) throw refuse(problemText(problems));
 }
 

@@ -11,7 +11,7 @@ export interface Problem {
 }
 
 /** The place of an image among all of its plan, as the seller sees it. */
-export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[]): number {
+export function numberOf({ id }: Pick<ConnectorSlot, 'id'>, slots: readonly ConnectorSlot[]): number {
   return slots.findIndex(slot => slot.id === id) + 1;
 }
 
