@@ -1,6 +1,7 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
@@ -54,6 +55,7 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const order = await findOrder(connector, shown);
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
+  await stopOutdated(shown.job_id, order?.job, connector);
   requireStopped(shown, plans.ofJob(shown.job_id));
   // Earlier plans may have finished some since this one was made.
   const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
@@ -125,6 +127,14 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
   requireStopped(plan, all);
+}
+
+/** The product doesn't want these images any more. Their plan would notice that, but not while it waits for a busy model. */
+async function stopOutdated(job_id: string, job: JobView | undefined, { plans }: Connector): Promise<void> {
+  const isOutdated = ({ state, request_id }: ConnectorPlan) =>
+    state === 'working' && job?.preparation?.requests?.[request_id]?.state === 'stale';
+  for (const { id } of plans.ofJob(job_id).filter(isOutdated))
+    await plans.change(id, ({ state }) => (state === 'working' ? { pause_requested: true } : {}));
 }
 
 /** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
