@@ -48,7 +48,10 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
     asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(slot) },
   }),
   local_detail_template: async ({ slot, input, ...subject }) => ({
-    ...(await renderDetail({ ...subject, ...drawingContext(input), recipe: slot.recipe ?? {} })),
+    ...(await renderDetail({
+      ...{ ...subject, ...drawingContext(input) },
+      ...{ recipe: slot.recipe ?? {}, number: slot.order },
+    })),
     photo: photoOf(slot.recipe, input),
     asset: { detail_type: slot.recipe?.detail_type, ...recipeMarks(slot) },
   }),

@@ -57,7 +57,7 @@ export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: 
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['pictures', 'cells', 'white-paper', 'subjects', 'texts', 'colors'].map(
+const TOOLS = ['pictures', 'cells', 'white-paper', 'subjects', 'products', 'texts', 'colors'].map(
   name => new URL(`./pages/${name}.page.ts`, import.meta.url),
 );
 

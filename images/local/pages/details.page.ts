@@ -2,11 +2,14 @@ import type { DetailRow, DetailType, SlotRecipe } from '../../../contract/image-
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
+import type { ProductTools } from './products.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A detail image. Shoppers see all of a listing below each other, as one page. */
 export interface DetailDrawing {
   type: DetailType;
+  /** From 1. Neighbours of the same type look different. */
+  number: number;
   height: number;
   title: string;
   body: string;
@@ -32,12 +35,13 @@ interface FittedList {
 }
 
 export default async function drawDetail(
-  { type, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
-  tools: PictureTools & TextTools & ColorTools,
+  { type, number, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
+  tools: PictureTools & ProductTools & TextTools & ColorTools,
 ) {
   type Ground = Palette['grounds'][number];
 
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, font, paletteOf } = tools;
+  const { loadProduct, partFor, drawPart } = tools;
   const WIDTH = 750;
   const MIDDLE = WIDTH / 2;
   /** Free at each side of texts, and of the boxes that they stand in. */
@@ -73,7 +77,8 @@ export default async function drawDetail(
 
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
-  const { product, isFramed } = await loadProduct();
+  const product = await loadProduct(photo, crop);
+  const { isFramed } = product;
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const [strong, soft] = palette.grounds as [Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
@@ -86,24 +91,6 @@ export default async function drawDetail(
   const subject_rect = list.length > 1 ? drawList() : await drawStatement();
   return { picture: canvas.toDataURL(), subject_rect, regions, text_measurements, font: font(SMALLEST) };
 
-  /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
-  async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
-    const whole = await loadPicture(photo);
-    if (!crop) {
-      const { picture, bounds_kind } = subjectOf(whole);
-      return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
-    }
-    const { naturalWidth, naturalHeight } = whole;
-    const [left, top] = [crop[0] * naturalWidth, crop[1] * naturalHeight];
-    const [width, height] = [crop[2] * naturalWidth, crop[3] * naturalHeight].map(Math.ceil) as [
-      number,
-      number,
-    ];
-    const part = newCanvas(width, height, style.background);
-    part.pen.drawImage(whole, -left, -top);
-    return { product: part.canvas, isFramed: true };
-  }
-
   /** One text, and the product as large as possible. */
   async function drawStatement(): Promise<Rect> {
     const ground = type === 'D2' ? strong : type === 'D7' ? soft : undefined;
@@ -112,29 +99,31 @@ export default async function drawDetail(
     const headTop = ground ? BOX_EDGE + padding : EDGE;
     const head = fitText(pen, title, { width: COLUMN, height: 40, sizes: [28, SMALLEST], weight: 700 });
     const top = headTop + (head?.height ?? 0) + 18;
-    const isStaged = type === 'D3' && (!isFramed || background !== undefined);
+    /** All of the image is coloured, and the product stands in a window. */
+    const isCard = ground !== undefined && number % 2 === 0;
+    const isStaged = isCard ? !isFramed : type === 'D3' && (!isFramed || background !== undefined);
     const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
-    const productBottom = HEIGHT - Math.max(44, marginOf(HEIGHT));
-    const room = productBottom - leastHeight() - 2 * stagePadding - GAP - padding - top;
+    const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
+    const gap = isCard ? 0 : GAP;
+    const room = productBottom - leastHeight() - 2 * stagePadding - gap - padding - top;
     const [statement, more] = fitStatement(room);
     if (!head || !statement) throw noRoom(fitStatement(room + leastHeight()).length > 0);
 
     const moreTop = top + statement.height + 18;
     const bottom = (more ? moreTop + more.height : top + statement.height) + padding;
-    if (ground)
-      fillBox(
-        { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: bottom - BOX_EDGE },
-        ground.color,
-      );
+    if (ground) {
+      const height = (isCard ? HEIGHT - BOX_EDGE : bottom) - BOX_EDGE;
+      fillBox({ x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height }, ground.color);
+    }
     // Nobody reads a long text whose lines begin at different places.
     const isLong = Math.max(statement.lines.length, more?.lines.length ?? 0) > 3;
     const start = isLong ? { x: EDGE } : ({ x: MIDDLE, align: 'center' } as const);
     write('title', head, { ...start, y: headTop, color: quiet });
     write('body', statement, { ...start, y: top, color: ink });
     if (more) write('more', more, { ...start, y: moreTop, color: ink });
-    const place = { x: EDGE, y: bottom + GAP, width: COLUMN, height: productBottom - bottom - GAP };
+    const place = { x: EDGE, y: bottom + gap, width: COLUMN, height: productBottom - bottom - gap };
     if (!isStaged) return drawProduct(place);
-    fillBox(place, soft.color);
+    fillBox(place, isCard ? style.background : soft.color);
     if (background) await drawBackground(background, place);
     return drawProduct({
       x: place.x + stagePadding,
@@ -289,17 +278,21 @@ export default async function drawDetail(
 
   /** The product is as high as this when it is as small as the store's style allows. */
   function leastHeight(): number {
-    const { width, height } = product;
+    const { width, height } = product.core;
     const { min } = style.subject_ratio;
     return Math.ceil(Math.min(min * HEIGHT, (min * WIDTH * height) / width));
   }
 
   function drawProduct(place: Rect): Rect {
-    const { width, height } = product;
     const { min, max } = style.subject_ratio;
-    const widest = Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH));
+    const room = {
+      width: Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH)),
+      height: Math.min(place.height, max * HEIGHT),
+    };
+    const part = partFor(product, room);
+    const { width, height } = part;
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / height);
-    const scale = Math.min(widest / width, Math.min(place.height, max * HEIGHT) / height, sharpest);
+    const scale = Math.min(room.width / width, room.height / height, sharpest);
     const rect = {
       x: Math.round((WIDTH - width * scale) / 2),
       y: Math.round(place.y + (place.height - height * scale) / 2),
@@ -311,8 +304,8 @@ export default async function drawDetail(
       // Otherwise a photo on white would have no end.
       const { x, y, width, height } = rect;
       fillBox({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 }, palette.ink, { opacity: FAINT });
-      drawInFrame(product, rect, rect);
-    } else pen.drawImage(product, rect.x, rect.y, rect.width, rect.height);
+    }
+    drawPart(pen, product, part, rect, CORNER);
     regions.product = rect;
     return rect;
   }
