@@ -76,9 +76,9 @@ export async function imageRunStallFigure(): Promise<number> {
   }
 }
 
-type Order = Awaited<ReturnType<typeof orderImages>>;
+export type Order = Awaited<ReturnType<typeof orderImages>>;
 
-async function withOrder(photos: string[], measure: (order: Order) => Promise<number>): Promise<number> {
+export async function withOrder<T>(photos: string[], measure: (order: Order) => Promise<T>): Promise<T> {
   const ends: (() => unknown)[] = [];
   try {
     return await measure(

@@ -1,5 +1,6 @@
 import { openDisplay } from '../scripts/display.ts';
 import { buildScreens } from '../scripts/screens.ts';
+import { acceptMemoryFigure, acceptStallFigure } from './accept-images.ts';
 import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
@@ -30,6 +31,8 @@ const FIGURES = {
   'ai-image-stall-ms': aiImageStallFigure,
   'plan-store': planStoreFigure,
   'image-run-stall-ms': imageRunStallFigure,
+  'accept-stall-ms': acceptStallFigure,
+  'accept-memory-mb': acceptMemoryFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,

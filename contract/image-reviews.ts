@@ -51,7 +51,7 @@ export interface SlotReviewContext extends ReviewedProduct {
     planned: ImageDesign | null;
     visual_dna: VisualDna | null;
     fingerprint: string | null;
-    /** The mark of an image that was made elsewhere. It isn't one of its texts. */
+    /** The mark that says that AI has made the image. It isn't one of its texts. */
     local_marking?: { text: string; source: string; purpose: string };
     /** What the answer has to look like. */
     observed_schema_version?: number;

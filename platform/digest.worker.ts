@@ -34,7 +34,10 @@ function digestFile(path: string): string {
 }
 
 function readUnchanged(path: string, sha256: string): Uint8Array<ArrayBuffer> | undefined {
-  // Copied, because small files share their memory, which can't be handed over then.
-  const bytes = new Uint8Array(readFileSync(path));
-  return hash('sha256', bytes, 'hex') === sha256 ? bytes : undefined;
+  const read = readFileSync(path);
+  if (hash('sha256', read, 'hex') !== sha256) return undefined;
+  // Small files share their memory, which can't be handed over then.
+  return read.byteLength === read.buffer.byteLength
+    ? (read as Uint8Array<ArrayBuffer>)
+    : new Uint8Array(read);
 }

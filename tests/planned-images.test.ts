@@ -48,7 +48,7 @@ async function proposePlan(page: Page): Promise<string> {
   return id;
 }
 
-test('the seller has images made, stopped, continued and made again, and pays only for what they agree to', async t => {
+test('the seller has images made, stopped, continued, made again and accepted, and pays only for what they agree to', async t => {
   const service = await openImageService();
   t.after(() => service.close());
   let program = await openProgram();
@@ -116,4 +116,21 @@ test('the seller has images made, stopped, continued and made again, and pays on
   await agree(page, '同意付费并开始');
   await says(`共付费 ${total + 1} 次`);
   assert.equal(paid(), total + 1);
+
+  await press('验收图片');
+  await says(`${total} 张图片已放进商品`);
+  const invoke = invokeFrom(page);
+  const { assets = [], form, revision = 0, preparation } = await invoke('sop.get', { id });
+  const [sku] = form?.skus ?? [];
+  assert.ok(sku);
+  assert.equal(assets.find(({ id }) => id === sku.image)?.category, 'sku');
+  assert.equal(assets.filter(({ category }) => category !== 'unused').length, total);
+
+  const shown = { id, revision, preparation_revision: preparation?.revision ?? 0 };
+  await invoke('sop.preparation_save', { ...shown, form: { ...form, skus: [{ ...sku, value1: '720ml' }] } });
+  await says('制作 1 张，付费 1至3 次');
+  await press('开始做图');
+  assert.match(await agree(page, '同意付费并开始'), /这次制作 1 张：SKU 1/);
+  await says(`${total} 张图片都通过了检查 · 共付费 1 次`);
+  assert.equal(paid(), total + 2);
 });

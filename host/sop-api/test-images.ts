@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
+import type { DraftSku } from '../../contract/drafts.ts';
 import type {
   ConnectorPlanView,
   ConnectorSlotView,
@@ -145,6 +146,23 @@ export async function orderImages(
   if (drawn) await store({ facts: [...((await read()).preparation.facts ?? []), ...FACTS] });
   const wish = await order();
 
+  /** Orders the images anew, with this number of SKUs. The same photo shows all of them. */
+  async function orderSkus(count: number) {
+    const { form, preparation } = await product.read();
+    const skus = Array.from({ length: count }, (_, place) => ({
+      ...(form.skus?.[0] as DraftSku),
+      ...{ id: `s${place + 1}`, code: `A1-${place + 1}`, value1: `颜色${place + 1}` },
+    }));
+    await act('save', { form: { ...form, skus } });
+    const photos = preparation.attachments?.map(({ id }, place) => ({
+      attachment_id: id,
+      role: 'product_primary',
+      sku_ids: place === 1 ? skus.map(({ id }) => id) : [],
+    }));
+    await act('source_images_reclassify', { images: photos });
+    return order();
+  }
+
   /** Runs a plan until it stops. */
   async function finish(
     suites: ReturnType<typeof open>,
@@ -181,5 +199,18 @@ export async function orderImages(
     return suites.recoverResponse({ plan_id, slot_id });
   }
   const folder = requestFolder(root, id, wish.request_id);
-  return { ...product, folder, channels, questions, seller, open, order, wish, finish, settle, bringAnswer };
+  return {
+    ...product,
+    folder,
+    channels,
+    questions,
+    seller,
+    open,
+    order,
+    orderSkus,
+    wish,
+    finish,
+    settle,
+    bringAnswer,
+  };
 }

@@ -1,3 +1,4 @@
+import type { DrawingMethod } from '../../contract/drawn-images.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
 import type { PlanningSource, SlotRecipe } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
@@ -16,7 +17,7 @@ import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
-import { type DrawingMethod, drawingContext, heroPhoto, skuPresentation } from './drawn-slots.ts';
+import { drawingContext, heroPhoto, skuPresentation } from './drawn-slots.ts';
 import type { Made } from './generate-image.ts';
 import { pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';

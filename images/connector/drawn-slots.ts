@@ -1,3 +1,4 @@
+import { drawingMethod } from '../../contract/drawn-images.ts';
 import { factText, skuValues } from '../../contract/fact-texts.ts';
 import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
@@ -10,19 +11,6 @@ import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
-import type { LOCAL_PROTOCOLS } from '../providers/sop-image-capabilities.ts';
-
-/** A way to draw an image here, without a model. */
-export type DrawingMethod = keyof typeof LOCAL_PROTOCOLS;
-
-/** Which template draws an image. Undefined when a model paints it as a whole. */
-export function drawingMethod({ kind, image_type, recipe }: ImageSlot): DrawingMethod | undefined {
-  if (kind === 'sku') return 'local_sku_standardization';
-  if (image_type === 'typed_detail') return 'local_detail_template';
-  if (image_type === 'standard_hero') return 'local_standard_hero';
-  if (image_type !== 'marketing_hero') return undefined;
-  return recipe?.template_id === 'M2' ? 'local_marketing_v2' : 'local_t1_template';
-}
 
 /** What an image that is drawn here is checked against: the product as it was ordered for. */
 export function drawingContext(input: ProductionInput) {

@@ -12,7 +12,7 @@ import {
   isUnanswered,
   type MadeSlot,
 } from './plan-record.ts';
-import { failedText, numberOf, oddText, type Problem, problemText } from './problem-texts.ts';
+import { failedText, numberOf, ODD, oddText, type Problem, problemText } from './problem-texts.ts';
 import { postJobStatus, tellProduct } from './product-progress.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import { prepareRetries } from './retries.ts';
@@ -171,7 +171,7 @@ async function checkSet(id: string, connector: Connector): Promise<End | undefin
     if (status === 'passed') return { state: 'ready', error: undefined };
     if (failed_slot_ids.length === 0)
       return { state: 'manual_review', error: '套图复核未能定位具体失败图片槽，请人工核对整套图片' };
-    const issue = `和整套图片不一致：${issues.join('；') || '版式或风格不同'}`;
+    const issue = `${ODD}：${issues.join('；') || '版式或风格不同'}`;
     await plans.change(id, ({ slots }) => ({
       slots: slots.map(slot =>
         failed_slot_ids.includes(slot.id)

@@ -37,10 +37,11 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
 /** How many images were paid so far. One that was made again counts again. */
 export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.reduce((sum, slot) => {
-    const { asset, state, quality_retries = 0, reused_from, production } = slot;
+    const { asset, state, quality_retries = 0, reused_from, settled, production } = slot;
     if (!isPaidFor(production)) return sum;
     const isPaid = asset || state === 'received' || isLost(slot);
+    const isDiscarded = settled?.settlement === 'discard_result';
     // The first picture was paid with an earlier plan.
-    return sum + quality_retries + (isPaid ? 1 : 0) - (reused_from ? 1 : 0);
+    return sum + quality_retries + (isPaid ? 1 : 0) + (isDiscarded ? 1 : 0) - (reused_from ? 1 : 0);
   }, 0);
 }

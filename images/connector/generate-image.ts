@@ -100,6 +100,7 @@ async function restoreImage(
     return;
   }
   if (slot.replacement) throw refuse('它是另外制作后替换进来的');
+  if (slot.asset?.auxiliary_label) throw refuse('它带有在本机写入的AI标识');
   const order = orderFor(plan, slot as AttemptedSlot, request.input);
   const result = await connector.provider.generate({ ...order, query_only: true });
   await keep(result, plan, slot, request, connector);

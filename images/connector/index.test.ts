@@ -162,7 +162,7 @@ test('a run makes no image again that the seller has not agreed to', async t => 
   script({ rules: [{ type: SET_REVIEW, do: 'merge', result: { ...odd, observed: { verdict: 'fail' } } }] });
   const paused = await finish(suites, plan, rejected);
   assert.match(questions.at(-1)?.detail ?? '', /制作 1 张.*付费 1至2 次.*共 2至4 次/s);
-  assert.match(paused.error, /^第 3 张和重做的图片不一致/);
+  assert.match(paused.error, /^第 3 张和新的图片不一致/);
   assert.deepEqual(
     [paused.state, paused.next_run.paid, images.requests.images.length],
     ['paused', [1, 3], 6],

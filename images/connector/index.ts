@@ -6,6 +6,7 @@ import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
+import { beginLabelReview, type LabelWish, writeAuxiliaryLabels } from './ai-labels.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
@@ -40,6 +41,10 @@ export interface ImageConnector {
   checkReferences(plan_id: unknown): Promise<ResultOf<'sop.image_reference_check'>>;
   /** Waits until the seller has answered. */
   settle(wish: SettleWish): Promise<ConnectorPlanView>;
+  /** Marks SKU images as made with AI. */
+  label(wish: LabelWish): Promise<ConnectorPlanView>;
+  /** Begins to check the marked images in the background. */
+  reviewLabels(plan_id: string): Promise<ConnectorPlanView>;
   /** Saves what the service's people need to find a request. */
   exportRecovery(wish: RecoveryWish): Promise<{ exported: true } | null>;
   /** Takes their answer. */
@@ -204,6 +209,19 @@ export function create(options: ConnectorOptions): ImageConnector {
       const connector = await open();
       void tellProduct(connector, plan);
       return view(connector, plan.id);
+    },
+    async label(wish) {
+      const plan = await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
+      const connector = await open();
+      void tellProduct(connector, plan);
+      return view(connector, plan.id);
+    },
+    async reviewLabels(plan_id) {
+      await alone(plan_id, async connector => {
+        await beginLabelReview(plan_id, connector);
+        begin(plan_id, connector);
+      });
+      return view(await open(), plan_id);
     },
     async confirmRights(wish) {
       const connector = await open();

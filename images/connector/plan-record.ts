@@ -99,6 +99,9 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   http_status?: number;
   provider_request_id?: string;
   provider_diagnostic?: ProviderDiagnostic;
+  /** Some services make an image by a task of this number, and draw their own mark in this corner. */
+  task_id?: string;
+  provider_label_position?: number;
   asset?: ImageAsset;
   quality_retries?: number;
   /** The seller has paid for these further tries. */

@@ -40,9 +40,14 @@ export function problemText(problems: Problem[]): string {
     .join('；');
 }
 
-/** Of images that don't fit those that were made again. */
+/** How the problem of an image begins that doesn't fit the others. */
+export const ODD = '和整套图片不一致';
+
+/** Of images that are only made again when the seller agrees. Most of them don't fit one that has changed. */
 export function oddText(odd: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  return `第 ${numbersOf(odd, slots)} 张和重做的图片不一致。继续做图会重做这些图片，开始前会再问费用`;
+  const isOdd = odd.every(({ review }) => review?.checks.issues.some(issue => issue.startsWith(ODD)));
+  const fault = isOdd ? '和新的图片不一致' : '没有通过检查';
+  return `第 ${numbersOf(odd, slots)} 张${fault}。继续做图会重做这些图片，开始前会再问费用`;
 }
 
 /** Of those that are still wrong after all their tries, and of those that were paid for nothing. */

@@ -13,22 +13,10 @@ const SET_REVIEW = 'builder.sop_image_review';
 
 test('a detail image that was made elsewhere takes the place of one, and only it and the set are checked', async t => {
   const product = await openOrderedImages(t);
-  const { images, open, finish, root, read, act, order, script, sent, questions } = product;
-  const { form, preparation } = await read();
-  const skus = Array.from({ length: 16 }, (_, place) => ({
-    ...form.skus?.[0],
-    ...{ id: `s${place + 1}`, code: `A1-${place + 10}`, value1: `颜色${place + 1}` },
-  }));
-  await act('save', { form: { ...form, skus } });
-  const sku_ids = skus.map(({ id }) => id);
-  const photos = preparation.attachments?.map(({ id }, place) => ({
-    attachment_id: id,
-    role: 'product_primary',
-    sku_ids: place === 1 ? sku_ids : [],
-  }));
-  await act('source_images_reclassify', { images: photos });
+  const { images, open, finish, root, read, act, order, orderSkus, script, sent, questions } = product;
+  const wish = await orderSkus(16);
   const suites = open();
-  let plan = await finish(suites, await suites.plan(await order()));
+  let plan = await finish(suites, await suites.plan(wish));
   assert.deepEqual([plan.state, plan.slots.length], ['ready', 19], plan.error);
   const { asset, id: slot_id } = plan.slots.find(({ kind }) => kind === 'detail') ?? assert.fail();
   const { width = 0, height = 0, sha256: expected_old_sha256 = '' } = asset ?? {};
@@ -121,7 +109,8 @@ test('a detail image that was made elsewhere takes the place of one, and only it
   const { assets } = await suites.accept({ plan_id: plan.id, visual_confirmed: true });
   const [detail] = assets.filter(({ category }) => category === 'detail');
   assert.equal(detail?.sha256, best.new_sha256);
-  await act('save', { form: { ...form, skus: skus.slice(1) } });
+  const { form } = await read();
+  await act('save', { form: { ...form, skus: form.skus?.slice(1) } });
   const next = await suites.plan(await order());
   assert.equal(next.slots.find(({ kind }) => kind === 'detail')?.asset?.sha256, best.new_sha256);
 });

@@ -178,5 +178,6 @@ function withPicture(
     ...{ state: 'downloaded', asset, replacement: { copy, scene, ai_label_evidence } },
     ...{ review: undefined, attempt: undefined, http_status: undefined, error: undefined },
     ...{ provider_request_id: undefined, provider_diagnostic: undefined, settled: undefined },
+    ...{ task_id: undefined, provider_label_position: undefined },
   };
 }

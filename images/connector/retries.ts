@@ -36,14 +36,22 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
 /** All of them were paid. The seller may still want to see one. */
 async function archive(slot: MadeSlot, output_directory: string): Promise<void> {
   const { asset, review, attempt, quality_retries = 0 } = slot;
-  const name = fileName(slot.id);
-  const folder = (file: string) =>
-    insideFolder(output_directory, ARCHIVE, `${name}-${quality_retries}`, file);
-  const copies = { 'image.png': asset.path, 'original.png': `${ORIGINALS}/${name}.png` };
+  const folder = `${ARCHIVE}/${fileName(slot.id)}-${quality_retries}`;
+  await keepPictures(slot, output_directory, folder);
+  const record = JSON.stringify({ asset, review, attempt }, null, 2);
+  await replaceFile(insideFolder(output_directory, folder, 'review.json'), record);
+}
+
+/** Copies an image into a folder of the output directory, together with the picture that the service gave for it. */
+export async function keepPictures(
+  { id, asset }: MadeSlot,
+  output_directory: string,
+  folder: string,
+): Promise<void> {
+  const copies = { 'image.png': asset.path, 'original.png': `${ORIGINALS}/${fileName(id)}.png` };
   for (const [file, path] of Object.entries(copies)) {
     // Somebody may have tidied up. The engine has each paid picture as well.
     const picture = await readIfPresent(insideFolder(output_directory, path));
-    if (picture) await replaceFile(folder(file), picture);
+    if (picture) await replaceFile(insideFolder(output_directory, folder, file), picture);
   }
-  await replaceFile(folder('review.json'), JSON.stringify({ asset, review, attempt }, null, 2));
 }

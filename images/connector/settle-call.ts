@@ -3,7 +3,7 @@ import type { Settled, Settlement, Unsettled } from '../../contract/image-produc
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { callText } from './problem-texts.ts';
-import { takeUpAnswers } from './recover-plan.ts';
+import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
 import { type Connector, findOrder } from './surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -52,11 +52,13 @@ export async function settleCall(
   return {
     plan: await plans.change(plan.id, current => {
       if (!openIn(current)) return {};
-      const change =
+      const change: Partial<ConnectorPlan> =
         slot_id === undefined
-          ? withoutSetReview(current)
+          ? { ...withoutSetReview(current), settled }
           : { slots: settledSlots(current, slot_id, settled) };
-      return { ...change, ...(slot_id === undefined && { settled }), state: 'paused', error: undefined };
+      // Several checks can have an unknown end.
+      const isOpen = hasOpenEnds({ ...current, ...change });
+      return { ...change, ...(isOpen ? { state: 'uncertain' } : { state: 'paused', error: undefined }) };
     }),
   };
 }

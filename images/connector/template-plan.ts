@@ -1,3 +1,4 @@
+import { drawingMethod } from '../../contract/drawn-images.ts';
 import { skuValues } from '../../contract/fact-texts.ts';
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
@@ -11,7 +12,7 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
-import { drawingMethod, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
+import { refusePaintedParts, requireDrawable } from './drawn-slots.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 

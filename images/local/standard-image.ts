@@ -41,7 +41,7 @@ export async function drawStandard(
     isWhole = false,
   }: Partial<Pick<StandardDrawing, 'copies' | 'captions' | 'isWhole'>>,
 ) {
-  const { width, height } = { ...STANDARD, ...input };
+  const { width = STANDARD.width, height = STANDARD.height } = input;
   const background = style_visual?.background ?? input.background ?? '#ffffff';
   const styleMargin = Math.round((style_visual?.safe_margin_ratio ?? 0) * Math.max(width, height));
   const margin = Math.max(input.margin ?? STANDARD.margin, styleMargin);

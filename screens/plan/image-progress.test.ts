@@ -5,11 +5,11 @@ import { imageProgress } from './image-progress.ts';
 
 test('the seller is asked to go on only with images that this program makes', () => {
   const HERE = 'image-connector-own';
-  const DESIGNED = { image_system_version: 2 } as ProductionRequest['input'];
+  const PLANNED = { image_plan: [{ copy: '密封' }] } as ProductionRequest['input'];
   const cases: [starter: string, order: Partial<ProductionRequest>, status: string, expected: string][] = [
     ['product-entry-1', { state: 'pending' }, '', '还没有开始做图 start'],
     ['shop-order-1', { state: 'pending' }, '', '等做图程序开始 wait'],
-    ['shop-order-1', { state: 'pending', input: DESIGNED }, '', '还没有开始做图 start'],
+    ['shop-order-1', { state: 'pending', input: PLANNED }, '', '还没有开始做图 start'],
     ['shop-order-1', { state: 'claimed', producer: HERE }, '', '正在制作 25 张图片 wait'],
     ['product-entry-1', { state: 'claimed', producer: HERE }, 'paused', '做图已暂停 start'],
     ['product-entry-1', { state: 'claimed', producer: HERE }, 'failed', '图片没有做完 start'],

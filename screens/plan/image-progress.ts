@@ -8,7 +8,7 @@ import { KEY_REFUSED } from '../../contract/single-image.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { withoutServiceCode } from '../kit/service-code.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { imageOrder, isStartedHere } from './image-source.ts';
+import { imageOrder, isStartedHere, plannedImages } from './image-source.ts';
 import type { PlannedJob } from './open-product/index.ts';
 
 /** How far the images are that were ordered for a product. All pages say it in the same words. */
@@ -42,13 +42,13 @@ type Product = Pick<PlannedJob, 'preparation' | 'external_request_id'>;
 
 /**
  * Whether this program makes the images. An order that nobody has taken yet is for whoever has started the product. But other
- * programs are told to leave designed images alone.
+ * programs are told to leave planned images alone.
  */
 export function areMadeHere(product: Product): boolean {
   const { producer, input } = imageOrder(product) ?? {};
   if (producer) return isChannelProducer(producer);
-  const planned = input ?? product.preparation.operation_plan?.image_draft;
-  return isStartedHere(product) || planned?.image_system_version === 2;
+  const planned = input ? input.image_plan : plannedImages(product).images;
+  return isStartedHere(product) || Boolean(planned?.length);
 }
 
 /** Whether somebody works on the images now. */

@@ -61,7 +61,7 @@ beforeEach(async () => {
   await act(async () =>
     root.render(
       <ConfigProvider theme={{ token: { motion: false } }}>
-        <RunRecordsPage />
+        <RunRecordsPage navigate={async () => true} />
       </ConfigProvider>,
     ),
   );

@@ -2,7 +2,9 @@ import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Typography } from 'antd';
 import { useState } from 'react';
 import { ActionButton } from '../kit/actions/index.ts';
+import type { Navigate } from '../kit/navigate.ts';
 import { Card, EmptyState, FailedNotice, NoMatchState, ReadContent, SampleNote } from '../kit/page/index.ts';
+import { ImageRequests } from './image-requests.tsx';
 import { RunDetailDrawer } from './run-detail-drawer.tsx';
 import { RunFilters } from './run-filters.tsx';
 import type { RunRecordFilter } from './run-records.ts';
@@ -12,7 +14,7 @@ import { useStoreLabels } from './use-store-labels.ts';
 import './runs.css';
 
 /** Every run with its result: to search, to read in full and to export. */
-export function RunRecordsPage() {
+export function RunRecordsPage({ navigate }: { navigate: Navigate }) {
   const [records, state] = useRunRecords();
   const { rows, appliedFilter, reading, exporting, hasMore, exported, refreshError, failed } = state;
   const busy = reading || exporting;
@@ -25,6 +27,7 @@ export function RunRecordsPage() {
   const nothingToExport = !rows?.length;
   return (
     <div className="page">
+      <ImageRequests navigate={navigate} />
       <Card
         title="运行记录"
         note={rows && `${hasMore ? '最近 ' : ''}${rows.length} 次`}

@@ -3,7 +3,7 @@ import { startPolling } from '../kit/polling.ts';
 import { tellFailure } from '../kit/tell-failure.ts';
 import { createRunRecords, type RunRecords, type RunRecordsState } from './run-records.ts';
 
-const REFRESH_MS = 1500;
+export const REFRESH_MS = 1500;
 
 /** The records while the page is open. They are read again while the seller looks at the page. */
 export function useRunRecords(): [RunRecords, RunRecordsState] {

@@ -42,7 +42,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
     listingPlan ? <HandoffPage handoff={listingPlan} {...shell} /> : <BuilderPage {...shell} />,
   tasks: ({ navigate }) => <PublishTasksPage navigate={navigate} />,
   materials: upcoming('materials', '按商品整理主图、详情图与资质素材，并录入上架任务。'),
-  runs: () => <RunRecordsPage />,
+  runs: ({ navigate }) => <RunRecordsPage navigate={navigate} />,
   marketing: upcoming('marketing', '为多家店铺配置优惠与活动方案，检查通过后一次派发。'),
   agent: ASSISTANT,
   commander: ASSISTANT,

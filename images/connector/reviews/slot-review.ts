@@ -89,11 +89,22 @@ export function allowedTexts(slot: ConnectorSlot): string[] {
   return slot.replacement ? linesOf(slot.replacement.copy) : (plannedDesign(slot)?.allowed_text_exact ?? []);
 }
 
-function markingOf({
-  ai_label_evidence: source,
-}: NonNullable<ConnectorSlot['replacement']>): NonNullable<SlotReviewContext['image_plan']['local_marking']> {
-  const purpose = '本地替换图片的人工授权审计，不是服务商原任务标识';
-  return { text: 'AI辅助制作', source, purpose };
+/** The mark on an image that has got one here. A model would take it for a text that wasn't planned. */
+function markingOf({ asset, replacement }: ConnectorSlot): SlotReviewContext['image_plan']['local_marking'] {
+  const label = asset?.auxiliary_label;
+  if (label)
+    return {
+      text: label.text,
+      source: label.source,
+      purpose: '本机写入的内容来源标识，不是商品文案；仍须检查其是否遮挡商品或规格文字',
+    };
+  return (
+    replacement && {
+      text: 'AI辅助制作',
+      source: replacement.ai_label_evidence,
+      purpose: '本地替换图片的人工授权审计，不是服务商原任务标识',
+    }
+  );
 }
 
 function recordOf({ id }: ConnectorPlan, { id: slot_id }: ConnectorSlot, { plans }: Connector): ReviewRecord {
@@ -131,6 +142,7 @@ function contextOf(
 ): SlotReviewContext {
   const { plan_image_id, kind, sku_ids, prompt_bundle, change_contract, replacement } = slot;
   const { copy, scene } = replacement ?? slot;
+  const local_marking = markingOf(slot);
   const planned = plannedDesign(slot);
   const observed_schema_version = schemaVersion(plan, planned);
   const skus = (input.form?.skus ?? []).filter(({ id }) => sku_ids.length === 0 || sku_ids.includes(id));
@@ -149,7 +161,7 @@ function contextOf(
       planned,
       visual_dna: planned?.visual_dna ?? null,
       fingerprint: planned?.fingerprint ?? null,
-      ...(replacement && { local_marking: markingOf(replacement) }),
+      ...(local_marking && { local_marking }),
       ...(observed_schema_version > 0 && { observed_schema_version }),
       ...(isDrawnHere(slot.production) && drawnContext(plan, slot)),
     },

@@ -17,6 +17,8 @@ export interface Cells {
 export default function cellTools() {
   /** On the longer side of a photo. */
   const MOST_CELLS = 400;
+  /** No way leads to a cell. */
+  const NEVER = 65_535;
 
   function cellsOf({ data, width, height }: ImageData): Cells {
     const size = Math.max(2, Math.ceil(Math.max(width, height) / MOST_CELLS));
@@ -89,18 +91,17 @@ export default function cellTools() {
 
   /** How many steps each cell is away from the first ones, on a way through open cells. */
   function stepsFrom(cells: Cells, start: number[], isOpen: (cell: number) => boolean): Uint16Array {
-    const UNKNOWN = 65_535;
-    const steps = new Uint16Array(cells.light.length).fill(UNKNOWN);
+    const steps = new Uint16Array(cells.light.length).fill(NEVER);
     for (const cell of start) steps[cell] = 0;
     const reached = [...start];
     for (const cell of reached)
       eachNear(cells, cell, near => {
-        if (steps[near] !== UNKNOWN || !isOpen(near)) return;
+        if (steps[near] !== NEVER || !isOpen(near)) return;
         steps[near] = Number(steps[cell]) + 1;
         reached.push(near);
       });
     return steps;
   }
 
-  return { cellsOf, eachNear, areasOf, stepsFrom };
+  return { cellsOf, eachNear, areasOf, stepsFrom, NEVER };
 }

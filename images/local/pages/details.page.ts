@@ -77,7 +77,7 @@ export default async function drawDetail(
 
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
-  const product = await loadProduct(photo, crop);
+  const product = await loadProduct(photo, { region: crop, isOnColor: type === 'D3' });
   const { isFramed } = product;
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const [strong, soft] = palette.grounds as [Ground, Ground];

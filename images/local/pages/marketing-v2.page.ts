@@ -87,7 +87,7 @@ export default async function drawMarketing(
 
   const look = LOOKS[(number - 1) % LOOKS.length] as Look;
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
-  const product = await loadProduct(photo, crop);
+  const product = await loadProduct(photo, { region: crop });
   const { isFramed, isClean } = product;
   // Beside a narrow photo, much would stay empty.
   const isNarrow = isFramed && product.reach.width < product.core.height * WIDE_PHOTO;

@@ -43,15 +43,21 @@ export default function productTools({
   /** A close-up shows enough without the outermost part of its photo. */
   const OUTERMOST = 0.1;
 
-  /** `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. */
-  async function loadProduct(photo: string, region?: SlotRecipe['detail_region']): Promise<ShownProduct> {
+  /**
+   * `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. With `isOnColor`, white
+   * inside the product stays white.
+   */
+  async function loadProduct(
+    photo: string,
+    { region, isOnColor }: { region?: SlotRecipe['detail_region']; isOnColor?: boolean },
+  ): Promise<ShownProduct> {
     const whole = await loadPicture(photo);
     if (region) {
       const picture = partOf(whole, region);
       const isAll = region.every((share, side) => share === (side < 2 ? 0 : 1));
       return { picture, isFramed: true, isClean: false, ...frameOf(picture, isAll ? OUTERMOST : 0) };
     }
-    return shownProduct(subjectOf(whole));
+    return shownProduct(subjectOf(whole, { isOnColor }));
   }
 
   /** What was cut out is shown as a whole, and anything else in a frame. */

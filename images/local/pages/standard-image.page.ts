@@ -65,15 +65,14 @@ export default async function drawStandard(
 
   const source = await loadPicture(photo);
   const source_size = { width: source.naturalWidth, height: source.naturalHeight };
-  const subject = isWhole ? wholePhoto() : subjectOf(source, { isOnPlain: true });
+  const subject = isWhole ? wholePhoto() : subjectOf(source);
   const { bounds_kind, source_rect } = subject;
   const top = captions.length > 0 ? Math.max(margin, BELOW_CAPTIONS) : margin;
   const room = { width: width - 2 * margin, height: height - margin - top };
   const most = { width: subject_ratio.max * width, height: subject_ratio.max * height };
   const product = shownProduct(subject);
-  const all = { x: 0, y: 0, ...source_size };
   const part = isWhole
-    ? all
+    ? source_rect
     : partFor(product, {
         width: Math.min(room.width, most.width),
         height: Math.min(room.height, most.height),

@@ -23,6 +23,7 @@ export default function subjectTools({
   cellsOf,
   eachNear,
   stepsFrom,
+  NEVER,
   FAR,
   findPaper,
   contrastsOf,
@@ -44,17 +45,16 @@ export default function subjectTools({
   const [PAPER, SHADOW, UNKNOWN] = [1, 2, 3];
   /** The channel that says most about how light a pixel is. */
   const GREEN = 1;
-  const NEVER = 65_535;
   /** What is darker than white paper by less than the first lets it through, and by more than the second nothing. */
   const [VEIL, SOLID] = [0.12, 0.35];
-  /** The darkness of paper that isn't a shadow yet. */
-  const FAINTEST_SHADOW = 0.04;
+  /** How dark plain paper may be, and from where on something on it is seen in full. */
+  const [UNEVEN, SHADOW_BEGINS] = [0.015, 0.05];
 
   /**
-   * On a plain light canvas, white inside the product may become the canvas, too: that looks right in the handle of a mug, and
-   * nobody sees it on a white label. Anywhere else it stays white.
+   * On a white or light grey canvas, white inside the product may become the canvas, too: that looks right in the handle of a mug,
+   * and nobody sees it on a white label. With `isOnColor`, it stays white.
    */
-  function subjectOf(photo: HTMLImageElement, { isOnPlain = false } = {}): Subject {
+  function subjectOf(photo: HTMLImageElement, { isOnColor = false } = {}): Subject {
     const { naturalWidth: width, naturalHeight: height } = photo;
     const { canvas, pen } = newCanvas(width, height);
     pen.drawImage(photo, 0, 0);
@@ -68,20 +68,13 @@ export default function subjectTools({
     const inside = withoutFrame(all);
     const pixels = pen.getImageData(inside.x, inside.y, inside.width, inside.height);
     const cells = cellsOf(pixels);
-    const paper = findPaper(cells, isOnPlain);
+    const paper = findPaper(cells, isOnColor);
     if (!paper) return whole;
-    if (isOnPlain && paper.isApart) {
-      fadePaper(pixels, cells, paper);
-      const product = newCanvas(inside.width, inside.height);
-      product.pen.putImageData(pixels, 0, 0);
-      return visibleOf(product.canvas, 'exact_white_nonbackground', inside) ?? whole;
-    }
-    clearPaper(pixels, cells, paper);
-    const product = newCanvas(inside.width, inside.height);
-    product.pen.putImageData(pixels, 0, 0);
+    if (paper.canFade) fadePaper(pixels, cells, paper);
+    else clearPaper(pixels, cells, paper);
     const cut = newCanvas(inside.width, inside.height);
-    drawShadow(cut.pen, cells, paper);
-    cut.pen.drawImage(product.canvas, 0, 0);
+    cut.pen.putImageData(pixels, 0, 0);
+    if (!paper.canFade) drawShadow(cut.pen, cells, paper);
     return visibleOf(cut.canvas, 'exact_white_nonbackground', inside) ?? whole;
   }
 
@@ -165,10 +158,10 @@ export default function subjectTools({
         const place = (y * width + x) * 4;
         const lightest = Number(white[cell]);
         const least = Math.min(Number(data[place]), Number(data[place + 1]), Number(data[place + 2]));
-        let darkness = shadeOf(least / lightest);
-        // What isn't a shadow there is dust.
+        let darkness = shadowOf(least / lightest);
+        // On the paper, what is darker than its shadow is dust.
         if (distance[cell] === 0)
-          darkness = Math.min(darkness, shadeOf(Number(colors[cell * 3 + GREEN]) / lightest) + 0.05);
+          darkness = Math.min(darkness, shadowOf(Number(colors[cell * 3 + GREEN]) / lightest) + 0.05);
         const solid = Math.min(1, Math.max(0, (darkness - VEIL) / (SOLID - VEIL)));
         const alpha = darkness + (1 - darkness) * solid;
         for (const channel of alpha > 0 ? [0, 1, 2] : [])
@@ -177,9 +170,10 @@ export default function subjectTools({
       }
   }
 
-  /** How dark something is on white paper, by its share of the paper's light. */
-  function shadeOf(light: number): number {
-    return Math.max(0, (1 - light - FAINTEST_SHADOW) / (1 - FAINTEST_SHADOW));
+  /** How dark something is on white paper, by its share of the paper's light. Paper itself isn't white everywhere. */
+  function shadowOf(light: number): number {
+    const darkness = Math.max(0, 1 - light);
+    return darkness * Math.min(1, Math.max(0, (darkness - UNEVEN) / (SHADOW_BEGINS - UNEVEN)));
   }
 
   /** Makes the paper transparent, and the edge of the product as transparent as paper shines through it. */
@@ -284,6 +278,7 @@ export default function subjectTools({
     return { kinds, edge, paperAt, darkness, difference, spotsAt, eachAround, touchesPaper };
   }
 
+  /** Draws the shadows that were on the paper, behind the product. */
   function drawShadow(
     pen: CanvasRenderingContext2D,
     { columns, rows, size }: Cells,
@@ -298,10 +293,10 @@ export default function subjectTools({
         Number(colors[cell * 3 + 1]),
         Number(colors[cell * 3 + 2]),
       );
-      const darkness = 1 - light / Number(white[cell]);
-      pixels.data[cell * 4 + 3] = (255 * (darkness - FAINTEST_SHADOW)) / (1 - FAINTEST_SHADOW);
+      pixels.data[cell * 4 + 3] = 255 * shadowOf(light / Number(white[cell]));
     }
     shadow.pen.putImageData(pixels, 0, 0);
+    pen.globalCompositeOperation = 'destination-over';
     pen.drawImage(shadow.canvas, 0, 0, columns * size, rows * size);
   }
 

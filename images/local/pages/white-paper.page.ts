@@ -12,8 +12,8 @@ export interface Paper {
   white: Float32Array;
   /** How much the paper differs from itself. */
   noise: number;
-  /** It is pure white, and the product isn't. */
-  isApart: boolean;
+  /** The photo looks best when it fades into the canvas, without any edge that could be wrong. */
+  canFade: boolean;
 }
 
 /** What the paper of a photo is like wherever nothing lies on it. */
@@ -24,7 +24,7 @@ interface Plain {
   white: Float32Array;
 }
 
-export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) {
+export default function paperTools({ eachNear, areasOf }: CellTools) {
   const FAR = 255;
   /** In pixels: compressed photos have spots around the product, and unsharp ones wide edges. */
   const EDGE_WIDTH = 16;
@@ -32,8 +32,11 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
   const PAPER = { light: 175, tint: 20 };
   /** The share of the photo's edge that has to be paper. The product may touch it. */
   const PAPER_AT_EDGE = 0.75;
+  const PAPER_AT_SIDE = 0.2;
+  /** Less than this share of the photo is noise. */
+  const SHADOWS = 0.003;
   /** A change of the background within this many cells is a step. */
-  const STEP_CELLS = 4;
+  const STEP_CELLS = 7;
   /** Paper that is darker can be told from what is white on the product. */
   const PURE_WHITE = 246;
   /** A surface with more structure is no paper: no cut along it would look clean. */
@@ -45,29 +48,32 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
   /** What isn't darker is no product, as a share of the light on the paper. */
   const FAINT = 0.85;
 
-  const DIRECTIONS = [-1, 0, 1].flatMap(x => [-1, 0, 1].flatMap(y => (x || y ? [[x, y] as const] : [])));
-
   /**
    * Paper is white at the edge of the photo, and everything that goes on from there without a step, such as soft shadows. With
-   * `hasHoles`, it is also what can't be told from paper inside a product of another colour.
+   * `isOnColor`, the product will stand on a coloured ground, where one would see each mistake.
    */
-  function findPaper(cells: Cells, hasHoles: boolean): Paper | undefined {
+  function findPaper(cells: Cells, isOnColor: boolean): Paper | undefined {
     const { light } = cells;
-    const edge = [...light.keys()].filter(cell => isAtEdge(cells, cell));
-    const start = edge.filter(
-      cell => Number(light[cell]) >= PAPER.light && !isTinted(cells, cell, [0, 0], PAPER.tint),
-    );
+    const sides = sidesOf(cells);
+    const isWhiteCell = (cell: number) =>
+      Number(light[cell]) >= PAPER.light && !isTinted(cells, cell, [0, 0], PAPER.tint);
+    const edge = sides.flat();
+    const start = edge.filter(isWhiteCell);
     if (start.length < edge.length * PAPER_AT_EDGE) return undefined;
+    // Below a white wall there may be a floor.
+    if (sides.some(side => side.filter(isWhiteCell).length < side.length * PAPER_AT_SIDE)) return undefined;
     const relief = reliefOf(cells);
     if (hasStep(cells, relief, start)) return undefined;
     const plain: Plain = {
-      noise:
-        start.map(cell => Number(relief[cell])).sort((a, b) => a - b)[Math.floor(start.length * 0.8)] ?? 0,
-      tint: [0, 1].map(part => middleOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
+      noise: usualOf(
+        start.map(cell => Number(relief[cell])),
+        0.8,
+      ),
+      tint: [0, 1].map(part => usualOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
     if (plain.noise > MOST_NOISE) return undefined;
-    const isDim = middleOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
+    const isDim = usualOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
     let distance = spreadPaper(cells, relief, start, plain);
     if (isDim) {
       // The light in the middle is known better once most of the paper has been found.
@@ -76,18 +82,34 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       distance = spreadPaper(cells, relief, start, plain);
     }
     const hasWhiteProduct = isWhite(cells, distance, plain);
-    if (isDim || (hasHoles && !hasWhiteProduct)) addHoles(cells, relief, distance, plain);
+    // Nobody can tell a white product from grey paper everywhere, nor from its own shadow.
+    const isVague = hasWhiteProduct && hasShadows(cells, distance, plain);
+    if (hasWhiteProduct && (isDim || (isOnColor && isVague))) return undefined;
+    if (isDim || !(isOnColor || hasWhiteProduct)) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
     const { noise, white } = plain;
-    const isApart = !isDim && !hasWhiteProduct;
-    return { distance, white, noise, isApart, colors: extendPaper(cells, distance) };
+    const canFade = !isDim && !isOnColor && (isVague || !hasWhiteProduct);
+    return { distance, white, noise, canFade, colors: extendPaper(cells, distance) };
+  }
+
+  /** The cells along each edge of the photo. */
+  function sidesOf({ columns, rows }: Cells): number[][] {
+    const row = (y: number) => Array.from({ length: columns }, (_, x) => y * columns + x);
+    const column = (x: number) => Array.from({ length: rows }, (_, y) => y * columns + x);
+    return [row(0), row(rows - 1), column(0), column(columns - 1)];
+  }
+
+  function hasShadows({ light }: Cells, distance: Uint8Array, { noise, white }: Plain): boolean {
+    const isShadow = (steps: number, cell: number) =>
+      steps === 0 && Number(light[cell]) < Number(white[cell]) - 2 - noise * 2;
+    return distance.filter(isShadow).length > distance.length * SHADOWS;
   }
 
   /** Whether the background changes at once along the photo's edge, as from a wall to the floor. */
   function hasStep(cells: Cells, relief: Float32Array, start: number[]): boolean {
     const { columns, rows, light } = cells;
-    const steadiness = 2 + middleOf(start.map(cell => Number(relief[cell]))) * 2;
+    const steadiness = 2 + usualOf(start.map(cell => Number(relief[cell]))) * 2;
     const isFlat = new Set(start.filter(cell => Number(relief[cell]) <= steadiness));
     return [...isFlat].some(cell => {
       const x = cell % columns;
@@ -95,13 +117,14 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       const next = cell + (isAtSide ? columns : 1) * STEP_CELLS;
       const isInLine = isAtSide ? next < columns * rows : x + STEP_CELLS < columns;
       return (
-        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 6
+        isInLine && isFlat.has(next) && Math.abs(Number(light[cell]) - Number(light[next])) > steadiness + 8
       );
     });
   }
 
-  function middleOf(values: number[]): number {
-    return Number(values.toSorted((a, b) => a - b)[values.length >> 1]);
+  /** The value that a share of all values doesn't exceed. */
+  function usualOf(values: number[], share = 0.5): number {
+    return Number(values.toSorted((a, b) => a - b)[Math.floor(values.length * share)]);
   }
 
   function touchesPaper(cells: Cells, distance: Uint8Array, cell: number): boolean {
@@ -154,7 +177,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       measured.reduce((sum, measure, place) => sum + measure * Number(shares[place]), 0);
     const first = solve(samples);
     const errors = samples.map(({ measures, value }) => Math.abs(value - heightOf(first, measures)));
-    const mostUsual = middleOf(errors) * 3 + 1;
+    const mostUsual = usualOf(errors) * 3 + 1;
     samples = samples.filter((_, place) => Number(errors[place]) <= mostUsual);
     const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = solve(samples);
     return light.map((_, cell) => {
@@ -209,7 +232,6 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       return isWide;
     };
 
-    const isLit = (cell: number) => Number(darkness[cell]) <= steadiness;
     /** How much lighter a shadow may get on the way to the product. */
     const spread = (mostLighter: number) => {
       const distance = new Uint8Array(darkness.length).fill(FAR);
@@ -230,10 +252,7 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
     };
     // What gets lighter again behind a shadow is a white product, or the paper between the legs of a dark one.
     const distance = spread(steadiness);
-    if (!isWhite(cells, distance, plain)) return spread(255);
-    removeDetours(cells, distance, isLit);
-    removeEnclosed(cells, distance, isLit);
-    return distance;
+    return isWhite(cells, distance, plain) ? distance : spread(255);
   }
 
   /** Whether much of the product is nearly as light as the paper. What is just as light may be paper itself. */
@@ -246,54 +265,6 @@ export default function paperTools({ eachNear, areasOf, stepsFrom }: CellTools) 
       if (Number(light[cell]) > lightest * FAINT) nearly += 1;
     }
     return nearly > all * 0.3;
-  }
-
-  /**
-   * Where a white product has no edge, the paper seems to go on into it. A shadow lies beside its product: hardly any of it has
-   * the product on most sides.
-   */
-  function removeEnclosed(cells: Cells, distance: Uint8Array, isLit: (cell: number) => boolean): void {
-    const { columns, rows } = cells;
-    const sides = new Uint8Array(distance.length);
-    for (const [stepX, stepY] of DIRECTIONS) {
-      const hasProduct = new Uint8Array(distance.length);
-      for (let place = 0; place < distance.length; place += 1) {
-        // Each cell comes after the one from which it is reached.
-        const cell = stepY > 0 || (stepY === 0 && stepX > 0) ? place : distance.length - 1 - place;
-        const x = (cell % columns) - stepX;
-        const y = Math.floor(cell / columns) - stepY;
-        if (x < 0 || y < 0 || x >= columns || y >= rows) continue;
-        const before = y * columns + x;
-        if (!hasProduct[before] && distance[before] === 0) continue;
-        hasProduct[cell] = 1;
-        sides[cell] = Number(sides[cell]) + 1;
-      }
-    }
-    for (const shadow of areasOf(cells, cell => distance[cell] === 0 && !isLit(cell))) {
-      const enclosed = shadow.filter(cell => Number(sides[cell]) >= 5);
-      if (enclosed.length > shadow.length * 0.2) for (const cell of shadow) distance[cell] = FAR;
-    }
-  }
-
-  /**
-   * A shadow goes on from the lit paper nearest to it. What can be reached only by a long way round, although lit paper is near,
-   * lies behind the edge of the product.
-   */
-  function removeDetours(cells: Cells, distance: Uint8Array, isLit: (cell: number) => boolean): void {
-    const lit: number[] = [];
-    for (const [cell, steps] of distance.entries()) {
-      if (steps !== 0 || !isLit(cell)) continue;
-      let isLast = false;
-      eachNear(cells, cell, near => {
-        isLast ||= distance[near] !== 0 || !isLit(near);
-      });
-      if (isLast) lit.push(cell);
-    }
-    const straight = stepsFrom(cells, lit, cell => distance[cell] !== 0 || !isLit(cell));
-    const onPaper = stepsFrom(cells, lit, cell => distance[cell] === 0 && !isLit(cell));
-    for (const [cell, steps] of onPaper.entries())
-      if (distance[cell] === 0 && !isLit(cell) && steps > Number(straight[cell]) * 1.25 + 3)
-        distance[cell] = FAR;
   }
 
   /**

@@ -1,15 +1,21 @@
-import type { ImageSlot } from '../../../contract/image-suite.ts';
+import { drawnPurpose } from '../../../contract/drawn-images.ts';
+import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import type { WallFrame } from './wall.tsx';
+
+type Shown = Pick<ImageSlot, 'kind' | 'copy' | 'sku_ids' | 'role_label' | 'image_type'> & {
+  recipe?: SlotRecipe | null;
+};
 
 /**
  * What a frame on the wall says of its image: what the image is for, and its words. They are the same before the image is made
  * and while it is made. `skus` are the short names of the SKUs, by their ids.
  */
 export function frameTexts(
-  { kind, copy, sku_ids, role_label = '' }: Pick<ImageSlot, 'kind' | 'copy' | 'sku_ids' | 'role_label'>,
+  image: Shown,
   skus: ReadonlyMap<string, string>,
 ): Pick<WallFrame, 'name' | 'words'> {
+  const { kind, copy, sku_ids, role_label = drawnPurpose(image) ?? '' } = image;
   return {
     name: skus.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
     words: linesOf(copy).flatMap(line => {

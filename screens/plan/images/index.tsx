@@ -5,8 +5,9 @@ import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
 import { imageOrder, imageSource } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
+import { AcceptanceLine } from './drawn/acceptance-line.tsx';
 import { EarlierImages } from './earlier-images.tsx';
-import { editedDraft } from './edited-draft.ts';
+import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
 import { NoImages } from './no-images.tsx';
 import { Notices } from './notices.tsx';
@@ -35,6 +36,8 @@ function ImageSuite(props: Props) {
   const { state: progress } = production.plan ?? {};
   useEffect(() => {
     if (!progress) return;
+    // An acceptance whose answer was lost has worked after all.
+    if (progress === 'accepted') editor.product.tell(SUITE_PLACE, null);
     void editor.product.read();
     // It is told a moment after the plan has changed.
     const later = setTimeout(() => void editor.product.read(), 1000);
@@ -65,6 +68,9 @@ function ImageSuite(props: Props) {
         <SuiteInProduction {...props} {...{ plan, view, production }} />
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} />
+      )}
+      {plan?.state === 'ready' && !plan.v2 && isMade && (
+        <AcceptanceLine product={editor.product} plan={plan} />
       )}
       <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !accepted.has(sha256))} />
       {!plan && <EarlierImages plans={plans} />}

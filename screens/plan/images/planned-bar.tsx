@@ -1,11 +1,17 @@
 import { KeyOutlined, PictureOutlined } from '@ant-design/icons';
 import { Select } from 'antd';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
-import { paidRequests, rangeText } from '../../../contract/image-costs.ts';
+import { areAllDrawn, areDesigned, drawingMethod } from '../../../contract/drawn-images.ts';
+import { type PaidImage, paidRequests, rangeText } from '../../../contract/image-costs.ts';
 import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
-import type { ImageChannel } from '../../../contract/image-profiles.ts';
-import { isWaiting } from '../../../contract/image-suite.ts';
+import {
+  BUILTIN_IMAGE_PROFILE,
+  type ChannelIdentity,
+  type ImageProfile,
+  isSameChannel,
+} from '../../../contract/image-profiles.ts';
+import { type ImageSlot, isWaiting } from '../../../contract/image-suite.ts';
 import { ImageChannelDialog } from '../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { profileDisplayName } from '../../kit/image-profiles.ts';
@@ -13,7 +19,7 @@ import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
-import { readImageChannels } from '../image-source.ts';
+import { plannedImages, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { madeBefore } from './made-before.ts';
@@ -26,6 +32,9 @@ import { ImageStep, SuiteBar } from './suite-bar.tsx';
 
 /** The id of the channel that the seller has chosen last, for whichever product. */
 const LAST_CHANNEL = 'plan.image-channel';
+
+/** A channel, as far as the seller has to know it before they agree to its costs. */
+type Maker = ChannelIdentity & Pick<ImageProfile, 'price_note'>;
 
 interface Props {
   editor: Editor;
@@ -41,11 +50,13 @@ interface Props {
 export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const { product, job, state, channels } = editor;
   const step = useStep(product);
-  const { channel, choice } = useChannel(editor);
+  const suite = suiteToMake(editor);
+  const isDrawn = areAllDrawn(suite);
+  const { channel, choice } = useChannel(editor, isDrawn);
   const [inDialog, openDialog] = useState(false);
-  const wanted = editedDraft(state)?.images.filter(image => !isWaiting(image)) ?? [];
+  const wanted = suite.images?.filter(image => !isWaiting(image)) ?? [];
   const made = madeBefore(wanted, job, plans, channel);
-  const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? image));
+  const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
   const left = wanted.length - made.size;
   const isClosed = !state.editable && !state.work;
 
@@ -61,7 +72,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
         {state.unsaved.image_draft && <RunButton run={() => saveDraft(product)}>保存规划</RunButton>}
       </SuiteBar>
     );
-  if (channels.lack)
+  if (channels.lack && !isDrawn)
     return (
       <>
         <SuiteBar text={channels.lack} hint="填写图片服务的密钥后，就能开始做图" isMissing>
@@ -77,11 +88,13 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
       </>
     );
 
-  const costs = [
-    made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
-    left > 0 && channel?.price_note?.trim(),
-    left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
-  ];
+  const costs = isDrawn
+    ? ['用商品照片绘制', '检查图片按模型用量计费']
+    : [
+        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
+        left > 0 && channel?.price_note?.trim(),
+        left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
+      ];
   const obstacle = obstacleTo(editor, channel);
   return (
     <SuiteBar
@@ -89,6 +102,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
       text={
         (wanted.length === 0 && '还没有能做的图片') ||
         (left === 0 && `${made.size} 张图片都已做好，不再付费`) ||
+        (isDrawn && `在本机绘制 ${left} 张，不收费`) ||
         `制作 ${left} 张，付费 ${rangeText(paid)} 次`
       }
       hint={step ? STEPS[step] : costs.filter(Boolean).join('；')}
@@ -122,13 +136,14 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
 }
 
 /** Why the images can't be started now. Empty when they can. */
-function obstacleTo(editor: Editor, channel: ImageChannel | undefined): string {
+function obstacleTo(editor: Editor, channel: Maker | undefined): string {
   const { job, state, channels } = editor;
-  const { images = [], image_system_version } = editedDraft(state) ?? {};
-  // Only designed images can be made. Planned anew, they are.
-  if (images.length > 0 && image_system_version !== 2) return '这是旧版图片规划，请先重新规划';
+  const suite = suiteToMake(editor);
+  const { images = [] } = suite;
   if (!state.editable && !state.work) return '商品已开始上架，不能再做图';
   if (images.every(isWaiting)) return '每张图片都缺资料，请先补齐';
+  // Only designed images don't need each other.
+  if (!areDesigned(suite) && images.some(isWaiting)) return '有图片缺资料，请先补齐';
   if (!channel) return channels.failure ? '图片渠道没有读取成功' : '请先选择图片渠道';
   if (!isOrderCurrent(state)) {
     // The seller has to say this before images are ordered.
@@ -138,10 +153,26 @@ function obstacleTo(editor: Editor, channel: ImageChannel | undefined): string {
   return state.work ? '正在处理，请稍候' : '';
 }
 
+/** Those on which the seller works, or those of the adopted plan. */
+function suiteToMake({ job, state }: Editor): ReturnType<typeof plannedImages> {
+  const draft = editedDraft(state);
+  return draft?.images.length ? draft : plannedImages(job);
+}
+
+/** What an image costs depends on how it is made. */
+function withMethod(image: ImageSlot, suite: ReturnType<typeof plannedImages>): PaidImage {
+  const method = areDesigned(suite) ? undefined : drawingMethod(image);
+  return method ? { id: image.id, production: { method } } : image;
+}
+
 /** The channel that makes the images. Those that were ordered before the rest of their plan was adopted stay with theirs. */
-function useChannel({ job, facts, channels: { usable = [] } }: Editor) {
+function useChannel(
+  { job, facts, channels: { usable = [] } }: Editor,
+  isDrawn: boolean,
+): { channel?: Maker; choice?: ReactNode } {
   const [chosen, choose] = usePageState(`images.channel:${job.id}`, '');
   const { adopted_version: version } = facts.record;
+  if (isDrawn) return { channel: anyChannel(usable, version?.image_profile) };
   const isBound = isHandedOver(job) && version?.freeze_mode === 'image_only';
   const ordered = isBound ? version.image_profile?.id : undefined;
   const wishes = ordered ? [ordered] : [chosen, facts.policy.image_profile_id, readStored(LAST_CHANNEL)];
@@ -162,4 +193,11 @@ function useChannel({ job, facts, channels: { usable = [] } }: Editor) {
     />
   );
   return { channel, choice };
+}
+
+/** An order names a channel also when templates draw all images. The one that comes with the program is always there. */
+function anyChannel(usable: ChannelIdentity[], chosen: ChannelIdentity | undefined): ChannelIdentity {
+  const isThere =
+    chosen?.id === BUILTIN_IMAGE_PROFILE || usable.some(channel => chosen && isSameChannel(chosen, channel));
+  return chosen && isThere ? chosen : { id: BUILTIN_IMAGE_PROFILE, protocol: '', model: '' };
 }

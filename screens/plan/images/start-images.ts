@@ -1,10 +1,11 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { areDesigned } from '../../../contract/drawn-images.ts';
 import type { ConnectorPlanView, ExtraRetry, RejectedSlot } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
-import { imageOrder } from '../image-source.ts';
+import { imageOrder, plannedImages } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
@@ -21,6 +22,8 @@ export function startImages(product: OpenProduct, channel: ChannelIdentity): Pro
     if (!request_id) return;
     const wish = { id: product.id, request_id, profile_id: channel.id };
     const plan = await invokeInBackground('sop.image_plan', wish, STEP_LIMIT);
+    // The page says what is missing.
+    if (plan.state === 'needs_review') return;
     goOn('asking');
     await run(product, plan);
   });
@@ -61,7 +64,8 @@ async function orderImages(product: OpenProduct, channel: ChannelIdentity): Prom
   const answer = await product.act(
     'sop.preparation_image_workbench',
     {
-      ...{ operation: 'start', profile_id: channel.id, confirmed_rule_hits, ...DESIGNED },
+      ...{ operation: 'start', profile_id: channel.id, confirmed_rule_hits },
+      ...(job && areDesigned(plannedImages(job)) && DESIGNED),
       ...draftContent(product.state()),
     },
     { place: SUITE_PLACE, saves: ['image_draft'] },

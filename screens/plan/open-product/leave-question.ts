@@ -9,6 +9,7 @@ export const INPUT_NAMES: Record<keyof UnsavedInput, string> = {
   new_fact: '没填完的商品事实',
   image_draft: '图片规划',
   rejected_images: '重做原因',
+  acceptance: '验收说明',
   instruction: '生成要求',
   final_title: '最终标题',
   execution_policy: '上架方式',

@@ -7,6 +7,7 @@ import type { PreparationRecord, ProductFact } from '../../../contract/preparati
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
+import type { AcceptanceTexts } from '../images/drawn/acceptance-texts.ts';
 import type { DraftEdits } from '../images/edited-draft.ts';
 import type { DetailWish } from '../plan-editor/images/detail-images.ts';
 import type { T1Form } from '../plan-editor/images/marketing-form.ts';
@@ -51,6 +52,8 @@ export interface UnsavedInput extends Partial<CopyValues> {
   image_draft?: DraftEdits;
   /** Finished images that the seller wants made again. */
   rejected_images?: RejectedSlot[];
+  /** What the seller says about finished images when they accept them. */
+  acceptance?: Partial<AcceptanceTexts>;
   /** The next ones belong to the plan editor. */
   instruction?: string;
   final_title?: string;

@@ -20,7 +20,7 @@ import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts
 import { requireBasics } from '../orders/order-obstacles.ts';
 import { hasNewImages } from '../plan-stage/adopt/changed-since-adoption.ts';
 import { adoptPlan } from '../plan-stage/adopt/index.ts';
-import { adoptedProfile } from '../plan-stage/adopt/readiness.ts';
+import { adoptedProfile, channelFor } from '../plan-stage/adopt/readiness.ts';
 import { noteListing, orderImages } from '../plan-stage/listing-actions.ts';
 import { openImages, planImages, plannedProduct, withImageDraft } from '../planned-images.ts';
 import { nextStep, type Services, type Step, type Work } from '../work.ts';
@@ -127,8 +127,10 @@ async function keepWhole(work: Work, services: Services, plan: ProductPlanRecord
   if (current) current.image_profile ??= adoptedProfile(profile);
 }
 
-async function chosenProfile({ body }: Work, { channels }: Services): Promise<ImageProfile> {
-  const profile = await channels.findUsable(body.profile_id);
+async function chosenProfile({ job, body }: Work, services: Services): Promise<ImageProfile> {
+  const { image_draft, adopted = {} } = job.preparation.operation_plan ?? {};
+  const images = image_draft?.images.length ? image_draft : adopted;
+  const profile = await channelFor(images, body.profile_id, services);
   if (!profile) throw refuse('图片渠道不存在或缺少已保存的密钥，请先设置图片渠道');
   capabilityFor(profile.protocol);
   return profile;

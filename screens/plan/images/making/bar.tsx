@@ -1,16 +1,20 @@
 import { CheckOutlined, LoadingOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
-import { paidRequests, rangeText } from '../../../../contract/image-costs.ts';
+import { isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { acceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { continueImages, pausePlan } from '../start-images.ts';
 import { duringStep, STEPS, useStep } from '../steps.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { rejectedImages } from './rejected-images.ts';
 import { acceptImages } from './settle-images.ts';
+
+const NO_TEXTS = { disabled: true, disabledReason: '请先填写验收说明' } as const;
 
 interface Props {
   product: OpenProduct;
@@ -24,23 +28,23 @@ interface Props {
 
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
-  const { state, total, remaining, paid_images: paid, slots } = plan;
+  const { state, total, remaining, slots } = plan;
   const { unsaved } = useProduct(product);
   const step = useStep(product);
   const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
   const goOn = () => void continueImages(product, plan, rejected).then(follow);
   const made = total - remaining;
-  const paidText = `已付费 ${paid} 次`;
+  const isPaid = slots.some(({ production }) => isPaidFor(production));
 
   if (state === 'working') return <AtWork {...{ product, plan, view, toPlanned, follow }} />;
-  if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · 共付费 ${paid} 次`} />;
+  if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
     const open = slots.filter(({ asset, state }) => !asset && state === 'submitting').length;
     return (
       <SuiteBar
-        text={`${made}/${total} 张已完成 · ${paidText}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
+        text={`${made}/${total} 张已完成 · ${paidText(plan)}${open > 0 ? `，另有 ${open} 次待核对` : ''}`}
         hint="核对后可以继续，做好的图片不会再付费"
       />
     );
@@ -48,11 +52,11 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   if (state === 'manual_review')
     return (
       <SuiteBar
-        text={`${completed}/${total} 张通过检查 · ${paidText}`}
+        text={`${completed}/${total} 张通过检查 · ${paidText(plan)}`}
         hint={`${completed < total ? '全部' : '整套'}通过后才能验收`}
       />
     );
-  if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText} isMissing />;
+  if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText(plan)} isMissing />;
 
   const ids = rejected.map(({ id }) => id);
   const next = paidRequests(slots, ids);
@@ -65,14 +69,16 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   if (state === 'paused')
     return (
       <SuiteBar
-        text={`已暂停 · ${made}/${total} 张已完成 · ${paidText}`}
+        text={`已暂停 · ${made}/${total} 张已完成 · ${paidText(plan)}`}
         hint={
           now ??
           (next.images > 0
             ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
             : made < total && slots.some(({ state }) => state === 'received')
               ? '有图片已经付费，还没有收到。继续后收取，不再付费'
-              : '图片都做好了，继续后检查图片')
+              : made < total
+                ? `还要绘制 ${total - made} 张`
+                : '图片都做好了，继续后检查图片')
         }
       >
         {anew}
@@ -82,22 +88,26 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       </SuiteBar>
     );
 
+  const texts = plan.v2 ? undefined : acceptanceTexts(plan, unsaved);
   const accept: ActionButtonProps = {
     ...duringStep(step, 'accepting'),
     icon: <CheckOutlined />,
-    onClick: () => void acceptImages(product, plan).then(follow),
+    ...(texts && !Object.values(texts).every(isFilled) && NO_TEXTS),
+    onClick: () => void acceptImages(product, plan, texts).then(follow),
     children: '验收图片',
   };
   if (ids.length === 0)
     return (
       <SuiteBar
-        text={`${total} 张图片都通过了检查 · 共付费 ${paid} 次`}
-        hint={now ?? '验收后放进商品。点开图片可以看大图、写重做原因'}
+        text={`${total} 张图片都通过了检查 · ${paidText(plan, '共')}`}
+        hint={now ?? `验收后放进商品。点开图片可以看大图${isPaid ? '、写重做原因' : ''}`}
       >
         {anew}
-        <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
-          重做图片
-        </ActionButton>
+        {isPaid && (
+          <ActionButton icon={null} disabled disabledReason="请先点开图片，写重做原因">
+            重做图片
+          </ActionButton>
+        )}
         <ImageStep {...accept} />
       </SuiteBar>
     );
@@ -114,8 +124,15 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   );
 }
 
+/** Images that are drawn here cost nothing, however many they are. */
+function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): string {
+  return slots.some(({ production }) => isPaidFor(production))
+    ? `${how}付费 ${paid_images} 次`
+    : '本机绘制，不收费';
+}
+
 function AtWork({ product, plan, view, toPlanned, follow }: Props) {
-  const { total, remaining, slots, paid_images: paid, approved_at, pause_requested: isPausing } = plan;
+  const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
   // All were there already. Without a word about it, the seller would wonder what is paid for again.
@@ -138,7 +155,7 @@ function AtWork({ product, plan, view, toPlanned, follow }: Props) {
         ) : (
           <>
             <LoadingOutlined aria-hidden /> <span role="status">{step}</span> · 已用{' '}
-            <Duration since={Date.parse(approved_at ?? '')} /> · 已付费 {paid} 次
+            <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
           </>
         )
       }

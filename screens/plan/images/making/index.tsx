@@ -1,20 +1,22 @@
 import { useState } from 'react';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
-import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { isMainPhoto } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
+import { writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { imageOrder } from '../../image-source.ts';
 import { distinctNames } from '../../photos/sku-names.ts';
 import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
+import { DrawingProblems } from '../drawn/drawing-problems.tsx';
 import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
-import { lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
+import { foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
 import { isOrderCurrent, type Production } from '../production.ts';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ProductionDetails } from './details.tsx';
@@ -57,6 +59,21 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   const skus = distinctNames(job.form.skus ?? []);
   const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
   const lacks = lacksText(editedDraft(state));
+  const isOutdated = imageOrder(job)?.state === 'stale';
+  const [timesAsked, askAgain] = useState(0);
+  const change = (image: string) => {
+    openPlan(true);
+    choose({ wall: 'planned', id: image });
+  };
+  const changePhotos = () => {
+    writePageState(foldsOf(job), ['photos']);
+    // The plan may be open already.
+    askAgain(timesAsked + 1);
+    openPlan(true);
+  };
+  const planned = editedDraft(state)?.images;
+  const isPlanned = ({ plan_image_id }: ConnectorSlotView) =>
+    planned?.some(({ id }) => id === plan_image_id) ?? false;
   const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
   return (
     <Card
@@ -81,18 +98,20 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
       }
     >
       <Notices editor={editor} />
-      {!(plan.state === 'paused' && hasFailed) && (
-        <StoppedNotice
-          {...{ plan, view, navigate }}
-          isOutdated={imageOrder(job)?.state === 'stale'}
-          open={made.choose}
-          reviewSet={() => settleCall(product, plan, 'review_again').then(follow)}
-        />
-      )}
+      {plan.state === 'needs_review' && !plan.v2 && !isOutdated
+        ? isOrderCurrent(state) && <DrawingProblems {...{ editor, plan, change, changePhotos }} />
+        : !(plan.state === 'paused' && hasFailed) && (
+            <StoppedNotice
+              {...{ plan, view, navigate }}
+              isOutdated={isOutdated}
+              open={made.choose}
+              reviewSet={() => settleCall(product, plan, 'review_again').then(follow)}
+            />
+          )}
       {isPlanOpen && (
         <section className="suite-opened" aria-label="图片规划">
           <SuiteVersions product={product} />
-          <PlannedSuite {...props} {...on('planned')} job={job} />
+          <PlannedSuite key={timesAsked} {...props} {...on('planned')} job={job} />
         </section>
       )}
       {areDetailsOpen && <ProductionDetails {...{ plan, view, plans, frames }} />}
@@ -103,7 +122,13 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
         tag={<StatusTag kind={kind}>{text}</StatusTag>}
         footer={slot && needsExtraTry(plan, slot) && <OneMoreTry {...{ product, plan, slot, follow }} />}
       >
-        {slot && <MadeImage {...{ product, plan, slot, follow }} picture={pictures.get(slot.id)} />}
+        {slot && (
+          <MadeImage
+            {...{ product, plan, slot, follow }}
+            picture={pictures.get(slot.id)}
+            change={isPlanned(slot) ? () => change(slot.plan_image_id) : undefined}
+          />
+        )}
       </ImageDrawer>
     </Card>
   );

@@ -1,6 +1,7 @@
 import { PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
+import { isDrawnHere } from '../../../../contract/image-costs.ts';
 import {
   type ConnectorPlanView,
   type ConnectorSlotView,
@@ -14,6 +15,7 @@ import { withoutServiceCode } from '../../../kit/service-code.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
+import { DrawnImage } from '../drawn/drawn-image.tsx';
 import { OutcomeInSight } from '../notices.tsx';
 import { tryOnceMore } from '../start-images.ts';
 import { duringStep, useStep } from '../steps.ts';
@@ -35,10 +37,12 @@ interface Props {
   picture?: string;
   /** Shows at once what has become of the image. */
   follow(): Promise<void>;
+  /** Shows the image as it is planned. Missing when nobody can change it there. */
+  change?(): void;
 }
 
 /** One ordered image in full: what it was planned to say, what the check has found, and what the seller can do with it. */
-export function MadeImage({ product, plan, slot, picture, follow }: Props) {
+export function MadeImage({ product, plan, slot, picture, follow, change }: Props) {
   const { asset, src, copy, review, error, unsettled } = slot;
   const { outcomes } = useProduct(product);
   const { text } = pictureState(plan, slot);
@@ -53,11 +57,13 @@ export function MadeImage({ product, plan, slot, picture, follow }: Props) {
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
-      {words.length > 0 && (asset || !unsettled) && (
-        <p className="hint">规划的文字：{words.join(' · ')}</p>
-      )}
+      {words.length > 0 && (asset || !unsettled) && <p className="hint">规划的文字：{words.join(' · ')}</p>}
       <OpenCall {...{ product, plan, slot, follow }} />
-      {(canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />}
+      {isDrawnHere(slot.production) ? (
+        <DrawnImage {...{ plan, change }} />
+      ) : (
+        (canBeSentBack || needsExtraTry(plan, slot)) && <Reason key={slot.id} {...{ product, plan, slot }} />
+      )}
       <OutcomeInSight outcome={outcomes[placeOf(slot)]} />
     </div>
   );
@@ -99,7 +105,7 @@ function Reason({ product, plan, slot }: Pick<Props, 'product' | 'plan' | 'slot'
 }
 
 /** An image without a try left is only made again when the seller agrees to exactly that. */
-export function OneMoreTry({ product, plan, slot, follow }: Omit<Props, 'picture'>) {
+export function OneMoreTry({ product, plan, slot, follow }: Omit<Props, 'picture' | 'change'>) {
   const reason = reasonFor(slot, useProduct(product).unsaved).trim();
   const step = useStep(product);
   const { asset, review } = slot;

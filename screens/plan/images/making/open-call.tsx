@@ -69,7 +69,7 @@ export function OpenCall({ product, plan, slot, follow }: Props) {
         const [finding, consequence, label] = FINDINGS[settlement];
         return (
           <section key={settlement}>
-            <h3>{finding}</h3>
+            <h3>{settlement === 'discard_result' && !mayBeFound ? '重新制作这一张' : finding}</h3>
             <p className="hint">{consequence}</p>
             <div className="controls">{button(label, () => settleCall(product, plan, settlement, slot))}</div>
           </section>

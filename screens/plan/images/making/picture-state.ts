@@ -1,4 +1,4 @@
-import { retriesLeft } from '../../../../contract/image-costs.ts';
+import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
@@ -14,7 +14,9 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
   if (planState === 'accepted' || state === 'completed') return { text: '已通过', kind: 'success' };
   if (state === 'qa_unknown') return { text: '待核对', kind: 'warning' };
   if (asset && review?.passed === false)
-    return retriesLeft(slot) > 0 ? { text: '待重做', kind: 'warning' } : { text: '未通过', kind: 'error' };
+    return isPaidFor(slot.production) && retriesLeft(slot) > 0
+      ? { text: '待重做', kind: 'warning' }
+      : { text: '未通过', kind: 'error' };
   if (asset) {
     // They are checked one after the other, when all of them are there.
     const isNext = remaining === 0 && slots.find(({ review }) => !review) === slot;

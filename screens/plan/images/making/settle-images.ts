@@ -6,6 +6,7 @@ import type {
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
+import type { AcceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
 import { readPlans } from '../production.ts';
 import { takeStep } from '../steps.ts';
@@ -15,16 +16,21 @@ export function placeOf({ id }: Pick<ConnectorSlotView, 'id'>): string {
   return `images.made:${id}`;
 }
 
-/** Puts the finished images into the listing. */
-export function acceptImages(product: OpenProduct, { id: plan_id }: ConnectorPlanView): Promise<void> {
+/** Puts the finished images into the listing. `texts` are only needed when nobody has designed them. */
+export function acceptImages(
+  product: OpenProduct,
+  { id: plan_id }: ConnectorPlanView,
+  texts?: AcceptanceTexts,
+): Promise<void> {
   return takeStep(product, 'accepting', async () => {
     await product.saveEdits();
-    const wish = { plan_id, visual_confirmed: true } as const;
+    const wish = { plan_id, visual_confirmed: true, ...texts } as const;
     await invokeInBackground('sop.image_accept', wish, STEP_LIMIT).catch(async failure => {
       // Only the answer may have been lost.
       const plans = await readPlans(product.id);
       if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;
     });
+    product.keepInput({ acceptance: undefined });
     await product.read();
   });
 }

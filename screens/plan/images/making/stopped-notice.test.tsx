@@ -9,6 +9,9 @@ import { StoppedNotice } from './stopped-notice.tsx';
 const slot = { production: { method: 'provider_full_generation' }, quality_retries: 0, review: null };
 const asset = {};
 const passed = { ...slot, asset, state: 'completed' };
+const wrong = { passed: false };
+const unsettled = { call_id: 'call' };
+const open = (state: string) => ({ ...slot, state, unsettled });
 
 test('the seller reads what has stopped the images, and gets a button only where it helps', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
@@ -18,14 +21,23 @@ test('the seller reads what has stopped the images, and gets a button only where
     // Another key wouldn't pay the bill.
     [refused('密钥被拒绝：账号已欠费，请到火山方舟充值'), /停了下来账号已欠费/, ''],
     [{ state: 'paused', error: '请把它加到图片渠道的下载域名里' }, /下载域名/, '设置渠道'],
-    [{ state: 'uncertain', slots: [passed, { ...slot, state: 'submitting' }] }, /第 2 张可能已经扣费/, ''],
-    [{ state: 'uncertain', slots: [passed, { ...passed, state: 'qa_unknown' }] }, /第 2 张的检查/, ''],
-    [{ state: 'uncertain', slots: [passed] }, /整套图片的检查/, ''],
-    [{ state: 'manual_review', set_qa: { issues: ['底色不一样'] } }, /整套没有通过检查底色不一样/, ''],
+    [{ state: 'uncertain', slots: [passed, open('submitting')] }, /第 2 张可能已经扣费/, '去核对'],
+    [{ state: 'uncertain', slots: [passed, { ...open('qa_unknown'), asset }] }, /第 2 张的检查/, '去核对'],
+    [{ state: 'uncertain', unsettled }, /整套图片的检查/, '允许再检查'],
     [
-      { state: 'manual_review', slots: [passed, { ...slot, state: 'expired' }], error: '第 2 张：比例不符' },
+      { state: 'manual_review', set_qa: { issues: ['底色不一样'] }, unsettled },
+      /整套没有通过检查底色不一样/,
+      '允许再检查',
+    ],
+    [
+      { state: 'manual_review', slots: [passed, open('expired')], error: '第 2 张：比例不符' },
       /1 成功 · 1 未通过第 2 张：比例不符/,
-      '',
+      '去处理',
+    ],
+    [
+      { state: 'manual_review', slots: [passed, { ...slot, asset, review: wrong, quality_retries: 2 }] },
+      /第 2 张已重做 2 次/,
+      '去处理',
     ],
   ];
   for (const [changes, text, button] of cases) {
@@ -33,7 +45,15 @@ test('the seller reads what has stopped the images, and gets a button only where
     const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
     const view = deriveImagePlanView(plan);
     await act(async () =>
-      root.render(<StoppedNotice {...{ plan, view }} isOutdated={false} navigate={async () => true} />),
+      root.render(
+        <StoppedNotice
+          {...{ plan, view }}
+          isOutdated={false}
+          navigate={async () => true}
+          open={() => {}}
+          reviewSet={async () => {}}
+        />,
+      ),
     );
     assert.match(document.body.textContent, text);
     assert.equal(document.querySelector('.ant-alert button')?.textContent?.trim() ?? '', button);

@@ -1,11 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { isLost } from '../../../../contract/image-costs.ts';
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  MOST_RETRIES,
-} from '../../../../contract/image-production.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -88,20 +84,27 @@ function openText(plan: ConnectorPlanView): string {
 }
 
 function failedTexts(plan: ConnectorPlanView, passed: number): { title: string; description: string } {
-  const { slots, set_qa, error } = plan;
-  const failed = numbersOf(plan, '未通过');
+  const { slots } = plan;
   return {
     title:
       passed < slots.length
         ? `${passed} 成功 · ${slots.length - passed} 未通过`
         : '每张图片都通过了，整套没有通过检查',
-    description:
-      failed && !slots.some(isLost)
-        ? passed > 0
-          ? `第 ${failed} 张已重做 ${MOST_RETRIES} 次。其余图片都已保留。`
-          : `都已重做 ${MOST_RETRIES} 次。点开图片可以看原因。`
-        : (!failed && set_qa?.issues.join('；')) || userErrorText(error),
+    description: failedText(plan, passed > 0),
   };
+}
+
+function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
+  const { slots, set_qa, error } = plan;
+  const failed = numbersOf(plan, '未通过');
+  if (!failed)
+    return `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`;
+  if (slots.some(isLost)) return userErrorText(error);
+  const wrong = slots.filter(({ review }) => review?.passed === false);
+  const times = Math.max(...wrong.map(({ quality_retries }) => quality_retries));
+  return hasPassed
+    ? `第 ${failed} 张已重做 ${times} 次。其余图片都已保留。`
+    : `都已重做 ${times} 次。点开图片可以看原因。`;
 }
 
 /** The numbers of the images that are in a state, such as "2、5". */

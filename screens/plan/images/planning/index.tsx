@@ -39,12 +39,17 @@ interface Props extends SectionProps {
   choose(id?: string): void;
 }
 
+/** The page state with the keys of the open folds. */
+export function foldsOf({ id }: Pick<PlannedJob, 'id'>): string {
+  return `images.folds:${id}`;
+}
+
 /** The images of a listing while the seller plans them: what each says and shows, and what it still needs. */
 export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) {
   const state = useProduct(product);
   const photos = useProductPhotos(product, job);
   useCurrentImages(product, job);
-  const [open, setOpen] = usePageState<string[]>(`images.folds:${job.id}`, []);
+  const [open, setOpen] = usePageState<string[]>(foldsOf(job), []);
   /** The ids of the SKUs for which the seller chooses a photo. */
   const [choosing, choosePhotoFor] = useState<string[] | null>(null);
   const draft = editedDraft(state);

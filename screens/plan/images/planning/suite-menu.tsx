@@ -1,5 +1,6 @@
 import { EllipsisOutlined } from '@ant-design/icons';
 import { useState } from 'react';
+import { areDesigned } from '../../../../contract/drawn-images.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -68,7 +69,8 @@ export function AdoptedSteps({ product }: { product: OpenProduct }) {
 
 /** A version that the seller can change, made from the images that were handed over. */
 function createVersion(product: OpenProduct) {
-  const request = { operation: 'create', ...DESIGNED } as const;
+  const draft = editedDraft(product.state());
+  const request = { operation: 'create', ...(draft && areDesigned(draft) && DESIGNED) } as const;
   return product.act('sop.preparation_image_workbench', request, { place: SUITE_PLACE });
 }
 

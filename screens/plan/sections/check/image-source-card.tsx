@@ -1,13 +1,13 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
-import { type ImageSlot, isWaiting } from '../../../../contract/image-suite.ts';
+import { areAllDrawn } from '../../../../contract/drawn-images.ts';
+import { isWaiting } from '../../../../contract/image-suite.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, imageProgress } from '../../image-progress.ts';
-import { type ImageSource, imageSource } from '../../image-source.ts';
+import { type ImageSource, imageSource, plannedImages } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
 import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
@@ -128,16 +128,10 @@ function namesOf(skus: DraftSku[]): string {
   return only && others.length === 0 ? `“${skuLabel(only)}”` : `${skus.length} 个SKU`;
 }
 
-/** Those on which the seller works follow the product. Without them, it is the plan under review, or the adopted one. */
-function plannedImages({ preparation }: PlannedJob): ImageSlot[] {
-  const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
-  if (image_draft?.images.length) return image_draft.images;
-  return proposed?.images ?? adopted?.images ?? [];
-}
-
 function madeOption({ job, channels }: Editor): Option {
   // Those that lack something are made later.
-  const images = plannedImages(job).filter(image => !isWaiting(image));
+  const suite = plannedImages(job);
+  const images = suite.images?.filter(image => !isWaiting(image)) ?? [];
   const count = images.length > 0 ? ` ${images.length} 张图片` : '图片';
   const words = images.map(image => imageWords(image).split(/ · |[：、]/)[0] ?? '');
   const shown = [...new Set(words)]
@@ -157,6 +151,7 @@ function madeOption({ job, channels }: Editor): Option {
   if (progress) return { ...option, text: progress.short };
   if (!areMadeHere(job))
     return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
+  if (areAllDrawn(suite)) return { ...option, title: `制作${count}`, text: '用商品照片在本机绘制，不收费' };
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
   const ask = '做图前先看到费用，再问你一次';

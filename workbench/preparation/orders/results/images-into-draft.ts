@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { setTimeout as letOthersRun } from 'node:timers/promises';
 import type { Draft, DraftForm, DraftSku } from '../../../../contract/drafts.ts';
 import type { DeliveredAsset, ProductionRequest } from '../../../../contract/orders.ts';
 import { messageOf } from '../../../../platform/failure.ts';
@@ -35,6 +36,7 @@ export async function deliverImages(
   const assets = readImages(body, request.input, job.preparation, draft).map(image => {
     return { ...image, material_relative: placeOf(image) };
   });
+  await letOthersRun(0);
   await requireStyles(work, request.input, assets, produced);
   const made = assets.map(image => ({ ...image, source: insideFolder(produced, image.path) }));
   const images = [...made, ...skuImagesFromMain(made, draft), ...ownCertificates(root, draft, assets)];

@@ -1,3 +1,4 @@
+import { setTimeout as letOthersRun } from 'node:timers/promises';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type {
   AcceptedReceipt,
@@ -85,6 +86,8 @@ const takeResult: Step<ProductView> = async (work, services) => {
   const { receipt_id, evidence } = body;
   if (typeof receipt_id !== 'string' || !RECEIPT_ID.test(receipt_id)) throw refuse('回执编号无效', 400);
   requireCurrent(job, draft, request);
+  // The digests and checks of many images take a while. Everything else goes on between them.
+  await letOthersRun(0);
   const known = Object.hasOwn(preparation.receipts, receipt_id) && preparation.receipts[receipt_id];
   if (known) {
     if (known.fingerprint !== fingerprint) throw refuse('这个回执编号已用于其他内容，请换一个编号提交');
@@ -105,6 +108,7 @@ const takeResult: Step<ProductView> = async (work, services) => {
   };
   Object.assign(request, completion);
   request.input = remainingInput(request);
+  await letOthersRun(0);
   const accepted: AcceptedReceipt = {
     fingerprint,
     request_id: request.id,
@@ -119,5 +123,6 @@ const takeResult: Step<ProductView> = async (work, services) => {
   job.checked_digest = undefined;
   await work.persist();
   await checkComplete(work, services, result.draft);
+  await letOthersRun(0);
   return viewProduct(services, job, result.draft);
 };

@@ -11,7 +11,7 @@ import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limi
 import type { DeliveredAsset } from '../../../../contract/orders.ts';
 import { currentDigest, readUnchanged } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
-import { ImageError, nativeImage } from '../../../../platform/images.ts';
+import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { madeImages } from '../../digests.ts';
 import type { ProductDraft, ProductJob } from '../../record.ts';
@@ -40,8 +40,12 @@ export async function fillFolder(folder: string, images: Material[]): Promise<vo
   // An earlier delivery may have been interrupted for good.
   await remove(incoming);
   try {
-    for (const image of images)
-      await replaceFile(join(incoming, image.material_relative), await readReviewed(image, folder));
+    for (const image of images) {
+      const bytes = await readReviewed(image, folder);
+      await replaceFile(join(incoming, image.material_relative), bytes);
+      // Gives its memory back at once. Otherwise many images would be held until somebody clears up after them.
+      bytes.buffer.transfer(0);
+    }
     await remove(outgoing);
     if (existsSync(folder)) await renameSafely(folder, outgoing);
     await renameSafely(incoming, folder);
@@ -128,7 +132,7 @@ function numbered(order: number, file: string): string {
 }
 
 /** Reads an image as it was reviewed. When its file is lost, the copy in the folder is as good. */
-async function readReviewed(image: Material, folder: string): Promise<Buffer> {
+async function readReviewed(image: Material, folder: string): Promise<Buffer<ArrayBuffer>> {
   const { source, material_relative, sha256, width, height } = image;
   for (const file of [source, join(folder, material_relative)]) {
     const entry = lstatSync(file, { throwIfNoEntry: false });
@@ -136,13 +140,19 @@ async function readReviewed(image: Material, folder: string): Promise<Buffer> {
     const bytes = entry?.isFile() && (await readUnchanged(file, sha256));
     if (!bytes) continue;
     // The import would refuse all images because of a damaged one. Those of the draft were imported before.
-    const picture = width && (await nativeImage.decode(bytes).catch(error => refuseImage(error, image)));
-    if (picture && (picture.width !== width || picture.height !== height))
+    const size = width && (await sizeOfWhole(bytes).catch(error => refuseImage(error, image)));
+    if (size && (size.width !== width || size.height !== height))
       throw refuse(`图片的实际尺寸与回执不一致：“${material_relative}”`);
     return bytes;
   }
   const reason = width ? '图片类型或哈希不匹配' : '填写记录的图片已变化';
   throw refuse(`${reason}：“${material_relative}”`);
+}
+
+/** Fails when a picture isn't whole. All of it is decoded for that, but small ones need little memory. */
+async function sizeOfWhole(bytes: Buffer): Promise<ImageSize> {
+  await nativeImage.decode(bytes, { width: 1 });
+  return nativeImage.size(bytes);
 }
 
 function refuseImage(error: unknown, { material_relative }: Material): never {

@@ -1,6 +1,7 @@
+import { areAllDrawn } from '../../../../contract/drawn-images.ts';
 import type { ImageProfile } from '../../../../contract/image-profiles.ts';
 import type { BlockingItem, ReadinessResult } from '../../../../contract/plan-readiness.ts';
-import type { AdoptedImageProfile } from '../../../../contract/product-plan.ts';
+import type { AdoptedImageProfile, ProductPlan } from '../../../../contract/product-plan.ts';
 import type { StoreRecord } from '../../../../contract/stores.ts';
 import { isAdopted } from '../../../../images/plans/planned-product.ts';
 import { Refusal, refuse } from '../../../../platform/refusal.ts';
@@ -13,6 +14,7 @@ import {
   transitionExecutionReady,
 } from '../../../plan/sop-product-plan/index.ts';
 import { listStores } from '../../listed-stores.ts';
+import type { Services } from '../../work.ts';
 import type { Adoption } from './adoption.ts';
 import { versionId } from './freeze.ts';
 
@@ -59,14 +61,22 @@ export function areImagesPossible({ plan, product }: Adoption): void {
 }
 
 /** Images are only made by the channel that the seller has chosen for the plan. */
-export async function chosenChannel({
-  services: { channels },
-  plan: { execution_policy: policy },
-}: Adoption): Promise<AdoptedImageProfile | undefined> {
+export async function chosenChannel({ services, plan }: Adoption): Promise<AdoptedImageProfile | undefined> {
+  const { execution_policy: policy } = plan;
   if (policy?.ai_image_generation !== true) return undefined;
-  const profile = await channels.findUsable(policy.image_profile_id);
+  const profile = await channelFor(plan, policy.image_profile_id, services);
   if (!profile) throw refuse('本次图片渠道不存在或缺少已保存密钥，请重新选择');
   return adoptedProfile(profile);
+}
+
+/** A channel that can make a plan's images. It needs no key when templates draw all of them. */
+export async function channelFor(
+  plan: Pick<ProductPlan, 'images' | 'image_system_version'>,
+  profile_id: unknown,
+  { channels }: Pick<Services, 'channels'>,
+): Promise<ImageProfile | undefined> {
+  if (!areAllDrawn(plan)) return channels.findUsable(profile_id);
+  return (await channels.list()).find(({ id }) => id === profile_id);
 }
 
 export function adoptedProfile(profile: ImageProfile): AdoptedImageProfile {

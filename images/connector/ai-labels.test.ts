@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import sharp from 'sharp';
+import type { LabelRect } from '../../contract/image-production.ts';
+import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { openPlans } from './plans.ts';
+
+test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {
+  const { images, open, wish, finish, root, folder, sent, questions } = await openOrderedImages(t);
+  let suites = open();
+  const finished = await finish(suites, await suites.plan(wish));
+  const { id: plan_id, slots } = finished;
+  const skus = slots.filter(({ kind }) => kind === 'sku');
+  const rect: LabelRect = { x: 30, y: 30, width: 150, height: 58 };
+  const items = skus.map(({ id: slot_id, asset }) => ({
+    ...{ slot_id, expected_sha256: asset?.sha256 ?? '', rect },
+  }));
+  await assert.rejects(suites.label({ plan_id, items }), /不需要另外写入/);
+
+  // No service that makes images by tasks can be used yet, so the record says that one did.
+  await suites.close();
+  const plans = await openPlans(join(root, 'runtime'));
+  await plans.change(plan_id, ({ slots }) => ({
+    v2: false,
+    slots: slots.map(slot => (slot.kind === 'sku' ? { ...slot, task_id: slot.id } : slot)),
+  }));
+  await plans.close();
+  suites = open();
+
+  const [first, second] = items as [(typeof items)[number], (typeof items)[number]];
+  const refused: [typeof items, RegExp][] = [
+    [[], /槽位参数无效/],
+    [[first, first], /槽位参数无效/],
+    [[first, { ...second, expected_sha256: '' }], /有变化/],
+    [[{ ...first, rect: { ...rect, x: 900, y: 960 } }], /位置或尺寸无效/],
+    [[{ ...first, rect: { ...rect, x: 860, y: 950 } }], /不能遮住/],
+    [[{ ...first, slot_id: slots[0]?.id ?? '' }], /只有/],
+  ];
+  for (const [items, message] of refused) await assert.rejects(suites.label({ plan_id, items }), { message });
+  await assert.rejects(suites.reviewLabels(plan_id), /请先为全部SKU/);
+
+  const before = [images.requests.images.length, questions.length];
+  const checks = sent('builder.sop_single_image_review');
+  const marked = await suites.label({ plan_id, items });
+  assert.equal(marked.state, 'paused');
+  const { asset } = marked.slots.find(({ id }) => id === first.slot_id) ?? assert.fail();
+  const picture = readFileSync(join(folder, asset?.path ?? ''));
+  assert.equal(bytesDigest(picture), asset?.sha256);
+  assert.equal(asset?.auxiliary_label?.base_sha256, first.expected_sha256);
+  const part = { left: 30, top: 30, width: 150, height: 58 };
+  const { data } = await sharp(picture).extract(part).greyscale().raw().toBuffer({ resolveWithObject: true });
+  assert.deepEqual([data[0], data.includes(0)], [255, true]);
+  await assert.rejects(suites.label({ plan_id, items }), /禁止重复覆盖/);
+
+  await suites.reviewLabels(plan_id);
+  const { state, error } = await suites.settled(plan_id);
+  assert.equal(state, 'ready', error);
+  assert.equal(sent('builder.sop_single_image_review'), checks + skus.length);
+  assert.deepEqual([images.requests.images.length, questions.length], before);
+});

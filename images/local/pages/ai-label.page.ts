@@ -1,0 +1,28 @@
+import type { LabelRect } from '../../../contract/image-production.ts';
+import type { PictureTools } from './pictures.page.ts';
+import type { TextTools } from './texts.page.ts';
+
+/** An image that gets a mark. */
+export interface LabelDrawing {
+  /** In Base64. */
+  image: string;
+  text: string;
+  rect: Required<LabelRect>;
+  colors: { text: string; background: string };
+}
+
+export default async function drawLabel(
+  { image, text, rect, colors }: LabelDrawing,
+  { newCanvas, loadPicture, fitText, writeText }: PictureTools & TextTools,
+) {
+  const { canvas, pen } = newCanvas(innerWidth, innerHeight);
+  pen.drawImage(await loadPicture(image), 0, 0, canvas.width, canvas.height);
+  const { x, y, width, height, font_size, padding } = rect;
+  pen.fillStyle = colors.background;
+  pen.fillRect(x, y, width, height);
+  const place = { width: width - 2 * padding, height: font_size, sizes: [font_size, font_size] } as const;
+  const fitted = fitText(pen, text, place);
+  if (!fitted) throw Object.assign(new Error(text), { details: { reason: 'text_overflow' } });
+  writeText(pen, fitted, { x: x + padding, y: y + (height - fitted.height) / 2, color: colors.text });
+  return { picture: canvas.toDataURL() };
+}

@@ -1,0 +1,26 @@
+import { isPaidFor } from '../../../../contract/image-costs.ts';
+import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import type { UnsavedInput } from '../../open-product/index.ts';
+
+/** What a listing keeps about images that weren't designed together. */
+export interface AcceptanceTexts {
+  /** What was looked at. */
+  evidence: string;
+  /** How they say that they were made with AI. */
+  ai_label_evidence: string;
+}
+
+const LOOKED_AT = '每张图片都通过了检查，商家看过后验收';
+
+/** As long as the seller types nothing else, they say what the program knows. */
+export function acceptanceTexts(
+  { slots, model_info }: Pick<ConnectorPlanView, 'slots' | 'model_info'>,
+  { acceptance }: Readonly<UnsavedInput>,
+): AcceptanceTexts {
+  const { length: painted } = slots.filter(({ production }) => isPaidFor(production));
+  const ai_label_evidence =
+    painted > 0
+      ? `${painted} 张由AI生成（${model_info.model_name}），平台要求时请标明`
+      : '全部用商品照片在本机绘制，没有用AI生成';
+  return { evidence: LOOKED_AT, ai_label_evidence, ...acceptance };
+}

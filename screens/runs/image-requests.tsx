@@ -1,0 +1,82 @@
+import { Alert } from 'antd';
+import type { DiagnosticsEntry, DiagnosticsView } from '../../contract/image-production.ts';
+import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import type { Navigate } from '../kit/navigate.ts';
+import { Card, FailedNotice } from '../kit/page/index.ts';
+import { usePolled } from '../kit/polling.ts';
+import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
+import { tellFailure } from '../kit/tell-failure.ts';
+import { NO_LIMIT, READ_LIMIT } from '../kit/time-limit.ts';
+import { REFRESH_MS } from './use-run-records.ts';
+
+/** Requests to image services that gave no image. As long as there are none, nothing is shown. */
+export function ImageRequests({ navigate }: { navigate: Navigate }) {
+  const { content = [], failure, read } = usePolled(REFRESH_MS, readRequests);
+  return (
+    <>
+      {content.length > 0 && (
+        <Card title="没有结果的图片请求" note={`${content.length} 次`}>
+          <div className="image-requests">
+            {content.map(request => (
+              <ImageRequest key={`${request.plan_id} ${request.slot_id}`} {...{ request, navigate }} />
+            ))}
+          </div>
+        </Card>
+      )}
+      {failure && <FailedNotice title="图片请求的记录暂时没有更新" reason={failure} retry={read} />}
+    </>
+  );
+}
+
+/** The newest first. */
+async function readRequests(): Promise<DiagnosticsEntry[]> {
+  const views = await invokeInBackground('sop.image_status', { diagnostics_only: true }, READ_LIMIT);
+  return Array.isArray(views)
+    ? (views as DiagnosticsView[]).flatMap(view => view.diagnostics).toReversed()
+    : [];
+}
+
+function ImageRequest({ request, navigate }: { request: DiagnosticsEntry; navigate: Navigate }) {
+  const { job_id, plan_id, plan_label, slot_id, slot_label, error, exportable } = request;
+  const { result_state, category, category_label, next_action, ...answer } = request.provider_diagnostic;
+  const { model_id, http_status, provider_request_id, provider_code, provider_message } = answer;
+  const isRejected = result_state === 'rejected';
+  const openImages = () => {
+    writeStored(SELECTED_PLAN, job_id);
+    return navigate('plan-images');
+  };
+  const save = () =>
+    invokeInBackground('sop.image_recovery_export', { plan_id, slot_id }, NO_LIMIT).catch(tellFailure);
+  return (
+    <Alert
+      type={isRejected ? 'error' : 'warning'}
+      showIcon
+      title={`${plan_label} · ${slot_label}：${category_label || category || '结果未知'}`}
+      description={
+        <>
+          下一步：{next_action || '到“商品图片”核对这张图片'}
+          <details>
+            <summary>查看原始信息</summary>
+            模型：{model_id || '未记录'} · HTTP状态：{http_status ?? '未返回'} · 请求编号：
+            {provider_request_id || '未返回'}
+            <br />
+            错误码：{provider_code || '未记录'} · {provider_message || error || '未记录'}
+          </details>
+        </>
+      }
+      action={
+        <div className="controls">
+          {exportable && (
+            <RunButton size="small" run={save}>
+              导出核对信息
+            </RunButton>
+          )}
+          <ActionButton size="small" onClick={() => void openImages()}>
+            查看图片
+          </ActionButton>
+        </div>
+      }
+    />
+  );
+}
