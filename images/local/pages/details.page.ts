@@ -54,6 +54,8 @@ export default async function drawDetail(
   const FAINT = 0.15;
   /** Smaller letters can't be read on a phone. */
   const SMALLEST = 24;
+  /** Clothes have so many SKUs that shoppers look for their own, and enlarge the image. */
+  const SMALLEST_IN_TABLE = 20;
   /** A photo gets blurred beyond this. */
   const LARGEST_SCALE = 2;
   /** The letters of a single text, and the height that it may take with them. */
@@ -73,14 +75,15 @@ export default async function drawDetail(
     { share: 0.58, sizes: [34, 28], padding: 0.5 },
     { share: 0.7, sizes: [30, 26], padding: 0.45 },
     { share: 1, sizes: [28, SMALLEST], padding: 0.25 },
+    { share: 1, sizes: [22, SMALLEST_IN_TABLE], padding: 0.25 },
   ] as const;
 
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
-  const product = await loadProduct(photo, { region: crop, isOnColor: type === 'D3' });
-  const { isFramed } = product;
+  const product = await loadProduct(photo, { region: crop, isOnColor: background !== undefined });
+  const { isFramed, isClean } = product;
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
-  const [strong, soft] = palette.grounds as [Ground, Ground];
+  const [strong, soft, other] = palette.grounds as [Ground, Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
 
   const regions: Record<string, Rect> = {};
@@ -93,7 +96,7 @@ export default async function drawDetail(
 
   /** One text, and the product as large as possible. */
   async function drawStatement(): Promise<Rect> {
-    const ground = type === 'D2' ? strong : type === 'D7' ? soft : undefined;
+    const ground = background ? undefined : { D2: strong, D3: other, D7: soft }[String(type)];
     const { ink, quiet } = ground ?? plain;
     const padding = ground ? GAP : 0;
     const headTop = ground ? BOX_EDGE + padding : EDGE;
@@ -101,7 +104,7 @@ export default async function drawDetail(
     const top = headTop + (head?.height ?? 0) + 18;
     /** All of the image is coloured, and the product stands in a window. */
     const isCard = ground !== undefined && number % 2 === 0;
-    const isStaged = isCard ? !isFramed : type === 'D3' && (!isFramed || background !== undefined);
+    const isStaged = isCard ? !isFramed : background !== undefined;
     const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
     const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
     const gap = isCard ? 0 : GAP;
@@ -123,8 +126,9 @@ export default async function drawDetail(
     if (more) write('more', more, { ...start, y: moreTop, color: ink });
     const place = { x: EDGE, y: bottom + gap, width: COLUMN, height: productBottom - bottom - gap };
     if (!isStaged) return drawProduct(place);
-    fillBox(place, isCard ? style.background : soft.color);
+    // Any product can be seen on a light ground. What the program cuts from white needs white around it.
     if (background) await drawBackground(background, place);
+    else if (!isClean || ground === strong) fillBox(place, style.background);
     return drawProduct({
       x: place.x + stagePadding,
       y: place.y + stagePadding,
@@ -195,7 +199,7 @@ export default async function drawDetail(
   /** The product gets at least as much of the room as it needs. */
   function fitList(room: number, needed: number): FittedList | undefined {
     const most = list.length < 6 ? 1 : list.length < 12 ? 2 : 3;
-    for (const { share, sizes, padding } of LISTS)
+    for (const { share, sizes, padding } of rows ? LISTS : LISTS.slice(0, -1))
       for (let columns = 1; columns <= most; columns += 1)
         for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
           const fitted = fitRows(size, columns, Math.round(size * padding));
