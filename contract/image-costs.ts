@@ -16,7 +16,7 @@ export interface ExpectedCosts {
 /** What the costs of an image depend on. A planned one has neither a picture nor a state. */
 export interface PaidImage {
   id: string;
-  asset?: { source?: string } | null;
+  asset?: object | null;
   state?: string;
   quality_retries?: number;
   /** The seller has paid for these further tries. */
@@ -46,7 +46,6 @@ export function timesMade(image: PaidImage, rejected: readonly string[]): CostRa
   if (!isPaidFor(production) || isLost(image)) return [0, 0];
   const left = retriesLeft(image);
   if (isNew(image)) return [1, 1 + left];
-  if (isReplaced(image) && !rejected.includes(id)) return [0, 0];
   const isWrong = review && !(review.passed && review.anchor_verified);
   if (isWrong || rejected.includes(id)) return [Math.min(1, left), left];
   return [0, fits_set ? 0 : left];
@@ -58,14 +57,6 @@ export function retriesLeft({
   extra_tries = 0,
 }: Pick<PaidImage, 'quality_retries' | 'extra_tries'>): number {
   return Math.max(0, MOST_RETRIES + extra_tries - quality_retries);
-}
-
-/** The `source` of an image that was made elsewhere. */
-export const REPLACED = 'user-local-replacement';
-
-/** Whether somebody has put their own picture there. No other is made in its place, unless the seller sends it back. */
-export function isReplaced({ asset }: Pick<PaidImage, 'asset'>): boolean {
-  return asset?.source === REPLACED;
 }
 
 /** Whether an image service makes the image. It may also be the seller's photo, or be drawn here. */

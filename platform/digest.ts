@@ -59,6 +59,11 @@ export async function readUnchanged(path: string, sha256: string): Promise<Buffe
   }
 }
 
+/** Gives the memory of a file back at once. Otherwise, many large files would be held until somebody clears up after them. */
+export function release({ buffer }: Buffer<ArrayBuffer>): void {
+  buffer.transfer(0);
+}
+
 /** A text that changes when the file changes. */
 function identify(path: string): string | undefined {
   const file = lstatSync(path, { bigint: true, throwIfNoEntry: false });

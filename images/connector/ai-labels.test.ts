@@ -1,34 +1,40 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import type { LabelRect } from '../../contract/image-production.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { orderImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import { fileName, ORIGINALS } from './image-files.ts';
+import type { ConnectorSlot } from './plan-record.ts';
 import { openPlans } from './plans.ts';
 
 test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {
-  const { images, open, wish, finish, root, folder, sent, questions } = await openOrderedImages(t);
+  const { open, wish, finish, root, folder, sent, questions } = await orderImages(t, { drawn: true });
   let suites = open();
-  const finished = await finish(suites, await suites.plan(wish));
-  const { id: plan_id, slots } = finished;
+  const { id: plan_id, slots } = await finish(suites, await suites.plan(wish));
+  await suites.close();
+
+  // No service that makes images by tasks can be used yet, so the record says that one did.
+  const plans = await openPlans(join(root, 'runtime'));
+  const byTask = (slot: ConnectorSlot): ConnectorSlot => {
+    if (slot.kind !== 'sku' || !slot.asset) return slot;
+    const { path, sha256: original_sha256 } = slot.asset;
+    const original = join(folder, ORIGINALS, `${fileName(slot.id)}.png`);
+    mkdirSync(dirname(original), { recursive: true });
+    copyFileSync(join(folder, path), original);
+    const production = { method: 'provider_full_generation' };
+    return { ...slot, production, task_id: 'task-1', asset: { ...slot.asset, original_sha256 } };
+  };
+  await plans.change(plan_id, ({ slots }) => ({ slots: slots.map(byTask) }));
+  await plans.close();
+  suites = open();
   const skus = slots.filter(({ kind }) => kind === 'sku');
   const rect: LabelRect = { x: 30, y: 30, width: 150, height: 58 };
   const items = skus.map(({ id: slot_id, asset }) => ({
     ...{ slot_id, expected_sha256: asset?.sha256 ?? '', rect },
   }));
-  await assert.rejects(suites.label({ plan_id, items }), /不需要另外写入/);
-
-  // No service that makes images by tasks can be used yet, so the record says that one did.
-  await suites.close();
-  const plans = await openPlans(join(root, 'runtime'));
-  await plans.change(plan_id, ({ slots }) => ({
-    v2: false,
-    slots: slots.map(slot => (slot.kind === 'sku' ? { ...slot, task_id: slot.id } : slot)),
-  }));
-  await plans.close();
-  suites = open();
 
   const [first, second] = items as [(typeof items)[number], (typeof items)[number]];
   const refused: [typeof items, RegExp][] = [
@@ -42,7 +48,7 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   for (const [items, message] of refused) await assert.rejects(suites.label({ plan_id, items }), { message });
   await assert.rejects(suites.reviewLabels(plan_id), /请先为全部SKU/);
 
-  const before = [images.requests.images.length, questions.length];
+  const asked = questions.length;
   const checks = sent('builder.sop_single_image_review');
   const marked = await suites.label({ plan_id, items });
   assert.equal(marked.state, 'paused');
@@ -59,5 +65,5 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   const { state, error } = await suites.settled(plan_id);
   assert.equal(state, 'ready', error);
   assert.equal(sent('builder.sop_single_image_review'), checks + skus.length);
-  assert.deepEqual([images.requests.images.length, questions.length], before);
+  assert.equal(questions.length, asked);
 });

@@ -20,6 +20,14 @@ test('images that templates draw cost only their checks, and stand in the listin
   assert.match(questions.at(-1)?.detail ?? '', /本机绘制 11 张\n不付费做图/);
   assert.equal(sent('builder.sop_single_image_review'), plan.total);
 
+  // The product would refuse any other picture in its place.
+  const { id: plan_id, approval_digest, slots } = done;
+  const { id: slot_id, asset } = slots.find(({ kind }) => kind === 'detail') ?? assert.fail();
+  const texts = { copy: '文字', scene: '场景', evidence: '依据', ai_label_evidence: '没有' };
+  const digests = { expected_old_sha256: asset?.sha256 ?? '', new_sha256: 'a'.repeat(64) };
+  const local_replacement = { decision_id: 'd1', slot_id, source_path: 'a.png', ...digests, ...texts };
+  await assert.rejects(suites.run({ plan_id, approval_digest, local_replacement }), /模板绘制/);
+
   const accepted = { plan_id: done.id, visual_confirmed: true } as const;
   await assert.rejects(suites.accept(accepted), /请填写你核对了什么/);
   const { assets } = await suites.accept({ ...accepted, ...EVIDENCE });

@@ -39,9 +39,11 @@ export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.reduce((sum, slot) => {
     const { asset, state, quality_retries = 0, reused_from, settled, production } = slot;
     if (!isPaidFor(production)) return sum;
-    const isPaid = asset || state === 'received' || isLost(slot);
-    const isDiscarded = settled?.settlement === 'discard_result';
+    const made = quality_retries + (asset || state === 'received' || isLost(slot) ? 1 : 0);
+    const isOwn = reused_from === undefined || settled?.call_id === reused_from.attempt_id;
     // The first picture was paid with an earlier plan.
-    return sum + quality_retries + (isPaid ? 1 : 0) + (isDiscarded ? 1 : 0) - (reused_from ? 1 : 0);
+    if (!isOwn) return sum + Math.max(0, made - 1);
+    const isDiscarded = settled?.settlement === 'discard_result' && !reused_from;
+    return sum + made + (isDiscarded ? 1 : 0);
   }, 0);
 }

@@ -1,4 +1,4 @@
-import { isPaidFor, isReplaced, retriesLeft } from '../../contract/image-costs.ts';
+import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import type {
   ConnectorAttempt,
   ExtraRetryAuthorization,
@@ -140,8 +140,7 @@ export function hasPassed({ asset, review }: ConnectorSlot): boolean {
 
 /** Whether a run makes another image in the place of one that has failed. */
 export function canBeMadeAgain(slot: ConnectorSlot): boolean {
-  const isKept = isReplaced(slot) && !slot.review?.manual_rejected;
-  return isPaidFor(slot.production) && retriesLeft(slot) > 0 && !isKept;
+  return isPaidFor(slot.production) && retriesLeft(slot) > 0;
 }
 
 /** Whether the image was paid with this plan. One that was taken over wasn't. */

@@ -1,4 +1,4 @@
-import { isDrawnHere, isLost, isReplaced } from '../../contract/image-costs.ts';
+import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
 import type { Unsettled } from '../../contract/image-production.ts';
 import { KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
@@ -55,9 +55,8 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
   const lost = slots
     .filter(isLost)
     .map((slot): Problem => ({ number: numberOf(slot, slots), error: slot.error ?? '' }));
-  const replaced = failed.filter(isReplaced);
   const drawn = failed.filter(({ production }) => isDrawnHere(production));
-  const painted = failed.filter(slot => !replaced.includes(slot) && !drawn.includes(slot));
+  const painted = failed.filter(slot => !drawn.includes(slot));
   const reasons = [
     ...[...Map.groupBy(painted, ({ quality_retries = 0 }) => quality_retries)].map(
       ([times, same]) =>
@@ -65,7 +64,6 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
     ),
     drawn.length > 0 &&
       `第 ${numbersOf(drawn, slots)} 张没有通过检查。它们由本机绘制，再做也一样，请在方案里换照片或改文字`,
-    replaced.length > 0 && `第 ${numbersOf(replaced, slots)} 张替换进来的图片没有通过检查`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

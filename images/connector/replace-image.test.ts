@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -43,8 +43,8 @@ test('a detail image that was made elsewhere takes the place of one, and only it
     return suites.run({ plan_id, approval_digest, local_replacement: decision as ImageReplacement });
   };
 
-  const outside = join(tmpdir(), `vendara-${process.pid}`);
-  mkdirSync(outside, { recursive: true });
+  const outside = mkdtempSync(join(tmpdir(), 'vendara-'));
+  t.after(() => rmSync(outside, { recursive: true }));
   writeFileSync(join(outside, 'better.png'), better);
   symlinkSync(outside, join(root, 'linked'));
   const frame = better.indexOf('IDAT') - 4;
@@ -86,11 +86,13 @@ test('a detail image that was made elsewhere takes the place of one, and only it
   assert.deepEqual([plan.state, images.requests.images.length], ['ready', paid + 1], plan.error);
   assert.equal(plan.local_replacements?.[0]?.status, 'completed');
 
-  // A picture that fails is kept, and no other is paid for. Only a better one can take its place.
+  // A picture that fails is kept, and no other is paid for. A better one can take its place.
   const worse = await store('worse.png', await draw('#844'));
   script({ rules: [{ type: IMAGE_REVIEW, do: 'merge', result: { passed: false }, times: 1 }] });
   plan = await decide({ ...worse, decision_id: 'd2', expected_old_sha256: good.new_sha256 });
-  assert.deepEqual([plan.state, plan.local_replacements?.[1]?.status], ['manual_review', 'manual_review']);
+  assert.deepEqual([plan.state, plan.local_replacements?.[1]?.status], ['paused', 'manual_review']);
+  assert.match(plan.error, /^第 3 张没有通过检查。继续做图会重做/);
+  assert.equal(images.requests.images.length, paid + 1);
   // Nobody knows how the next check ends, and a person decides.
   script({ rules: [{ type: IMAGE_REVIEW, do: 'error', times: 1 }] });
   const best = await store('best.png', await draw('#448'));

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isDrawnHere, REPLACED } from '../../contract/image-costs.ts';
+import { isDrawnHere } from '../../contract/image-costs.ts';
 import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
 import type { ImageAsset, ImageReplacement } from '../../contract/image-production.ts';
@@ -30,6 +30,7 @@ type Wish = PayloadOf<'sop.image_run'>;
 
 /** In the output directory: the images that were made elsewhere. */
 const FOLDER = 'connector-local-revisions';
+const SOURCE = 'user-local-replacement';
 /** Only whole sets of this size. */
 const NUMBER_OF_IMAGES = 19;
 const ID = /^[\w-]{1,100}$/;
@@ -79,10 +80,11 @@ export async function replaceImage(wish: Wish, connector: Connector): Promise<bo
     const changed: ConnectorPlan = {
       ...current,
       ...{ state: 'working', error: undefined, pause_requested: undefined, set_qa: undefined },
-      // Nobody has agreed to pay for any of the others.
-      slots: slots.map(one =>
-        one.id === slot.id ? withPicture(slot, path, replacement) : { ...one, fits_set: true },
-      ),
+      // Whatever their checks say, nobody has agreed to pay for other pictures.
+      slots: slots.map(one => ({
+        ...(one.id === slot.id ? withPicture(slot, path, replacement) : one),
+        fits_set: true,
+      })),
       local_replacements: [...local_replacements, record],
     };
     return { ...changed, approval_digest: writtenDigest(changed) };
@@ -125,13 +127,14 @@ function replaceableSlot(plan: ConnectorPlan, { slot_id }: ImageReplacement): Ma
   // One that has failed its check can give way to a better one.
   const hasFailed = last?.slot_id === slot_id && last.status !== 'completed';
   if (state !== 'ready' && !hasFailed) throw refuse('图片还没有全部通过检查，不能替换');
+  const slot = slots.find((slot): slot is MadeSlot => slot.id === slot_id);
+  // The product would refuse it: what a template draws has to be exactly that.
+  if (slot?.kind === 'detail' && isDrawnHere(slot.production))
+    throw refuse('这张详情图是用模板绘制的，不能替换');
   const isWhole = slots.every(slot => slot.asset && !isUnanswered(slot));
   if (slots.length !== NUMBER_OF_IMAGES || !isWhole)
     throw refuse(`本地替换要求${NUMBER_OF_IMAGES}张已有成果且不存在未知结果`);
-  const slot = slots.find((slot): slot is MadeSlot => slot.id === slot_id);
   if (slot?.kind !== 'detail') throw refuse('本地替换目标必须是已有详情槽');
-  // The product would refuse it: what a template draws has to be exactly that.
-  if (isDrawnHere(slot.production)) throw refuse('这张详情图是用模板绘制的，不能替换');
   return slot;
 }
 
@@ -170,7 +173,7 @@ function withPicture(
 ): ConnectorSlot {
   const { kind, order, sku_ids, width, height } = slot.asset;
   const asset: ImageAsset = {
-    ...{ kind, order, path, sha256, width, height, source: REPLACED },
+    ...{ kind, order, path, sha256, width, height, source: SOURCE },
     ...(sku_ids && { sku_ids }),
   };
   return {

@@ -156,7 +156,9 @@ async function checkRejected(
 /** The image as the seller has agreed to it: one that has failed, or that they send back, is made again. */
 function agreedTo(slot: ConnectorSlot, rejected: RejectedSlot[], at: string): ConnectorSlot {
   const wish = rejected.find(({ id }) => id === slot.id);
-  if (!wish) return hasPassed(slot) ? slot : { ...slot, fits_set: false };
+  // As long as nobody has checked a picture that was made elsewhere, nobody knows whether another one is wanted.
+  const isKept = hasPassed(slot) || (slot.replacement && !slot.review);
+  if (!wish) return isKept ? slot : { ...slot, fits_set: false };
   return {
     ...slot,
     state: 'downloaded',

@@ -39,7 +39,7 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
     >
       {isAboutSkus && order && !hasOwnImages(job) && (
         <p className="listing-remade">
-          图片是按原来的SKU安排的。重新采用后，全部图片要重新制作
+          图片是按原来的SKU安排的。重新采用后，有变化的图片要更新，其余沿用
           {order.state === 'completed' && '，或者改用已经做好的图片'}。
         </p>
       )}

@@ -4,7 +4,7 @@ import type {
   Settlement,
 } from '../../../../contract/image-production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
-import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
+import { NO_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { AcceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
@@ -25,12 +25,13 @@ export function acceptImages(
   return takeStep(product, 'accepting', async () => {
     await product.saveEdits();
     const wish = { plan_id, visual_confirmed: true, ...texts } as const;
-    await invokeInBackground('sop.image_accept', wish, STEP_LIMIT).catch(async failure => {
+    await invokeInBackground('sop.image_accept', wish, NO_LIMIT).catch(async failure => {
       // Only the answer may have been lost.
       const plans = await readPlans(product.id);
       if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;
     });
-    product.keepInput({ acceptance: undefined });
+    // What they wanted made again is in the listing now.
+    product.keepInput({ rejected_images: undefined, acceptance: undefined });
     await product.read();
   });
 }

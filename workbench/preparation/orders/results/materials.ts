@@ -9,7 +9,7 @@ import {
 } from '../../../../contract/drafts.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
 import type { DeliveredAsset } from '../../../../contract/orders.ts';
-import { currentDigest, readUnchanged } from '../../../../platform/digest.ts';
+import { currentDigest, readUnchanged, release } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
 import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -43,8 +43,7 @@ export async function fillFolder(folder: string, images: Material[]): Promise<vo
     for (const image of images) {
       const bytes = await readReviewed(image, folder);
       await replaceFile(join(incoming, image.material_relative), bytes);
-      // Gives its memory back at once. Otherwise many images would be held until somebody clears up after them.
-      bytes.buffer.transfer(0);
+      release(bytes);
     }
     await remove(outgoing);
     if (existsSync(folder)) await renameSafely(folder, outgoing);

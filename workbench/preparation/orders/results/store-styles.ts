@@ -1,6 +1,6 @@
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
 import { verify } from '../../../../images/local/sop-store-style-quality.ts';
-import { readUnchanged, writtenDigest } from '../../../../platform/digest.ts';
+import { readUnchanged, release, writtenDigest } from '../../../../platform/digest.ts';
 import { insideFolder } from '../../../../platform/files.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { same } from '../../digests.ts';
@@ -36,5 +36,6 @@ export async function requireStyles(
     await verify(style_review, {
       ...{ visual: profile.visual, profile_digest, asset_sha256, method, width, height, bytes },
     });
+    release(bytes);
   }
 }
