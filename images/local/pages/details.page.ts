@@ -49,6 +49,7 @@ export default async function drawDetail(
   const BOX_EDGE = 28;
   const COLUMN = WIDTH - 2 * EDGE;
   const GAP = 32;
+  const COLUMN_GAP = 24;
   const CORNER = 24;
   /** The opacity of lines. */
   const FAINT = 0.15;
@@ -75,7 +76,7 @@ export default async function drawDetail(
     { share: 0.58, sizes: [34, 28], padding: 0.5 },
     { share: 0.7, sizes: [30, 26], padding: 0.45 },
     { share: 1, sizes: [28, SMALLEST], padding: 0.25 },
-    { share: 1, sizes: [22, SMALLEST_IN_TABLE], padding: 0.25 },
+    { share: 1, sizes: [22, SMALLEST_IN_TABLE], padding: 0.35 },
   ] as const;
 
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
@@ -210,7 +211,7 @@ export default async function drawDetail(
 
   function fitRows(size: number, columns: number, padding: number): FittedList | undefined {
     pen.font = font(size, 700);
-    const amounts = list.map(({ amount }) => (amount ? pen.measureText(amount).width + size : 0));
+    const amounts = list.map(({ amount }) => (amount ? pen.measureText(amount).width + size * 0.4 : 0));
     const width = columnWidth(columns) - markWidth(size) - Math.max(...amounts);
     const fitted: FittedList['rows'] = [];
     for (const { text, amount } of list) {
@@ -228,7 +229,7 @@ export default async function drawDetail(
   }
 
   function columnWidth(columns: number): number {
-    return (COLUMN - (columns - 1) * GAP) / columns;
+    return (COLUMN - (columns - 1) * COLUMN_GAP) / columns;
   }
 
   /** Of the number of a step, or of a point. */
@@ -246,7 +247,7 @@ export default async function drawDetail(
     const inColumn = Math.ceil(fitted.length / columns);
     let y = top;
     for (const [index, { text, amount }] of fitted.entries()) {
-      const x = EDGE + Math.floor(index / inColumn) * (width + GAP);
+      const x = EDGE + Math.floor(index / inColumn) * (width + COLUMN_GAP);
       const color = ground.ink;
       if (index % inColumn === 0) y = top;
       else fillBox({ x, y: y - 1, width, height: 2 }, color, { opacity: FAINT, corner: 0 });
