@@ -26,7 +26,7 @@ export default function colorTools() {
   const COOL = { hue: 255, chroma: 0.025 };
   /** Dark orange is a muddy brown. */
   const ORANGE = { from: 45, to: 100 };
-  /** Dark yellow looks dirty, as an olive green. Caramel goes with it. */
+  /** Anything darker than light yellow looks dirty. Caramel goes with it. */
   const YELLOW = { from: 58, to: 112 };
   const CARAMEL = { hue: 58, chroma: 0.08 };
 
@@ -35,7 +35,8 @@ export default function colorTools() {
     const [main = COOL, other = main] = huesIn(picture);
     const color = (lightness: number, { hue, chroma }: typeof COOL, share = 1) =>
       `oklch(${lightness} ${(chroma * share).toFixed(4)} ${hue.toFixed(1)})`;
-    const dark = main.hue > YELLOW.from && main.hue < YELLOW.to ? CARAMEL : main;
+    const isYellow = ({ hue }: typeof COOL) => hue > YELLOW.from && hue < YELLOW.to;
+    const dark = isYellow(main) ? CARAMEL : main;
     const isOrange = dark.hue > ORANGE.from && dark.hue < ORANGE.to;
     const ink = color(0.3, dark, 0.6);
     const quiet = color(0.5, dark, 0.5);
@@ -43,7 +44,11 @@ export default function colorTools() {
       grounds: [
         { color: color(isOrange ? 0.56 : 0.47, dark, 1.1), ink: '#ffffff', quiet: color(0.95, dark, 0.2) },
         { color: color(0.93, main, 0.35), ink, quiet },
-        { color: color(0.83, other, 0.8), ink: color(0.3, other, 0.6), quiet: color(0.35, other, 0.5) },
+        {
+          color: color(isYellow(other) ? 0.9 : 0.83, other, 0.8),
+          ink: color(0.3, other, 0.6),
+          quiet: color(0.35, other, 0.5),
+        },
         { color: color(0.32, dark, 0.7), ink: '#ffffff', quiet: color(0.88, dark, 0.3) },
       ],
       ink,

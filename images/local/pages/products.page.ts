@@ -16,6 +16,8 @@ export interface ShownProduct {
   /** What has to be seen of the picture, and how far its background goes. A frame may have any size between the two. */
   core: Rect;
   reach: Rect;
+  /** Where the wall behind the product ends. */
+  floor?: number;
 }
 
 type Size = Pick<Rect, 'width' | 'height'>;
@@ -40,6 +42,8 @@ export default function productTools({
   const SMALLEST_PART = 0.55;
   /** How much of the free wall beside a product may be repeated. */
   const REPEATED = 0.6;
+  /** A strip of floor that takes less of a frame looks like a mistake. */
+  const LEAST_FLOOR = 0.08;
   /** A close-up shows enough without the outermost part of its photo. */
   const OUTERMOST = 0.1;
 
@@ -83,9 +87,13 @@ export default function productTools({
    * In front of a wall, a product needs little of its photo, and the wall may go on beyond it. `outermost` is the share that
    * isn't needed at a side without a wall.
    */
-  function frameOf(picture: HTMLCanvasElement, outermost = 0): Pick<ShownProduct, 'core' | 'reach'> {
+  function frameOf(
+    picture: HTMLCanvasElement,
+    outermost = 0,
+  ): Pick<ShownProduct, 'core' | 'reach' | 'floor'> {
     const { width, height } = picture;
-    const found = standoutIn(picture);
+    const small = smallOf(picture);
+    const found = standoutIn(small);
     const free = Math.max(
       FREE * Math.max(found.width, found.height),
       (SMALLEST_PART * Math.max(width, height) - Math.max(found.width, found.height)) / 2,
@@ -97,7 +105,11 @@ export default function productTools({
       width: right - x,
       height: bottom - y,
     });
-    return { core: rect(across.core, down.core), reach: rect(across.reach, down.reach) };
+    return {
+      core: rect(across.core, down.core),
+      reach: rect(across.reach, down.reach),
+      floor: floorIn(small),
+    };
   }
 
   /** The same from left to right, or from top to bottom. */
@@ -110,27 +122,32 @@ export default function productTools({
     return { core: core.map(Math.round) as Span, reach: reach.map(Math.round) as Span };
   }
 
-  /**
-   * What stands in front of a wall. Walls and floors are nearly the same from left to right, and things aren't. On a table of
-   * wood, or in a meadow, that is the whole picture.
-   */
-  function standoutIn(picture: HTMLCanvasElement): Rect {
+  function smallOf(picture: HTMLCanvasElement) {
     const scale = Math.min(1, SMALL / Math.max(picture.width, picture.height));
     const [width, height] = [picture.width, picture.height].map(side => Math.ceil(side * scale)) as Span;
     const { pen } = newCanvas(width, height);
     pen.imageSmoothingQuality = 'high';
     pen.drawImage(picture, 0, 0, width, height);
     const { data } = pen.getImageData(0, 0, width, height);
+    /** How much two pixels differ in the colour in which they differ most. */
+    const difference = (one: number, other: number) => {
+      const by = (channel: number) =>
+        Math.abs(Number(data[one * 4 + channel]) - Number(data[other * 4 + channel]));
+      return Math.max(by(0), by(1), by(2));
+    };
+    return { width, height, scale, difference };
+  }
+
+  /**
+   * What stands in front of a wall. Walls and floors are nearly the same from left to right, and things aren't. On a table of
+   * wood, or in a meadow, that is the whole picture.
+   */
+  function standoutIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): Rect {
     const columns = new Uint16Array(width);
     const rows = new Uint16Array(height);
-    const differs = (pixel: number) =>
-      [0, 1, 2].some(
-        channel =>
-          Math.abs(Number(data[pixel * 4 + channel]) - Number(data[(pixel - 2) * 4 + channel])) > EDGE_STEP,
-      );
     for (let y = 0; y < height; y += 1)
       for (let x = 2; x < width; x += 1) {
-        if (!differs(y * width + x)) continue;
+        if (difference(y * width + x, y * width + x - 2) <= EDGE_STEP) continue;
         columns[x - 1] = Number(columns[x - 1]) + 1;
         rows[y] = Number(rows[y]) + 1;
       }
@@ -153,19 +170,26 @@ export default function productTools({
     };
   }
 
+  /** A floor begins at the same height on both sides. */
+  function floorIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): number | undefined {
+    const isStep = (pixel: number) => difference(pixel, pixel - 2 * width) > EDGE_STEP / 2;
+    for (let y = height - 1; y > height / 2; y -= 1)
+      if (isStep(y * width) && isStep((y + 1) * width - 1)) return (y - 1) / scale;
+    return undefined;
+  }
+
   /** What a frame of these proportions shows. A picture that is cut out is always whole. */
-  function partFor({ core, reach }: ShownProduct, room: Size): Rect {
+  function partFor({ core, reach, floor = Infinity }: ShownProduct, room: Size): Rect {
     const proportions = room.width / room.height;
     const width = Math.round(Math.min(reach.width, Math.max(core.width, core.height * proportions)));
     const height = Math.round(Math.min(reach.height, Math.max(core.height, width / proportions)));
     const start = (from: number, length: number, first: number, end: number) =>
       Math.round(Math.min(Math.max(from - length / 2, first), end - length));
-    return {
-      x: start(core.x + core.width / 2, width, reach.x, reach.x + reach.width),
-      y: start(core.y + core.height / 2, height, reach.y, reach.y + reach.height),
-      width,
-      height,
-    };
+    const x = start(core.x + core.width / 2, width, reach.x, reach.x + reach.width);
+    const y = start(core.y + core.height / 2, height, reach.y, reach.y + reach.height);
+    const ofFloor = Math.ceil(y + height - floor);
+    const isStrip = ofFloor > 0 && ofFloor < height * LEAST_FLOOR;
+    return { x, y: isStrip ? Math.max(y - ofFloor, reach.y) : y, width, height };
   }
 
   /** A part of the product's picture. Beyond the picture's edge, its wall is repeated as in a mirror. */
