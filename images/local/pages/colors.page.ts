@@ -45,7 +45,7 @@ export default function colorTools() {
         { color: color(isOrange ? 0.56 : 0.47, dark, 1.1), ink: '#ffffff', quiet: color(0.95, dark, 0.2) },
         { color: color(0.93, main, 0.35), ink, quiet },
         {
-          color: color(isYellow(other) ? 0.9 : 0.83, other, 0.8),
+          color: isYellow(other) ? color(0.88, other, 0.6) : color(0.83, other, 0.8),
           ink: color(0.3, other, 0.6),
           quiet: color(0.35, other, 0.5),
         },
