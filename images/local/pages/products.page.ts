@@ -29,9 +29,9 @@ export default function productTools({
   subjectOf,
 }: Pick<PictureTools, 'newCanvas' | 'loadPicture' | 'subjectOf'>) {
   /** The longer side of the small picture in which things are looked for. */
-  const SMALL = 384;
+  const SMALL = 192;
   /** Two pixels of it differ more than this where a thing begins, and less on a wall. */
-  const EDGE_STEP = 10;
+  const EDGE_STEP = 6;
   /** Fewer such pixels in a line are dust. */
   const DUST = 2;
   /** What is as near to the edge goes on beyond it. */
@@ -172,7 +172,7 @@ export default function productTools({
 
   /** A floor begins at the same height on both sides. */
   function floorIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): number | undefined {
-    const isStep = (pixel: number) => difference(pixel, pixel - 2 * width) > EDGE_STEP / 2;
+    const isStep = (pixel: number) => difference(pixel, pixel - 2 * width) > EDGE_STEP;
     for (let y = height - 1; y > height / 2; y -= 1)
       if (isStep(y * width) && isStep((y + 1) * width - 1)) return (y - 1) / scale;
     return undefined;

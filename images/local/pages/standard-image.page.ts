@@ -40,7 +40,7 @@ export default async function drawStandard(
   const { newCanvas, loadPicture, subjectOf, shownProduct, partFor, drawPart, fitText, writeText } = tools;
   /** Where the texts are. Below them is the place for a bar in the colour of the store. */
   const CAPTIONS = [
-    [{ middle: 56, height: 72, sizes: [72, 24], color: '#1f1f1f' }],
+    [{ middle: 56, height: 64, sizes: [64, 24], color: '#1f1f1f' }],
     [
       { middle: 38, height: 44, sizes: [44, 24], color: '#1f1f1f' },
       { middle: 78, height: 30, sizes: [30, 24], color: '#595959' },
