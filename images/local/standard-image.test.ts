@@ -5,7 +5,7 @@ import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract
 import { testDesktop } from '../../platform/desktop/test-desktop.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { DrawnImage } from './drawn-image.ts';
-import { type SkuPresentation, standardize } from './sop-sku-standardize.ts';
+import { canBeCutOut, type SkuPresentation, standardize } from './sop-sku-standardize.ts';
 import { applySkuStyle } from './sop-sku-style-v2.ts';
 import { standardizeHero } from './sop-standard-hero.ts';
 import { inspect, verify } from './sop-store-style-quality.ts';
@@ -126,6 +126,17 @@ test('a SKU image shows the product large in front of its wall, and anything els
   const bytes = await portrait(await cup(RED, KITCHEN + shelves.join('')));
   const whole = (await standardize({ draw, bytes, version: 4, presentation })).analysis.subject_rect;
   assert.ok(Math.abs(whole.width / whole.height - 600 / 900) < 0.05);
+});
+
+test('a SKU stands in front of its wall when that of another SKU can’t be removed', async () => {
+  const [plain, kitchen] = await Promise.all([cup(RED, PAPER), cup(RED, KITCHEN)]);
+  const isCutOut = (photo: Buffer) => canBeCutOut(draw, bytesDigest(photo), async () => photo);
+  assert.deepEqual([await isCutOut(plain), await isCutOut(kitchen)], [true, false]);
+  const presentation = { specification: '红色' };
+  const image = await standardize({ draw, bytes: plain, version: 4, presentation, isFramed: true });
+  const { x, y, width } = image.analysis.subject_rect;
+  const [red = 0] = await colorAt(image, x + width / 2, y + 10);
+  assert.ok(red > 200 && red < 240, 'the paper is still there');
 });
 
 test('a SKU image shows as many pieces as a SKU has, below what it is', async () => {

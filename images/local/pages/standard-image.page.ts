@@ -10,6 +10,8 @@ export interface StandardDrawing {
   photo: string;
   /** The photo is shown as it is, with everything around the product. */
   isWhole: boolean;
+  /** The product isn't cut out, even if it could be. */
+  isFramed: boolean;
   /** How many times the product is shown. */
   copies: number;
   width: number;
@@ -34,7 +36,18 @@ export interface StandardMeasures {
 }
 
 export default async function drawStandard(
-  { photo, isWhole, copies, width, height, margin, background, subject_ratio, captions }: StandardDrawing,
+  {
+    photo,
+    isWhole,
+    isFramed,
+    copies,
+    width,
+    height,
+    margin,
+    background,
+    subject_ratio,
+    captions,
+  }: StandardDrawing,
   tools: PictureTools & SubjectTools & ProductTools & TextTools,
 ): Promise<StandardMeasures & { picture: string }> {
   const { newCanvas, loadPicture, subjectOf, shownProduct, partFor, drawPart, fitText, writeText } = tools;
@@ -65,7 +78,7 @@ export default async function drawStandard(
 
   const source = await loadPicture(photo);
   const source_size = { width: source.naturalWidth, height: source.naturalHeight };
-  const subject = isWhole ? wholePhoto() : subjectOf(source);
+  const subject = isWhole || isFramed ? wholePhoto() : subjectOf(source);
   const { bounds_kind, source_rect } = subject;
   const top = captions.length > 0 ? Math.max(margin, BELOW_CAPTIONS) : margin;
   const room = { width: width - 2 * margin, height: height - margin - top };
