@@ -49,7 +49,9 @@ export default async function drawDetail(
   const BOX_EDGE = 28;
   const COLUMN = WIDTH - 2 * EDGE;
   const GAP = 32;
-  const COLUMN_GAP = 24;
+  /** In a long list the place is needed for the texts. */
+  const COLUMN_GAP = { usual: 44, long: 24 };
+  const LONG_LIST = 12;
   const CORNER = 24;
   /** The opacity of lines. */
   const FAINT = 0.15;
@@ -92,6 +94,7 @@ export default async function drawDetail(
   const list = rows
     ? rows.map(({ specification, quantity, unit }) => ({ text: specification, amount: `${quantity}${unit}` }))
     : body.split('\n').map(text => ({ text, amount: undefined }));
+  const columnGap = list.length > LONG_LIST ? COLUMN_GAP.long : COLUMN_GAP.usual;
   const subject_rect = list.length > 1 ? drawList() : await drawStatement();
   return { picture: canvas.toDataURL(), subject_rect, regions, text_measurements, font: font(SMALLEST) };
 
@@ -197,16 +200,20 @@ export default async function drawDetail(
     return drawProduct({ x: EDGE, y: top, width: COLUMN, height: boxTop - GAP - top });
   }
 
-  /** The product gets at least as much of the room as it needs. */
+  /** The product gets at least as much of the room as it needs. A long list is easier to read when each row is one line. */
   function fitList(room: number, needed: number): FittedList | undefined {
     const most = list.length < 6 ? 1 : list.length < 12 ? 2 : 3;
+    let first: FittedList | undefined;
     for (const { share, sizes, padding } of rows ? LISTS : LISTS.slice(0, -1))
       for (let columns = 1; columns <= most; columns += 1)
         for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
           const fitted = fitRows(size, columns, Math.round(size * padding));
-          if (fitted && fitted.height <= Math.min(room * share, room - needed)) return fitted;
+          if (!fitted || fitted.height > Math.min(room * share, room - needed)) continue;
+          if (list.length <= LONG_LIST || fitted.rows.every(({ text }) => text.lines.length === 1))
+            return fitted;
+          first ??= fitted;
         }
-    return undefined;
+    return first;
   }
 
   function fitRows(size: number, columns: number, padding: number): FittedList | undefined {
@@ -229,7 +236,7 @@ export default async function drawDetail(
   }
 
   function columnWidth(columns: number): number {
-    return (COLUMN - (columns - 1) * COLUMN_GAP) / columns;
+    return (COLUMN - (columns - 1) * columnGap) / columns;
   }
 
   /** Of the number of a step, or of a point. */
@@ -247,7 +254,7 @@ export default async function drawDetail(
     const inColumn = Math.ceil(fitted.length / columns);
     let y = top;
     for (const [index, { text, amount }] of fitted.entries()) {
-      const x = EDGE + Math.floor(index / inColumn) * (width + COLUMN_GAP);
+      const x = EDGE + Math.floor(index / inColumn) * (width + columnGap);
       const color = ground.ink;
       if (index % inColumn === 0) y = top;
       else fillBox({ x, y: y - 1, width, height: 2 }, color, { opacity: FAINT, corner: 0 });
