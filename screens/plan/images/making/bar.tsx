@@ -100,7 +100,12 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${total} 张图片都通过了检查 · ${paidText(plan, '共')}`}
-        hint={now ?? `验收后放进商品。点开图片可以看大图${isPaid ? '、写重做原因' : ''}`}
+        hint={
+          now ??
+          (texts
+            ? '验收后放进商品，图片下面的说明一起保存'
+            : '验收后放进商品。点开图片可以看大图、写重做原因')
+        }
       >
         {anew}
         {isPaid && (
