@@ -4,6 +4,7 @@ import type { ConnectorPlanView } from '../../../../contract/image-production.ts
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
+import { imageOrder } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { acceptanceTexts } from '../drawn/acceptance-texts.ts';
@@ -137,6 +138,8 @@ function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): strin
 }
 
 function AtWork({ product, plan, view, toPlanned, follow }: Props) {
+  const { job } = useProduct(product);
+  const isOutdated = job && imageOrder(job)?.state === 'stale';
   const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
@@ -164,7 +167,13 @@ function AtWork({ product, plan, view, toPlanned, follow }: Props) {
           </>
         )
       }
-      hint={toPlanned ? '图片规划有改动，这次还按原来的做。要改，请先暂停' : '可以去其他页面，不会中断'}
+      hint={
+        isOutdated
+          ? '商品资料有改动，这一步做完后会停下来，再按新资料做'
+          : toPlanned
+            ? '图片规划有改动，这次还按原来的做。要改，请先暂停'
+            : '可以去其他页面，不会中断'
+      }
     >
       <RunButton
         icon={<PauseOutlined />}
