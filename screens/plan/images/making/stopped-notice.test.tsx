@@ -9,7 +9,7 @@ import { StoppedNotice } from './stopped-notice.tsx';
 const slot = { production: { method: 'provider_full_generation' }, quality_retries: 0, review: null };
 const asset = {};
 const passed = { ...slot, asset, state: 'completed' };
-const wrong = { passed: false };
+const failed = { ...slot, asset, review: { passed: false }, quality_retries: 2 };
 const unsettled = { call_id: 'call' };
 const open = (state: string) => ({ ...slot, state, unsettled });
 
@@ -34,9 +34,10 @@ test('the seller reads what has stopped the images, and gets a button only where
       /1 成功 · 1 未通过第 2 张：比例不符/,
       '去处理',
     ],
+    [{ state: 'manual_review', slots: [passed, failed] }, /第 2 张已重做 2 次/, '去处理'],
     [
-      { state: 'manual_review', slots: [passed, { ...slot, asset, review: wrong, quality_retries: 2 }] },
-      /第 2 张已重做 2 次/,
+      { state: 'manual_review', slots: [failed, passed, failed, failed, failed] },
+      /第 1、3至5 张已重做 2 次/,
       '去处理',
     ],
   ];

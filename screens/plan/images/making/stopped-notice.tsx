@@ -9,6 +9,7 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
+import { imageNumbers } from '../image-numbers.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { pictureState } from './picture-state.ts';
 
@@ -59,7 +60,7 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
     </ActionButton>
   ) : (
     plan.unsettled && (
-      <RunButton size="small" run={reviewSet}>
+      <RunButton size="small" data-next-place="suite-bar" run={reviewSet}>
         允许再检查
       </RunButton>
     )
@@ -99,7 +100,7 @@ function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
   const failed = numbersOf(plan, '未通过');
   if (!failed)
     return `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`;
-  if (slots.some(isLost)) return userErrorText(error);
+  if (slots.some(isLost)) return `${userErrorText(error)}。`;
   const wrong = slots.filter(({ review }) => review?.passed === false);
   const times = Math.max(...wrong.map(({ quality_retries }) => quality_retries));
   return hasPassed
@@ -107,15 +108,17 @@ function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
     : `都已重做 ${times} 次。点开图片可以看原因。`;
 }
 
-/** The numbers of the images that are in a state, such as "2、5". */
+/** The numbers of the images that are in a state. */
 function numbersOf(
   plan: ConnectorPlanView,
   state: string,
   isMeant = (_: ConnectorSlotView): boolean => true,
 ): string {
-  return plan.slots
-    .flatMap((slot, index) => (pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : []))
-    .join('、');
+  return imageNumbers(
+    plan.slots.flatMap((slot, index) =>
+      pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : [],
+    ),
+  );
 }
 
 /** `run` is when the run has begun that was stopped. */
