@@ -1,4 +1,4 @@
-import { CheckOutlined, LoadingOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
+import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
 import { isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
 import { isFilled } from '../../../../contract/payload.ts';
@@ -37,7 +37,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const made = total - remaining;
   const isPaid = slots.some(({ production }) => isPaidFor(production));
 
-  if (state === 'working') return <AtWork {...{ product, plan, view, toPlanned, follow }} />;
+  if (state === 'working') return barAtWork({ product, plan, view, toPlanned, follow });
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
@@ -131,31 +131,34 @@ function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): strin
     : '本机绘制，不收费';
 }
 
-function AtWork({ product, plan, view, toPlanned, follow }: Props) {
+/** The same bar, so that a screen reader follows it to the end. */
+function barAtWork({ product, plan, view, toPlanned, follow }: Props) {
   const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
   // All were there already. Without a word about it, the seller would wonder what is paid for again.
   const isAgain = slots.every(({ asset, quality_retries }) => asset || quality_retries > 0);
+  // Those that were found wrong are still there until their turn comes.
+  const wrong = slots.every(({ review }) => review) ? paidRequests(slots).images : 0;
+  const left = remaining || wrong;
   const step =
-    remaining > 0
+    left > 0
       ? isAgain
-        ? `正在重做图片，还剩 ${remaining} 张`
+        ? `正在重做图片，还剩 ${left} 张`
         : `正在生成第 ${made + 1}/${total} 张`
       : completed < total
         ? `正在检查第 ${completed + 1}/${total} 张`
         : '正在检查整套图片';
-  const pausing = remaining > 0 ? '这张做完后暂停' : '这次检查完后暂停';
+  const pausing = left > 0 ? '这张做完后暂停' : '这次检查完后暂停';
   return (
     <SuiteBar
       progress={made / total}
-      text={
-        isPausing ? (
-          <span role="status">{pausing}</span>
-        ) : (
+      text={isPausing ? pausing : step}
+      running={
+        !isPausing && (
           <>
-            <LoadingOutlined aria-hidden /> <span role="status">{step}</span> · 已用{' '}
-            <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
+            {' '}
+            · 已用 <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
           </>
         )
       }
