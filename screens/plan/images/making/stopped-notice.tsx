@@ -2,6 +2,7 @@ import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -9,7 +10,6 @@ import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
-import { imageNumbers } from '../image-numbers.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { pictureState } from './picture-state.ts';
 
