@@ -1,6 +1,6 @@
 import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
-import { isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { isDrawnHere, isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -70,16 +70,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`已暂停 · ${made}/${total} 张已完成 · ${paidText(plan)}`}
-        hint={
-          now ??
-          (next.images > 0
-            ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
-            : made < total && slots.some(({ state }) => state === 'received')
-              ? '有图片已经付费，还没有收到。继续后收取，不再付费'
-              : made < total
-                ? `还要绘制 ${total - made} 张`
-                : '图片都做好了，继续后检查图片')
-        }
+        hint={now ?? textOfRest(slots, ids)}
       >
         {anew}
         <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
@@ -122,6 +113,20 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
       <ActionButton {...accept} />
     </SuiteBar>
   );
+}
+
+/** What the next run does with images that have stopped. */
+function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
+  const { images, paid } = paidRequests(slots, rejected);
+  if (images > 0) return `还要制作 ${images} 张，付费 ${rangeText(paid)} 次`;
+  const missing = slots.filter(({ asset }) => !asset);
+  if (missing.some(({ state }) => state === 'received'))
+    return '有图片已经付费，还没有收到。继续后收取，不再付费';
+  const { length: drawn } = missing.filter(({ production }) => isDrawnHere(production));
+  if (drawn > 0) return `还要绘制 ${drawn} 张`;
+  return missing.length > 0
+    ? `继续后检查做好的图片。另有 ${missing.length} 张没有收到能用的图片`
+    : '图片都做好了，继续后检查图片';
 }
 
 /** Images that are drawn here cost nothing, however many they are. */

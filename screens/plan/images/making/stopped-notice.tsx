@@ -51,9 +51,8 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
         }
       />
     ));
-  const waiting =
-    plan.slots.find(({ unsettled }) => unsettled) ??
-    plan.slots.find(slot => pictureState(plan, slot).text === '未通过');
+  const firstOf = (state: string) => plan.slots.find(slot => pictureState(plan, slot).text === state);
+  const waiting = firstOf('待核对') ?? plan.slots.find(({ unsettled }) => unsettled) ?? firstOf('未通过');
   const action = waiting ? (
     <ActionButton size="small" onClick={() => open(waiting.id)}>
       {state === 'uncertain' ? '去核对' : '去处理'}
