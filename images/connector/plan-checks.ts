@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { plainPurpose } from '../../contract/drawn-images.ts';
 import type { PlanIssue } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ImageInProduction, ImageSlot } from '../../contract/image-suite.ts';
+import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -42,6 +42,7 @@ export function slotBinding(
 
 /** What an image is for, in the seller's words. */
 export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
+  if (slot.kind === 'sku') return KIND_NAMES.sku;
   return slotBinding(slot).role_label ?? slot.label ?? plainPurpose(slot);
 }
 
