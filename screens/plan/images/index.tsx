@@ -65,8 +65,7 @@ function ImageSuite(props: Props) {
     );
   }
   const view = plan && deriveImagePlanView(plan);
-  // The wall shows them already.
-  const accepted = new Set(plan?.state === 'accepted' ? plan.slots.map(({ asset }) => asset?.sha256) : []);
+  const onWall = new Set(plan?.slots.map(({ asset }) => asset?.sha256));
   // What was begun is paid for, so it can always be finished, whatever the seller has planned since.
   const canGoOn = imageOrder(job)?.state !== 'stale' && (plan?.state === 'paused' || plan?.state === 'ready');
   const usual = isOrderCurrent(state, { orGoesOn: true }) ? 'ordered' : 'planned';
@@ -82,7 +81,7 @@ function ImageSuite(props: Props) {
       {plan?.state === 'ready' && !plan.v2 && isMade && (
         <AcceptanceLine product={editor.product} plan={plan} />
       )}
-      <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !accepted.has(sha256))} />
+      <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !onWall.has(sha256))} />
       {!plan && <EarlierImages plans={plans} />}
       {failure && <FailedNotice title="图片进度暂时没有更新" reason={failure} retry={read} />}
       {plan && view && isMade ? (
