@@ -13,7 +13,7 @@ import type { Draw, DrawnImage } from '../local/drawn-image.ts';
 import { renderDetail } from '../local/sop-detail-image.ts';
 import { renderT1 } from '../local/sop-marketing-template.ts';
 import { renderM2 } from '../local/sop-marketing-v2.ts';
-import { standardize } from '../local/sop-sku-standardize.ts';
+import { canBeCutOut, standardize } from '../local/sop-sku-standardize.ts';
 import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
@@ -27,6 +27,8 @@ import type { Connector } from './surroundings.ts';
 /** An image that is to be drawn, with all that it may show. */
 interface Subject {
   slot: ConnectorSlot;
+  /** All images of the plan. */
+  slots: ConnectorSlot[];
   input: ProductionInput;
   draw: Draw;
   /** How the stores want it. */
@@ -50,7 +52,10 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
     asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(slot) },
   }),
   local_detail_template: async ({ slot, input, ...subject }) => ({
-    ...(await renderDetail({ ...subject, ...planningContext(input), recipe: slot.recipe ?? {} })),
+    ...(await renderDetail({
+      ...{ ...subject, ...planningContext(input) },
+      ...{ recipe: slot.recipe ?? {}, number: slot.order },
+    })),
     photo: photoOf(slot.recipe, input),
     asset: { detail_type: slot.recipe?.detail_type, ...recipeMarks(slot) },
   }),
@@ -66,7 +71,14 @@ export async function drawSlotImage(
   const source = slot.production.method as DrawingMethod;
   const style_visual = plan.style_profiles?.[0]?.visual;
   try {
-    const drawn = await DRAWINGS[source]({ slot, input, draw, style_visual, output_directory });
+    const drawn = await DRAWINGS[source]({
+      slot,
+      slots: plan.slots,
+      input,
+      draw,
+      style_visual,
+      output_directory,
+    });
     const { bytes, analysis, transform, photo, asset } = drawn;
     const style_review =
       style_visual &&
@@ -103,12 +115,16 @@ export async function drawSlotImage(
   }
 }
 
-async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
+async function drawSku({ slot, slots, input, ...subject }: Subject): Promise<Drawing> {
   const { photo, version, presentation } = skuPresentation(plannedImage(slot), input);
   const { width, height } = slot;
   const background = subject.style_visual?.background ?? '#ffffff';
   const bytes = await readPhoto(photo);
-  const drawn = await standardize({ ...subject, bytes, width, height, background, version, presentation });
+  const isFramed = await isAnyFramed(skuPhotos(slots, input), subject.draw);
+  const drawn = await standardize({
+    ...{ ...subject, bytes, width, height, background },
+    ...{ version, presentation, isFramed },
+  });
   const { asset_ids = [], primary_asset_id } = input.style_references?.sku ?? {};
   const style_id = primary_asset_id ?? asset_ids[0];
   const style = planningContext(input).sources.find(({ asset_id }) => asset_id === style_id);
@@ -124,6 +140,21 @@ async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
     analysis: { ...drawn.analysis, style_palette },
     photo,
   };
+}
+
+/** The photos of all SKU images that can be made. */
+function skuPhotos(slots: ConnectorSlot[], input: ProductionInput): PlanningSource[] {
+  return slots.flatMap(slot => {
+    if (slot.kind !== 'sku' || slot.state === 'needs_review') return [];
+    return skuPresentation(plannedImage(slot), input).photo;
+  });
+}
+
+/** Shoppers see all SKUs side by side. When one of them can't be cut out of its photo, all stand in frames. */
+async function isAnyFramed(photos: PlanningSource[], draw: Draw): Promise<boolean> {
+  for (const photo of photos)
+    if (!(await canBeCutOut(draw, photo.sha256, () => readPhoto(photo)))) return true;
+  return false;
 }
 
 async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> {
