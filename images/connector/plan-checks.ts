@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { drawnPurpose } from '../../contract/drawn-images.ts';
+import { plainPurpose } from '../../contract/drawn-images.ts';
 import type { PlanIssue } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ImageInProduction, ImageSlot } from '../../contract/image-suite.ts';
+import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -42,7 +42,8 @@ export function slotBinding(
 
 /** What an image is for, in the seller's words. */
 export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
-  return slotBinding(slot).role_label ?? slot.label ?? drawnPurpose(slot) ?? '图片用途资料缺失';
+  if (slot.kind === 'sku') return KIND_NAMES.sku;
+  return slotBinding(slot).role_label ?? slot.label ?? plainPurpose(slot);
 }
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */

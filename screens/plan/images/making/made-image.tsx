@@ -57,7 +57,10 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
-      {words.length > 0 && (asset || !unsettled) && <p className="hint">规划的文字：{words.join(' · ')}</p>}
+      {/* Only while the seller compares them with the image, or waits for it. */}
+      {words.length > 0 && faults.length === 0 && !unsettled && (
+        <p className="hint">规划的文字：{words.join(' · ')}</p>
+      )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, change }} />
