@@ -57,7 +57,8 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
   );
   const done = (await finish(suites, next)) as ConnectorPlanView;
   assert.deepEqual([done.state, images.requests.images.length], ['ready', paid + 1], done.error);
-  const renewed = await accept(done.id);
+  // The seller clicks again, since it takes long.
+  const [renewed] = await Promise.all([accept(done.id), accept(done.id)]);
   const { asset } = done.slots.find(({ sku_ids }) => sku_ids.includes(first?.id ?? '')) ?? {};
   const [changed] = renewed.form.skus ?? [];
   assert.equal(renewed.assets.find(({ id }) => id === changed?.image)?.sha256, asset?.sha256);

@@ -7,25 +7,25 @@ import {
   paidRequests,
   timesMade,
 } from '../../contract/image-costs.ts';
-import { type ConnectorPlan, hasPassed } from './plan-record.ts';
+import { type ConnectorPlan, isUnchecked } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
-import { isSetReviewed } from './reviews/set-review.ts';
+import { hasWhollyPassed } from './reviews/set-review.ts';
 
 /** What the next run of a plan can cost. `rejected` are the images that the seller wants made again. */
 export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] = []): ExpectedCosts {
-  const { slots, references } = plan;
+  const { slots } = plan;
   const { images, paid } = paidRequests(slots, rejected);
-  const isFinished = images === 0 && slots.every(hasPassed) && isSetReviewed(plan);
+  const isFinished = images === 0 && hasWhollyPassed(plan);
   if (isFinished) return { images: 0, paid: [0, 0], checks: [0, 0] };
 
   const checks: CostRange = [0, 0];
   for (const slot of slots) {
     const [least, most] = timesMade(slot, rejected);
-    // What is there already and wasn't checked yet. Nobody checks what the seller sends back.
-    const isUnchecked = slot.asset !== undefined && !slot.review && !rejected.includes(slot.id);
+    // Nobody checks what the seller sends back.
+    const isOld = isUnchecked(slot) && !rejected.includes(slot.id);
     const isDrawnNow = !slot.asset && isDrawnHere(slot.production);
-    const isOpen = slot.state === 'received' || isUnchecked || isDrawnNow;
-    const groups = reviewGroups(slot, references);
+    const isOpen = slot.state === 'received' || isOld || isDrawnNow;
+    const groups = reviewGroups(slot, plan);
     checks[0] += groups * (least + Number(isOpen));
     checks[1] += groups * (most + Number(isOpen));
   }

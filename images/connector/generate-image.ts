@@ -6,7 +6,7 @@ import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder, readLimited, replaceFile } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
+import { type ImageSize, nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
@@ -172,6 +172,11 @@ function newAttempt(
   return { ...NOTHING_KNOWN, state: 'submitting', attempt, prompt_bundle, base_prompt_bundle };
 }
 
+/** Whether a picture has the proportions that were planned. */
+export function hasShapeOf(slot: ImageSize, { width, height }: ImageSize): boolean {
+  return Math.abs(width / height - slot.width / slot.height) <= RATIO_TOLERANCE;
+}
+
 /** Stores the picture as it was received, and the image as it is delivered. */
 async function keep(
   { path, width, height, answered_pictures, provider_request_id }: GenerationResult,
@@ -189,8 +194,7 @@ async function keep(
   const name = `${fileName(slot.id)}.png`;
   const picture = await readLimited(path, LARGEST.picture);
   await replaceFile(insideFolder(output_directory, ORIGINALS, name), picture);
-  if (Math.abs(width / height - slot.width / slot.height) > RATIO_TOLERANCE)
-    return unusable('生成图片比例与计划不符，不能使用');
+  if (!hasShapeOf(slot, { width, height })) return unusable('生成图片比例与计划不符，不能使用');
 
   const size = { width: slot.width, height: slot.height };
   const image = await (await (await nativeImage.decode(picture)).resize(size)).png();

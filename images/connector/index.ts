@@ -70,6 +70,8 @@ export function create(options: ConnectorOptions): ImageConnector {
   const running = new Map<string, Promise<void>>();
   /** The orders whose seller is being asked. */
   const asking = new Set<string>();
+  /** By plan. */
+  const accepting = new Map<string, Promise<ProductView>>();
   const inTurn = createTurns();
   let closing = 0;
   let opening: Promise<ImagePlans> | undefined;
@@ -90,7 +92,8 @@ export function create(options: ConnectorOptions): ImageConnector {
     if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
     return inTurn(plan.id, async () => {
       const before = connector.plans.read(id);
-      if (before.state === 'ready') return noteDelivery(before, connector);
+      // As long as the product can't be read, the plan is shown as it is.
+      if (before.state === 'ready') return noteDelivery(before, connector).catch(() => before);
       const after = await recoverPlan(before, connector);
       // Its product still says what was known before.
       if (after !== before) void tellProduct(connector, after);
@@ -161,6 +164,16 @@ export function create(options: ConnectorOptions): ImageConnector {
     return plan;
   }
 
+  /** Many images take a while. Whoever accepts them again meanwhile learns how it ends. */
+  function accept(wish: Acceptance): Promise<ProductView> {
+    const id = String(wish.plan_id);
+    const begun = accepting.get(id);
+    if (begun) return begun;
+    const work = alone(id, connector => acceptImages(wish, connector)).finally(() => accepting.delete(id));
+    accepting.set(id, work);
+    return work;
+  }
+
   async function status(question: StatusQuestion): Promise<Status> {
     const connector = await open();
     const { plans } = connector;
@@ -191,7 +204,7 @@ export function create(options: ConnectorOptions): ImageConnector {
       if (running.has(plan_id)) await connector.plans.change(plan_id, wish);
       return view(connector, plan_id);
     },
-    accept: wish => alone(wish.plan_id, connector => acceptImages(wish, connector)),
+    accept,
     async checkReferences(plan_id) {
       const connector = await open();
       return checkReferences(connector.plans.read(plan_id), connector);

@@ -11,7 +11,7 @@ export interface Problem {
 }
 
 /** The place of an image among all of its plan, as the seller sees it. */
-export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[]): number {
+export function numberOf({ id }: Pick<ConnectorSlot, 'id'>, slots: readonly ConnectorSlot[]): number {
   return slots.findIndex(slot => slot.id === id) + 1;
 }
 
@@ -64,7 +64,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
         `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
     ),
     drawn.length > 0 &&
-      `第 ${numbersOf(drawn, slots)} 张没有通过检查。它们由本机绘制，再做也一样，请在方案里换照片或改文字`,
+      `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;

@@ -16,7 +16,7 @@ test('an answer that a person brings is the picture of exactly its own request, 
   let plan = await finish(suites, await suites.plan(wish));
   const bring = (filledIn?: object) =>
     bringAnswer(suites, plan, plan.slots[0] as ConnectorSlotView, filledIn);
-  const asked = questions.length;
+  const before = questions.length;
 
   const image = { url: 'https://elsewhere.example/1.png' };
   const wrong: [filledIn: object, RegExp][] = [
@@ -28,6 +28,11 @@ test('an answer that a person brings is the picture of exactly its own request, 
     [{ evidence: '填写服务商查询记录及本次响应匹配依据' }, /怎样确定/],
   ];
   for (const [filledIn, message] of wrong) await assert.rejects(bring(filledIn), message);
+  assert.equal(questions.length, before);
+  const { width = 0, height = 0 } = plan.slots[0] ?? {};
+  const tall = { ...(plan.slots[0] as ConnectorSlotView), width, height: 2 * height };
+  await assert.rejects(bringAnswer(suites, plan, tall), /比例和规划的不同/);
+  const asked = questions.length;
   const file = seller.file ?? '';
   const { id: plan_id, slots } = plan;
   const choice = { plan_id, slot_id: slots[0]?.id ?? '' };

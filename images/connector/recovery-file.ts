@@ -1,12 +1,14 @@
 import { stat } from 'node:fs/promises';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { ConnectorAttempt } from '../../contract/image-production.ts';
-import { asList, isFilled, isRecord } from '../../contract/payload.ts';
+import { isFilled } from '../../contract/payload.ts';
 import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
 import type { Question } from '../../platform/desktop/page-messages.ts';
 import { writtenDigest } from '../../platform/digest.ts';
-import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
+import { readLimited, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { answerIn, readFilledIn } from './filled-in-answer.ts';
+import { hasShapeOf } from './generate-image.ts';
 import { fileName } from './image-files.ts';
 import { labelOf } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
@@ -34,6 +36,11 @@ interface RecoveryRecord extends Record<(typeof IDENTITY)[number], string> {
 type CalledSlot = ConnectorSlot & { attempt: ConnectorAttempt };
 
 const IDENTITY = ['plan_id', 'slot_id', 'attempt_id', 'body_hash', 'input_digest'] as const;
+const FIELDS: readonly (keyof RecoveryRecord)[] = [
+  ...IDENTITY,
+  ...(['task_id', 'provider_request_id', 'image_purpose', 'response', 'provider_diagnostic'] as const),
+  ...(['diagnostic_status', 'diagnostic_note', 'evidence'] as const),
+];
 const NO_EVIDENCE = '填写服务商查询记录及本次响应匹配依据';
 const LONGEST_EVIDENCE = 2000;
 /** An answer can contain the picture itself. */
@@ -92,7 +99,10 @@ export async function recoverResponse(
   if ((await ask(questionAbout(plan, slot, evidence))) !== 1) return null;
 
   await checkExecutionPreconditions(connector, plan);
-  await provider.importAnswer(slot.attempt.id, response);
+  await provider.importAnswer(slot.attempt.id, response, picture => {
+    if (!hasShapeOf(slot, picture))
+      throw refuse('这张图片的比例和规划的不同，可能是另一次请求的图片。请核对后再导入');
+  });
   const recovery = { at: new Date().toISOString(), evidence, record_hash };
   return plans.changeSlot(
     plan.id,
@@ -119,16 +129,19 @@ function identityOf(
 
 async function readRecord(path: string, identity: Pick<RecoveryRecord, (typeof IDENTITY)[number]>) {
   if ((await stat(path)).size > LARGEST_FILE) throw refuse('响应文件过大');
-  const record = await readJson(path, { limit: LARGEST_FILE }).catch(error => {
-    throw error instanceof DamagedFileError ? refuse('这个文件的格式有误，请重新填写导出的核对信息') : error;
-  });
-  if (!isRecord(record) || IDENTITY.some(key => record[key] !== identity[key]))
-    throw refuse('这个文件不是这张图片最后一次请求的核对信息，请重新导出');
-  const { response, evidence } = record;
+  const record = readFilledIn(new TextDecoder().decode(await readLimited(path, LARGEST_FILE)), FIELDS);
+  if (!record) throw refuse('这个文件的格式有误，请重新填写导出的核对信息');
+  if (IDENTITY.some(key => record[key] !== identity[key]))
+    throw refuse('这个文件不是这张图片最后一次请求的核对信息，请重新导出，再填写这份新的');
+  const response = answerIn(record.response);
+  const { length } = response.data;
+  if (length === 0)
+    throw refuse('没有一张明确图片响应，请在“response”后面粘贴服务商给的内容，换掉那里的 null');
+  if (length > 1) throw refuse(`没有一张明确图片响应，里面有 ${length} 张图片。请只留下这次请求的那一张`);
+  const { evidence } = record;
   if (!isFilled(evidence) || evidence.trim() === NO_EVIDENCE)
     throw refuse('请先在核对信息的最后一行写明：怎样确定这份响应属于这次请求');
   if (evidence.length > LONGEST_EVIDENCE) throw refuse(`匹配依据最多 ${LONGEST_EVIDENCE} 字`);
-  if (!isRecord(response) || asList(response.data).length !== 1) throw refuse('没有一张明确图片响应');
   return { response, evidence: evidence.trim(), record_hash: writtenDigest(record) };
 }
 

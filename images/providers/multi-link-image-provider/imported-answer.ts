@@ -1,3 +1,4 @@
+import type { ImageSize } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import type { Pictures } from './received-pictures.ts';
 import { outcome } from './recorded-outcome.ts';
@@ -10,6 +11,7 @@ import type { RequestRecord, RequestRecords } from './request-records.ts';
 export async function importAnswer(
   requestId: string,
   response: Record<string, unknown>,
+  check: ((picture: ImageSize) => void) | undefined,
   engine: { records: RequestRecords; pictures: Pictures },
 ): Promise<void> {
   const { records, pictures } = engine;
@@ -19,6 +21,6 @@ export async function importAnswer(
   if (!known) throw refuse('这次请求没有被图片服务接收，没有答复可以导入');
   const { state: _, error, http_status, ...request } = known;
   const answered: RequestRecord = { ...request, response };
-  await pictures.receive(answered);
+  await pictures.receive(answered, check);
   await records.write(answered);
 }

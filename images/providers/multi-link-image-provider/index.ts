@@ -43,7 +43,8 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     generate: order => alone(order.request_id, () => generate(order, engine)),
     query: wanted => query(wanted, engine),
     outcome: requestId => alone(requestId, () => outcome(requestId, engine)),
-    importAnswer: (requestId, response) => alone(requestId, () => importAnswer(requestId, response, engine)),
+    importAnswer: (requestId, response, check) =>
+      alone(requestId, () => importAnswer(requestId, response, check, engine)),
     giveUp: requestId => alone(requestId, () => engine.records.giveUp(requestId)),
   };
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
 import { bytesDigest } from '../../../platform/digest.ts';
 import { readIfPresent, removeUnfinished, replaceFile } from '../../../platform/files.ts';
-import { type ImageCodec, ImageError } from '../../../platform/images.ts';
+import { type ImageCodec, ImageError, type ImageSize } from '../../../platform/images.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
@@ -19,9 +19,9 @@ export interface Pictures {
   stored(requestId: string): Promise<StoredPicture | undefined>;
   /**
    * Takes the picture out of an answer, or fetches it, and stores it. Fails with `PROVIDER_OUTCOME_UNKNOWN` when the answer
-   * will never give a usable picture, and with another error when the next try may work.
+   * will never give a usable picture, and with another error when the next try may work. What `check` refuses isn't stored.
    */
-  receive(record: RequestRecord): Promise<StoredPicture>;
+  receive(record: RequestRecord, check?: (picture: ImageSize) => void): Promise<StoredPicture>;
 }
 
 interface PictureOptions {
@@ -64,7 +64,7 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
       if (bytes) return measure(path, bytes).catch(ignoreBroken);
       await removeUnfinished(path);
     },
-    async receive(record) {
+    async receive(record, check) {
       const answered = answeredPicture(record);
       if (!answered) throw unusable('图片服务没有返回图片');
       // An answer stays as it is. What is fetched can be another thing the next time.
@@ -78,6 +78,7 @@ export function openPictures({ state, channels, imageDecoder, request }: Picture
       const picture = await measure(path, bytes).catch(cause => {
         throw cause instanceof ImageError ? failure('图片响应无法解码', cause) : cause;
       });
+      check?.(picture);
       await replaceFile(path, bytes);
       return picture;
     },

@@ -1,4 +1,5 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
+import type { ImageSize } from '../../../platform/images.ts';
 import type { BoundChannel } from './bound-channel.ts';
 
 /** A photo that an image is made from. */
@@ -38,7 +39,7 @@ export interface ImageRequest {
   query_only?: boolean;
 }
 
-export interface GenerationResult {
+export interface GenerationResult extends ImageSize {
   state: 'completed';
   request_id: string;
   body_hash: string;
@@ -49,8 +50,6 @@ export interface GenerationResult {
   /** The absolute path of the image. */
   path: string;
   sha256: string;
-  width: number;
-  height: number;
   /** How many pictures the service has answered. The first of them is the image. */
   answered_pictures: number;
 }
@@ -95,9 +94,13 @@ export interface ImageProduction {
   outcome(requestId: string): Promise<RequestOutcome>;
   /**
    * Takes the answer to a request whose own answer was lost, as a person has got it from the service. Fails, and changes
-   * nothing, when the request isn't open or the answer gives no picture.
+   * nothing, when the request isn't open, or the answer gives no picture that passes `check`.
    */
-  importAnswer(requestId: string, response: Record<string, unknown>): Promise<void>;
+  importAnswer(
+    requestId: string,
+    response: Record<string, unknown>,
+    check?: (picture: ImageSize) => void,
+  ): Promise<void>;
   /** The seller doesn't wait for this request any more, whatever becomes of it. One that was never sent stays as it is. */
   giveUp(requestId: string): Promise<void>;
 }

@@ -8,9 +8,14 @@ const SIZE = 90;
 
 /** What was paid for stays in sight, also after the product was changed and before its images are made anew. */
 export function EarlierImages({ plans = [] }: { plans?: ConnectorPlanView[] }) {
-  const made = plans
-    .flatMap(({ slots }) => slots)
-    .flatMap(({ asset, src, role_label }) => (asset && src ? [{ src, name: role_label ?? '图片' }] : []));
+  const slots = plans.flatMap(({ slots }) => slots);
+  // A later order has its own copies of those that it takes over.
+  const images = new Map(
+    slots.flatMap(({ asset, src, role_label }) =>
+      asset && src ? [[asset.sha256, { src, name: role_label ?? '图片' }] as const] : [],
+    ),
+  );
+  const made = [...images.values()];
   if (made.length === 0) return null;
   return (
     <Card title="以前做好的图片" note={`${made.length} 张，都保留着`}>

@@ -54,7 +54,8 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const isDrawn = areAllDrawn(suite);
   const { channel, choice } = useChannel(editor, isDrawn);
   const [inDialog, openDialog] = useState(false);
-  const wanted = suite.images?.filter(image => !isWaiting(image)) ?? [];
+  const { images = [] } = suite;
+  const wanted = areDesigned(suite) ? images.filter(image => !isWaiting(image)) : images;
   const made = madeBefore(wanted, job, plans, channel);
   const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
   const left = wanted.length - made.size;
@@ -112,7 +113,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
           按原规划做
         </ActionButton>
       )}
-      {!isHandedOver(job) && (
+      {editedDraft(state) && !isHandedOver(job) && (
         <RunButton
           disabled={!state.unsaved.image_draft || step !== undefined}
           disabledReason={step ? STEPS[step] : '图片规划没有改动'}

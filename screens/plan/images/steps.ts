@@ -12,6 +12,7 @@ export const STEPS = {
   asking: '请在弹出的窗口里确认费用',
   accepting: '正在核对图片，放进商品',
   settling: '请在弹出的窗口里确认',
+  labelling: '正在处理标识，请稍候',
   filing: '请在弹出的窗口里选择文件',
 } as const;
 export type Step = keyof typeof STEPS;
@@ -19,7 +20,7 @@ export type Step = keyof typeof STEPS;
 /** When no answer comes, these can simply be done again: nothing is paid or delivered twice. */
 const INTERRUPTED: Partial<Record<Step, string>> = {
   ordering: '准备做图时中断了，还没有付费。请再点一次，会接着做。',
-  accepting: '放进商品时中断了，图片都保留着。请再点一次“验收图片”，不会重复放入。',
+  accepting: '图片可能还没有放进商品，都保留着。请再点一次“验收图片”，不会重复放入。',
 };
 
 /** By the product's id. A question stays open when the seller looks at another page. */

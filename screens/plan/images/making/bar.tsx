@@ -4,6 +4,7 @@ import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
+import { imageOrder } from '../../image-source.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { acceptanceTexts } from '../drawn/acceptance-texts.ts';
@@ -29,7 +30,7 @@ interface Props {
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
   const { state, total, remaining, slots } = plan;
-  const { unsaved } = useProduct(product);
+  const { unsaved, job } = useProduct(product);
   const step = useStep(product);
   const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
@@ -37,7 +38,10 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const made = total - remaining;
   const isPaid = slots.some(({ production }) => isPaidFor(production));
 
-  if (state === 'working') return barAtWork({ product, plan, view, toPlanned, follow });
+  if (state === 'working') {
+    const isOutdated = job !== undefined && imageOrder(job)?.state === 'stale';
+    return barAtWork({ product, plan, view, toPlanned, follow }, isOutdated);
+  }
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
@@ -91,7 +95,12 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${total} 张图片都通过了检查 · ${paidText(plan, '共')}`}
-        hint={now ?? `验收后放进商品。点开图片可以看大图${isPaid ? '、写重做原因' : ''}`}
+        hint={
+          now ??
+          (texts
+            ? '验收后放进商品，图片下面的说明一起保存'
+            : '验收后放进商品。点开图片可以看大图、写重做原因')
+        }
       >
         {anew}
         {isPaid && (
@@ -137,7 +146,7 @@ function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): strin
 }
 
 /** The same bar, so that a screen reader follows it to the end. */
-function barAtWork({ product, plan, view, toPlanned, follow }: Props) {
+function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated: boolean) {
   const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
@@ -167,7 +176,13 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props) {
           </>
         )
       }
-      hint={toPlanned ? '图片规划有改动，这次还按原来的做。要改，请先暂停' : '可以去其他页面，不会中断'}
+      hint={
+        isOutdated
+          ? '商品资料有改动，这一步做完后会停下来，再按新资料做'
+          : toPlanned
+            ? '图片规划有改动，这次还按原来的做。要改，请先暂停'
+            : '可以去其他页面，不会中断'
+      }
     >
       <RunButton
         icon={<PauseOutlined />}

@@ -60,7 +60,9 @@ export function OpenCall({ product, plan, slot, follow }: Props) {
       {mayBeFound && (
         <section>
           <h3>查到了这张图片</h3>
-          <p className="hint">把服务商给的内容填进核对信息，再导入。不再付费。</p>
+          <p className="hint">
+            在核对信息的“response”后面粘贴服务商给的内容，在最后一行写明依据，再导入。不再付费。
+          </p>
           <div className="controls">
             {button('导出核对信息', () => exportRequest(product, plan, slot))}
             {button('导入已取得响应', () => importAnswer(product, plan, slot))}

@@ -11,6 +11,9 @@ import { SUITE_PLACE } from '../edited-draft.ts';
 import { readPlans } from '../production.ts';
 import { takeStep } from '../steps.ts';
 
+/** Copying many images takes long on some computers. The next click then waits for the same work. */
+const ACCEPTANCE_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，图片是否已放进商品还未知' };
+
 /** Where the drawer of an image shows how a click in it has ended. */
 export function placeOf({ id }: Pick<ConnectorSlotView, 'id'>): string {
   return `images.made:${id}`;
@@ -25,7 +28,7 @@ export function acceptImages(
   return takeStep(product, 'accepting', async () => {
     await product.saveEdits();
     const wish = { plan_id, visual_confirmed: true, ...texts } as const;
-    await invokeInBackground('sop.image_accept', wish, NO_LIMIT).catch(async failure => {
+    await invokeInBackground('sop.image_accept', wish, ACCEPTANCE_LIMIT).catch(async failure => {
       // Only the answer may have been lost.
       const plans = await readPlans(product.id);
       if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;

@@ -1,6 +1,6 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
-import { isLost } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { KEY_REFUSED } from '../../../../contract/single-image.ts';
@@ -99,8 +99,10 @@ function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
   const failed = numbersOf(plan, '未通过');
   if (!failed)
     return `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`;
-  if (slots.some(isLost)) return `${userErrorText(error)}。`;
   const wrong = slots.filter(({ review }) => review?.passed === false);
+  // Nothing was made again of those that are drawn here.
+  if (slots.some(isLost) || wrong.some(({ production }) => isDrawnHere(production)))
+    return userErrorText(error);
   const times = Math.max(...wrong.map(({ quality_retries }) => quality_retries));
   return hasPassed
     ? `第 ${failed} 张已重做 ${times} 次。其余图片都已保留。`
