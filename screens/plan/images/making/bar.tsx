@@ -39,7 +39,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const isPaid = slots.some(({ production }) => isPaidFor(production));
 
   if (state === 'working') {
-    const isOutdated = job !== undefined && imageOrder(job)?.state === 'stale';
+    const isOutdated = job !== null && imageOrder(job)?.state === 'stale';
     return barAtWork({ product, plan, view, toPlanned, follow }, isOutdated);
   }
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;

@@ -4,7 +4,7 @@ import type {
   Settlement,
 } from '../../../../contract/image-production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
-import { NO_LIMIT } from '../../../kit/time-limit.ts';
+import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { AcceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
