@@ -92,7 +92,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const costs = isDrawn
     ? ['用商品照片绘制', '检查图片按模型用量计费']
     : [
-        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
+        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
         left > 0 && channel?.price_note?.trim(),
         left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
       ];
