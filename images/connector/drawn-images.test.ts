@@ -6,7 +6,8 @@ import sharp from 'sharp';
 import { targetStores } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { DEFAULT_VISUAL } from '../../contract/store-styles.ts';
-import { orderImages } from '../../host/sop-api/test-images.ts';
+import { openConnector, orderImages } from '../../host/sop-api/test-images.ts';
+import { DrawingError } from '../../platform/desktop/drawing.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
@@ -135,4 +136,19 @@ test('images follow the style of their stores, and are delivered with the proof 
     const { assets } = await suites.accept({ plan_id: plan.id, visual_confirmed: true, ...EVIDENCE });
     assert.equal(assets.length, plan.total);
   }
+});
+
+test('an image that takes too long to draw does not lack anything, and the seller can go on', async t => {
+  const { root, service, invoke, wish, finish } = await orderImages(t, { drawn: true });
+  const suites = openConnector(root, {
+    route: (method, path, body) => service.route(method, path, body as never),
+    invoke: invoke as never,
+    ask: async () => 1,
+    draw: async () => {
+      throw new DrawingError('图片绘制超时', { reason: 'timeout' });
+    },
+  });
+  const { state, error, slots } = await finish(suites, await suites.plan(wish));
+  assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
+  assert.match(error, /绘制超时.*继续做图/);
 });

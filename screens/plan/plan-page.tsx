@@ -2,11 +2,11 @@ import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { PlanPage } from '../../contract/pages.ts';
-import { leavesDoubt } from '../../contract/phrases.ts';
+import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
-import { FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
+import { EmptyState, FailedNotice, FailedState, LoadingState } from '../kit/page/index.ts';
 import { startPolling } from '../kit/polling.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
@@ -58,10 +58,12 @@ interface Props {
 /** One product's plan: how far it is, the next step, and one of its sections. */
 export function ProductPlanPage({ product, section, picker, leaveGuard, ...props }: Props) {
   const state = useProduct(product);
-  const { job, readFailure } = state;
+  const { readFailure } = state;
   const navigate = useNavigateFrom(product, props.navigate);
   const [place, go] = useState<Place>();
-  const editor = useEditor({ product, place, go, navigate });
+  const isDeleted = readFailure.includes(DRAFT_GONE);
+  const opened = useEditor({ product, place, go, navigate });
+  const editor = isDeleted ? undefined : opened;
 
   useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
   useEffect(() => guardWindow(openedProducts), []);
@@ -95,14 +97,16 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
         <Section product={product} editor={editor} navigate={navigate} />
       ) : (
         <section className="panel appears-late">
-          {readFailure ? (
+          {isDeleted ? (
+            <EmptyState title="这个商品已经删除" text="请在上面选择另一个商品，或录入新商品资料。" />
+          ) : readFailure ? (
             <FailedState title="商品资料没有读取成功" reason={readFailure} retry={product.read} />
           ) : (
             <LoadingState text="正在读取商品资料…" />
           )}
         </section>
       )}
-      {job && readFailure && (
+      {editor && readFailure && (
         <FailedNotice title="商品资料暂时没有更新" reason={readFailure} retry={product.read} />
       )}
       <UnsavedNotice product={product} {...state} />

@@ -19,7 +19,7 @@ import { usePageState } from '../../kit/page-state.ts';
 import { readStored, writeStored } from '../../kit/storage.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { areMadeHere, imageProgress } from '../image-progress.ts';
-import { plannedImages, readImageChannels } from '../image-source.ts';
+import { imageOrder, plannedImages, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
 import { madeBefore } from './made-before.ts';
@@ -60,6 +60,8 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
   const left = wanted.length - made.size;
   const isClosed = !state.editable && !state.work;
+  // Others are only a wish. The next step is to go on with the listing.
+  const areThere = imageOrder(job)?.state === 'completed';
 
   if (isOrderCurrent(state)) {
     const progress = imageProgress(job);
@@ -92,11 +94,13 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const costs = isDrawn
     ? ['用商品照片绘制', '检查图片按模型用量计费']
     : [
-        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
+        areThere && '原来的图片已放进商品',
+        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
         left > 0 && channel?.price_note?.trim(),
         left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
       ];
   const obstacle = obstacleTo(editor, channel);
+  const StartButton = areThere ? ActionButton : ImageStep;
   return (
     <SuiteBar
       choice={choice}
@@ -123,7 +127,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
         </RunButton>
       )}
       <SuiteMenu product={product} />
-      <ImageStep
+      <StartButton
         icon={<PictureOutlined />}
         loading={step !== undefined}
         disabled={obstacle !== ''}
@@ -131,7 +135,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
         onClick={() => channel && void startImages(product, channel).then(follow)}
       >
         开始做图
-      </ImageStep>
+      </StartButton>
     </SuiteBar>
   );
 }

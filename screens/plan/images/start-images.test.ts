@@ -18,6 +18,7 @@ interface Payload {
 type Mishap = [step: string, does: 'refuse' | 'lose'];
 
 const OWN = { id: 'own', protocol: 'ark_seedream_5_flash', model: 'image-1' } as const;
+const PLAN = { id: 'plan', approval_digest: 'digest', slots: [] };
 let count = 0;
 
 /** A product with one planned image, and the host as far as it orders and makes that. */
@@ -45,7 +46,7 @@ async function open(...mishaps: Mishap[]) {
       requests.r = { id: 'r', state: 'pending' };
       return { ...view(), image_request_id: 'r' };
     },
-    image_plan: () => ({ id: 'plan', approval_digest: 'digest' }),
+    image_plan: () => PLAN,
     image_run: () => ({}),
   };
   const invoke = async (type: string, payload: Payload) => {
@@ -128,10 +129,10 @@ test('a second click asks nothing again, and what the seller has sent back is ke
     sent.push(rejected_slots);
     return answers.shift() ?? {};
   };
-  const plan = { id: 'plan', approval_digest: 'digest' } as never;
-  await continueImages(product, plan, rejected);
+
+  await continueImages(product, PLAN as never, rejected);
   assert.deepEqual(product.state().unsaved.rejected_images, rejected);
-  await continueImages(product, plan, rejected);
+  await continueImages(product, PLAN as never, rejected);
   assert.equal(product.state().unsaved.rejected_images, undefined);
   assert.deepEqual(sent, [rejected, rejected]);
 });

@@ -9,6 +9,7 @@ import { imageOrder, plannedImages } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
+import { placeOf } from './making/settle-images.ts';
 import { isOrderCurrent } from './production.ts';
 import { takeStep } from './steps.ts';
 
@@ -98,13 +99,15 @@ async function confirmWords(product: OpenProduct): Promise<string[] | undefined>
 
 async function run(
   product: OpenProduct,
-  { id: plan_id, approval_digest }: ConnectorPlanView,
+  { id: plan_id, approval_digest, slots }: ConnectorPlanView,
   again: Pick<PayloadOf<'sop.image_run'>, 'rejected_slots' | 'extra_retry'> = {},
 ): Promise<void> {
   const wish = { plan_id, approval_digest, ...again };
   // The question stays open for as long as the seller wants.
   const { notice, cancelled } = await invokeInBackground('sop.image_run', wish, NO_LIMIT);
   if (cancelled) return;
+  // What was said about single images, such as an answer that was imported, is over.
+  for (const slot of slots) product.tell(placeOf(slot), null);
   const { rejected_images = [] } = product.state().unsaved;
   // One more try is about a single image. The seller may have sent back others, too.
   const others = again.extra_retry && rejected_images.filter(({ id }) => id !== again.extra_retry?.slot_id);

@@ -181,7 +181,7 @@ function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated
       }
       hint={
         isOutdated
-          ? '商品资料有改动，这一步做完后会停下来，再按新资料做'
+          ? '商品资料有改动，这一步做完后会停下来'
           : toPlanned
             ? '图片规划有改动，这次还按原来的做。要改，请先暂停'
             : '可以去其他页面，不会中断'

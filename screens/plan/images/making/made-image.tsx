@@ -1,4 +1,4 @@
-import { PictureOutlined } from '@ant-design/icons';
+import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere } from '../../../../contract/image-costs.ts';
@@ -52,6 +52,11 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
   return (
     <div className="made-image">
       {asset && <LargePicture key={asset.sha256} small={picture} path={src} name={slot.label} />}
+      {text === '生成中' && (
+        <div className="made-image-picture">
+          <LoadingOutlined aria-hidden />
+        </div>
+      )}
       {faults.length > 0 && <p className="made-image-fault">{faults.join('；')}</p>}
       {text === '失败' && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>

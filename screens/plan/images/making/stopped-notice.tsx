@@ -34,11 +34,13 @@ interface Props {
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSet }: Props) {
   const { state, error, approved_at } = plan;
+  // The bar says that they will stop.
+  if (state === 'working') return null;
   if (isOutdated)
     return (
       <Notice title="商品资料有改动" description="请按新资料重新开始做图。没有变化的图片会沿用，不再付费。" />
     );
-  if (state === 'needs_review' || (!plan.generation_ready && state !== 'working'))
+  if (state === 'needs_review' || !plan.generation_ready)
     return view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
       <Notice
         key={`${code} ${slot_id} ${sku_id} ${reason}`}
