@@ -1,5 +1,5 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
-import { factText, skuValues } from '../../contract/fact-texts.ts';
+import { factText, skuImageText } from '../../contract/fact-texts.ts';
 import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
@@ -94,7 +94,7 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const photo = photos.find(({ role }) => role === 'product_primary') ?? photos[0];
   if (!photo)
     throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
-  const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();
+  const specification = (copy || skuImageText(sku)).replaceAll('\n', ' ').trim();
   if (!specification) throw new NeedsReviewError('这个SKU还没有规格文字，请先填写', 'sku_fact_missing');
 
   const { depicted_quantity: pictured, depicted_unit } = photo;

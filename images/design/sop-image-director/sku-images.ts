@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuValues } from '../../../contract/fact-texts.ts';
+import { skuImageText } from '../../../contract/fact-texts.ts';
 import { forbiddenWordIn } from '../../../contract/forbidden-words.ts';
 import type { PlanningSource } from '../../../contract/image-suite.ts';
 import { message } from './messages.ts';
@@ -13,7 +13,7 @@ export function addSkuImages(suite: Suite, skus: DraftSku[]): void {
   for (const sku of skus) {
     const photos = (photosOf.get(sku.id) ?? []).filter(({ role }) => role.startsWith('product_'));
     const source = photos.length === 1 ? (photos[0] ?? null) : null;
-    const text = skuValues(sku);
+    const text = skuImageText(sku);
     const look = `${text}\n${source?.asset_id}`;
     const waits = flawOf(text, photos.length, taken.has(look));
     if (source) taken.add(look);

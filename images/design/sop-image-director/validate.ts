@@ -1,5 +1,5 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
-import { skuValues, sourceText } from '../../../contract/fact-texts.ts';
+import { skuImageText, skuValues, sourceText } from '../../../contract/fact-texts.ts';
 import { EXTREME } from '../../../contract/forbidden-words.ts';
 import { CLAIM_CLASSES, EVIDENCE_MODES, type ImageDesign } from '../../../contract/image-designs.ts';
 import type {
@@ -174,7 +174,8 @@ function checkSku(
 ): void {
   const sku = skus.find(({ id }) => id === sku_ids?.[0]);
   if (!sku || sku_ids.length !== 1) throw refuse(`V2 SKU图不属于当前商品的SKU，${AGAIN}`);
-  if (copy !== skuValues(sku) && copy !== sourceText(sku))
+  // Images that were planned earlier have one of the other two, and some of them are paid for.
+  if (![skuImageText(sku), skuValues(sku), sourceText(sku)].includes(copy))
     throw refuse(`V2 SKU图的文字与当前规格不一致，${AGAIN}`);
   if (needs_input) return;
   const photo = photos.get(recipe?.primary_asset_id ?? '');

@@ -1,4 +1,4 @@
-import { skuValues } from '../../../contract/fact-texts.ts';
+import { skuImageText } from '../../../contract/fact-texts.ts';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { ContentBundle, ImageSlot, PlanningSource } from '../../../contract/image-suite.ts';
 import { build } from '../../design/sop-image-content-v2/index.ts';
@@ -57,7 +57,7 @@ function skuImages(product: PlannedProduct, sources: PlanningSource[]): ImageSlo
       width: 1024,
       height: 1024,
       sku_ids: [row.id],
-      copy: skuValues(row),
+      copy: skuImageText(row),
       scene: '本规格商品单独居中，与其他规格构图一致',
       fact_ids: [],
       reference_ids: photo ? [photo.asset_id] : [],
