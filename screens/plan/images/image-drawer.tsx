@@ -1,7 +1,7 @@
 import { LeftOutlined, RightOutlined } from '@ant-design/icons';
-import { Drawer } from 'antd';
+import { Button, Drawer } from 'antd';
 import { type ReactNode, useEffect } from 'react';
-import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
+import { useFocusInPlace } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { WallFrame } from './wall.tsx';
 
@@ -49,7 +49,8 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
   }, [chosen]);
 
   const step = (label: string, icon: ReactNode, to: number) => (
-    <ActionButton
+    // The ends of the wall need no words. A tooltip there would also take the Escape that is meant for the drawer.
+    <Button
       type="text"
       size="small"
       icon={icon}
