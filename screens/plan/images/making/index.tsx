@@ -23,7 +23,7 @@ import { ProductionDetails } from './details.tsx';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { MadeImage, OneMoreTry } from './made-image.tsx';
 import { frameOf, pictureState } from './picture-state.ts';
-import { needsExtraTry } from './rejected-images.ts';
+import { needsExtraTry, rejectedImages } from './rejected-images.ts';
 import { settleCall } from './settle-images.ts';
 import { StoppedNotice } from './stopped-notice.tsx';
 
@@ -57,7 +57,8 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   const slot = plan.slots.find(({ id }) => id === made.chosen);
   const photo = useProductPhotos(product, job)?.find(isMainPhoto)?.data_url;
   const skus = distinctNames(job.form.skus ?? []);
-  const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
+  const rejected = new Set(rejectedImages(plan, state.unsaved).map(({ id }) => id));
+  const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo, rejected }));
   const lacks = lacksText(editedDraft(state));
   const isOutdated = imageOrder(job)?.state === 'stale';
   const planned = editedDraft(state)?.images ?? [];
@@ -77,7 +78,7 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   };
   const canChange = ({ plan_image_id }: ConnectorSlotView) =>
     planned.length === 0 || planned.some(({ id }) => id === plan_image_id);
-  const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
+  const { text, kind } = slot ? pictureState(plan, slot, rejected.has(slot.id)) : NOT_MADE;
   return (
     <Card
       title="图片生产与验收"

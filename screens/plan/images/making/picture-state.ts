@@ -6,16 +6,19 @@ import type { WallFrame } from '../wall.tsx';
 
 type State = Required<WallFrame>['tag'];
 
-/** How far an image is. On the wall, an image says only what is unusual. */
-export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): State {
+const MADE_AGAIN: State = { text: '待重做', kind: 'warning' };
+
+/** How far an image is. On the wall, an image says only what is unusual. `isRejected`: the seller has said why it must change. */
+export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView, isRejected = false): State {
   const { state: planState, slots, remaining } = plan;
   const { state, asset, review, settled, attempt } = slot;
   const isWorking = planState === 'working';
+  if (isRejected) return MADE_AGAIN;
   if (planState === 'accepted' || state === 'completed') return { text: '已通过', kind: 'success' };
   if (state === 'qa_unknown') return { text: '待核对', kind: 'warning' };
   if (asset && review?.passed === false)
     return isPaidFor(slot.production) && retriesLeft(slot) > 0
-      ? { text: '待重做', kind: 'warning' }
+      ? MADE_AGAIN
       : { text: '未通过', kind: 'error' };
   if (asset) {
     // They are checked one after the other, when all of them are there.
@@ -27,8 +30,7 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
   if (state === 'received') return { text: '待下载', kind: 'info' };
   if (state === 'expired') return { text: '未通过', kind: 'error' };
   // The seller has settled its last call.
-  if (state === 'rejected' && attempt && settled?.call_id === attempt.id)
-    return { text: '待重做', kind: 'warning' };
+  if (state === 'rejected' && attempt && settled?.call_id === attempt.id) return MADE_AGAIN;
   if (state === 'rejected') return { text: '失败', kind: 'error' };
   if (state === 'needs_review')
     return { text: isDrawnHere(slot.production) ? '待处理' : '缺资料', kind: 'warning' };
@@ -42,11 +44,13 @@ interface Shown {
   skus: ReadonlyMap<string, string>;
   /** The photo that all images follow. It stands for an image without words until that is there. */
   photo?: string;
+  /** The ids of the images that the seller has sent back. */
+  rejected: ReadonlySet<string>;
 }
 
 export function frameOf(plan: ConnectorPlanView, slot: ConnectorSlotView, shown: Shown): WallFrame {
   const { id, kind, asset, src, review } = slot;
-  const tag = pictureState(plan, slot);
+  const tag = pictureState(plan, slot, shown.rejected.has(id));
   const isQuiet = tag.kind === 'success' || tag.kind === 'neutral';
   const isBusy = tag.text === '生成中';
   const texts = frameTexts(slot, shown.skus);
