@@ -18,7 +18,7 @@ import { type StoreRecord, storeName } from '../../contract/stores.ts';
 import { withPublishDay } from '../builder/defaults.ts';
 import type { EditorState } from '../builder/draft-editor/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
-import { type ImageProgress, imageProgress } from '../plan/image-progress.ts';
+import { hasFinishedImages, type ImageProgress, imageProgress } from '../plan/image-progress.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { photoStep, skusWithMainPhoto } from '../plan/photos/product-photos.ts';
 import { missingImages } from '../plan/plan-editor/listing-progress.ts';
@@ -278,7 +278,8 @@ function imageStep({ job, draft, hints, issues }: Found): ListingStep {
   const count = layers?.plan.count ?? 0;
   const progress = imageProgress(job);
   if (progress) return { ...step, ...progressStep(progress) };
-  return { ...step, state: 'next', text: `准备时安排 ${count} 张`, task: 'prepare' };
+  const text = hasFinishedImages(job) ? '准备时安排更新' : `准备时安排 ${count} 张`;
+  return { ...step, state: 'next', text, task: 'prepare' };
 }
 
 function imagesText(job: PlannedJob, draft: Draft): string {

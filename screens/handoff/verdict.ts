@@ -15,7 +15,7 @@ import {
 import { draftStanding, isPublished, isUnderWay } from '../builder/draft-standing.ts';
 import { priceRange } from '../builder/store-prices-and-stocks.ts';
 import type { Tone } from '../kit/tones.tsx';
-import { areBeingMade, areMadeHere } from '../plan/image-progress.ts';
+import { areBeingMade, areMadeHere, hasFinishedImages } from '../plan/image-progress.ts';
 import { STILL_MADE } from '../plan/images/stop-images.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { ACTIONS, type Preparing, pricesOf } from './listing-actions.ts';
@@ -241,6 +241,7 @@ function preparationOf({ job, draft: { form }, steps }: Situation): string {
 
 /** Nothing is paid before the seller agrees to it. */
 function imagesToOrder(job: PlannedJob): string {
+  if (areMadeHere(job) && hasFinishedImages(job)) return '安排更新图片（没有变化的沿用，不再付费）';
   const order = `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`;
   return areMadeHere(job) ? `${order}（开始前再问费用）` : order;
 }

@@ -6,8 +6,10 @@ import { imageProgress } from './image-progress.ts';
 test('the seller is asked to go on only with images that this program makes', () => {
   const HERE = 'image-connector-own';
   const PLANNED = { image_plan: [{ copy: '密封' }] } as ProductionRequest['input'];
-  const cases: [starter: string, order: Partial<ProductionRequest>, status: string, expected: string][] = [
+  type Order = Partial<ProductionRequest>;
+  const cases: [starter: string, order: Order, status: string, expected: string, finished?: Order][] = [
     ['product-entry-1', { state: 'pending' }, '', '还没有开始做图 start'],
+    ['product-entry-1', { state: 'pending' }, '', '图片待更新 start', { state: 'stale', producer: HERE }],
     ['shop-order-1', { state: 'pending' }, '', '等做图程序开始 wait'],
     ['shop-order-1', { state: 'pending', input: PLANNED }, '', '还没有开始做图 start'],
     ['shop-order-1', { state: 'claimed', producer: HERE }, '', '正在制作 25 张图片 wait'],
@@ -19,8 +21,11 @@ test('the seller is asked to go on only with images that this program makes', ()
     ['product-entry-1', { state: 'claimed', producer: 'studio' }, 'failed', '图片没有做完 look'],
     ['product-entry-1', { state: 'completed', producer: HERE }, '', ''],
   ];
-  for (const [external_request_id, order, status, expected] of cases) {
-    const requests = { r: { ...order, ...(status && { progress: { status, evidence: '原因' } }) } };
+  for (const [external_request_id, order, status, expected, finished] of cases) {
+    const requests = {
+      r: { ...order, ...(status && { progress: { status, evidence: '原因' } }) },
+      ...(finished && { earlier: { module: 'images', receipt_id: 'receipt-1', ...finished } }),
+    };
     const preparation = {
       requests,
       operation_plan: { image_request_id: 'r' },

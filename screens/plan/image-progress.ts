@@ -51,6 +51,17 @@ export function areMadeHere(product: Product): boolean {
   return isStartedHere(product) || Boolean(planned?.length);
 }
 
+/**
+ * Whether the product has had finished images from here. The next order takes over those that are still right, so it says
+ * nothing of making them all.
+ */
+export function hasFinishedImages({ preparation }: Pick<Product, 'preparation'>): boolean {
+  return Object.values(preparation.requests ?? {}).some(
+    ({ module, producer, receipt_id }) =>
+      module === 'images' && receipt_id !== undefined && producer !== null && isChannelProducer(producer),
+  );
+}
+
 /** Whether somebody works on the images now. */
 export function areBeingMade(product: Pick<Product, 'preparation'>): boolean {
   const { state, progress } = imageOrder(product) ?? {};
@@ -68,6 +79,11 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   if (!order || !isOpenOrder(order)) return undefined;
   const isHere = areMadeHere(product);
   const count = order.input?.image_plan?.length ?? product.preparation.image_layers?.plan.count ?? 0;
+  if (order.state === 'pending' && isHere && hasFinishedImages(product))
+    return {
+      ...{ tag: '待处理', tone: 'warning', short: '图片待更新', needsSeller: true },
+      ...{ text: '商品改过，图片要更新。没有变化的沿用，不再付费', advice: BEGIN_IMAGES },
+    };
   if (order.state === 'pending')
     return isHere
       ? {

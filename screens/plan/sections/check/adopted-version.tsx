@@ -22,7 +22,7 @@ export function AdoptedVersion({ editor: { job, facts, navigate } }: { editor: E
         type="warning"
         showIcon
         title="已采用的方案不能直接上架"
-        description={handoff.reason}
+        description={isChanged ? '标题或SKU改过，请重新采用' : handoff.reason}
         action={
           // The page of the listing can take them back.
           isChanged && (
