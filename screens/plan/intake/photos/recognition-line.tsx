@@ -7,6 +7,7 @@ import { leavesDoubt } from '../../../../contract/phrases.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { userErrorText } from '../../../kit/error-text.ts';
+import { useImageChannels } from '../../image-source.ts';
 import type { IntakeSkuRow } from '../sku-rows.ts';
 import { rolesText } from './for-creation.ts';
 import type { IntakePhotos, PhotosState } from './index.ts';
@@ -79,6 +80,7 @@ function Running({ intake, state }: Pick<Props, 'intake' | 'state'>) {
 
 function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
   const { photos, receipt, failure } = state;
+  const { usable = [] } = useImageChannels();
   const arrived = photos.filter(({ handed }) => handed).length;
   if (arrived < photos.length)
     return (
@@ -99,7 +101,7 @@ function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
     return <span className="intake-open">{`${sum}：${reasonOf(receipt)}`}</span>;
   }
   const { cost_cny_known: cost } = receipt.billing;
-  const coverage = coverageText(photos, skus);
+  const coverage = coverageText(photos, skus, usable.length > 0);
   return (
     <span>
       已识别 {photos.length} 张照片{cost > 0 && ` · 花费 ${yuanText(cost)}`}

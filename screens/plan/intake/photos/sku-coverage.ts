@@ -4,12 +4,17 @@ import { type IntakePhoto, skusOf } from './photo-role-and-skus.ts';
 
 const MOST_NAMED = 3;
 
-/** How far the photos show each SKU. Empty without SKUs. */
-export function coverageText(photos: readonly IntakePhoto[], skus: readonly IntakeSkuRow[]): string {
+/** How far the photos show each SKU. Empty without SKUs. `areMade`: a model will make their images, from photos of their own. */
+export function coverageText(
+  photos: readonly IntakePhoto[],
+  skus: readonly IntakeSkuRow[],
+  areMade = false,
+): string {
   const lacking = skusWithoutPhoto(photos, skus).length;
   if (skus.length === 0) return '';
   if (lacking === 0) return '每个SKU都有';
-  return lacking === skus.length && photos.some(isMainPhoto) ? 'SKU都用主照片' : '';
+  if (lacking < skus.length || !photos.some(isMainPhoto)) return '';
+  return areMade ? 'SKU用哪张，创建后再选' : 'SKU都用主照片';
 }
 
 /** What the seller has to settle when only some of the SKUs have a photo. The others may look different. */
