@@ -13,7 +13,7 @@ import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/
 import { NoImages } from './no-images.tsx';
 import { Notices } from './notices.tsx';
 import { ListedImages, OwnImages } from './own-images.tsx';
-import { PlannedBar } from './planned-bar.tsx';
+import { type NextOrder, PlannedBar, useNextOrder } from './planned-bar.tsx';
 import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
 import { isOrderCurrent, useProduction } from './production.ts';
 import './images.css';
@@ -32,6 +32,7 @@ function ImageSuite(props: Props) {
   const production = useProduction(job);
   const { plans, failure, read } = production;
   const draft = editedDraft(state);
+  const next = useNextOrder(editor, plans);
   const [chosen, choose] = useState<'ordered' | 'planned'>();
   // The product notes how far its images are, and the top of the page says so.
   const { state: progress } = production.plan ?? {};
@@ -60,7 +61,7 @@ function ImageSuite(props: Props) {
     return (
       <>
         <NoImages {...props} areOrdered={areOrdered} />
-        {areOrdered && <PlannedBar editor={editor} plans={plans} follow={read} />}
+        {areOrdered && <PlannedBar editor={editor} next={next} follow={read} />}
       </>
     );
   }
@@ -75,7 +76,7 @@ function ImageSuite(props: Props) {
       {plan && view ? (
         <SuiteInProduction {...props} {...{ plan, view, production }} />
       ) : (
-        draft && <SuiteInPlan {...props} draft={draft} />
+        draft && <SuiteInPlan {...props} draft={draft} made={next.made} />
       )}
       {plan && <AiLabels product={editor.product} job={job} plan={plan} follow={read} />}
       {plan?.state === 'ready' && !plan.v2 && isMade && (
@@ -94,7 +95,7 @@ function ImageSuite(props: Props) {
       ) : (
         <PlannedBar
           editor={editor}
-          plans={plans}
+          next={next}
           toOrdered={canGoOn ? () => choose('ordered') : undefined}
           follow={read}
         />
@@ -103,7 +104,12 @@ function ImageSuite(props: Props) {
   );
 }
 
-function SuiteInPlan({ editor, draft, ...props }: Props & { draft: ImageDraft }) {
+function SuiteInPlan({
+  editor,
+  draft,
+  made,
+  ...props
+}: Props & { draft: ImageDraft } & Pick<NextOrder, 'made'>) {
   const { job } = editor;
   const [chosen, choose] = useState<string>();
   const counts = IMAGE_KINDS.map(kind => {
@@ -117,7 +123,7 @@ function SuiteInPlan({ editor, draft, ...props }: Props & { draft: ImageDraft })
       actions={<SuiteVersions product={props.product} />}
     >
       <Notices editor={editor} />
-      <PlannedSuite {...props} {...{ job, chosen, choose }} />
+      <PlannedSuite {...props} {...{ job, made, chosen, choose }} />
     </Card>
   );
 }

@@ -1,4 +1,3 @@
-import type { PaidImage } from '../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
@@ -23,7 +22,7 @@ export function madeBefore(
   { preparation }: Pick<PlannedJob, 'preparation'>,
   plans: ConnectorPlanView[],
   channel: ChannelIdentity | undefined,
-): Map<string, PaidImage> {
+): Map<string, ConnectorSlotView> {
   const photos = new Map(preparation.attachments?.map(photo => [photoId(photo), photo.sha256]));
   const slots = plans
     .filter(({ profile, state }) => channel && state !== 'working' && isSameChannel(profile, channel))

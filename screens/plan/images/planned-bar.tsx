@@ -4,7 +4,11 @@ import { type ReactNode, useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
 import { areAllDrawn, areDesigned, drawingMethod } from '../../../contract/drawn-images.ts';
 import { type PaidImage, paidRequests, rangeText } from '../../../contract/image-costs.ts';
-import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
+import {
+  type ConnectorPlanView,
+  type ConnectorSlotView,
+  MOST_RETRIES,
+} from '../../../contract/image-production.ts';
 import {
   BUILTIN_IMAGE_PROFILE,
   type ChannelIdentity,
@@ -38,25 +42,40 @@ type Maker = ChannelIdentity & Pick<ImageProfile, 'price_note'>;
 
 interface Props {
   editor: Editor;
-  /** All plans by which the product's images were made. */
-  plans?: ConnectorPlanView[];
+  next: NextOrder;
   /** Goes back to the images that were ordered before. Missing when they can't be finished any more. */
   toOrdered?(): void;
   /** Shows at once what has become of the images. */
   follow(): Promise<void>;
 }
 
-/** What the planned images can cost, and the click that has them made. */
-export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
-  const { product, job, state, channels } = editor;
-  const step = useStep(product);
+/** What an order for the images would be, as they are planned now. */
+export interface NextOrder {
+  wanted: ImageSlot[];
+  /** Those that are taken over from earlier orders, by the ids of the planned images. */
+  made: ReadonlyMap<string, ConnectorSlotView>;
+  channel?: Maker;
+  /** Where the seller chooses the channel. */
+  choice?: ReactNode;
+}
+
+/** `plans` are all by which the product's images were made. */
+export function useNextOrder(editor: Editor, plans: ConnectorPlanView[] = []): NextOrder {
   const suite = suiteToMake(editor);
-  const isDrawn = areAllDrawn(suite);
-  const { channel, choice } = useChannel(editor, isDrawn);
-  const [inDialog, openDialog] = useState(false);
+  const { channel, choice } = useChannel(editor, areAllDrawn(suite));
   const { images = [] } = suite;
   const wanted = areDesigned(suite) ? images.filter(image => !isWaiting(image)) : images;
-  const made = madeBefore(wanted, job, plans, channel);
+  return { wanted, made: madeBefore(wanted, editor.job, plans, channel), channel, choice };
+}
+
+/** What the planned images can cost, and the click that has them made. */
+export function PlannedBar({ editor, next, toOrdered, follow }: Props) {
+  const { product, job, state, channels } = editor;
+  const step = useStep(product);
+  const { wanted, made, channel, choice } = next;
+  const suite = suiteToMake(editor);
+  const isDrawn = areAllDrawn(suite);
+  const [inDialog, openDialog] = useState(false);
   const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
   const left = wanted.length - made.size;
   const isClosed = !state.editable && !state.work;
@@ -134,7 +153,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
         disabledReason={obstacle}
         onClick={() => channel && void startImages(product, channel).then(follow)}
       >
-        开始做图
+        {wanted.length > 0 && left === 0 ? '检查整套图片' : '开始做图'}
       </StartButton>
     </SuiteBar>
   );

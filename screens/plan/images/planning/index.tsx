@@ -1,7 +1,9 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
+import type { ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
+import { localImageUrl } from '../../../kit/local-image.ts';
 import { usePageState, writePageState } from '../../../kit/page-state.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { PlannedJob } from '../../open-product/index.ts';
@@ -34,6 +36,8 @@ export { SuiteVersions } from './suite-versions.tsx';
 
 interface Props extends SectionProps {
   job: PlannedJob;
+  /** What earlier orders have made of these images, by their ids. */
+  made?: ReadonlyMap<string, Pick<ConnectorSlotView, 'src'>>;
   /** The id of the image that is open in the drawer. */
   chosen?: string;
   choose(id?: string): void;
@@ -45,7 +49,7 @@ export function foldsOf({ id }: Pick<PlannedJob, 'id'>): string {
 }
 
 /** The images of a listing while the seller plans them: what each says and shows, and what it still needs. */
-export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) {
+export function PlannedSuite({ product, job, navigate, made, chosen, choose }: Props) {
   const state = useProduct(product);
   const photos = useProductPhotos(product, job);
   useCurrentImages(product, job);
@@ -57,7 +61,7 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
 
   const isAdopted = isHandedOver(job);
   const editable = state.editable && !isAdopted;
-  const frames = framesOf(draft, photos);
+  const frames = framesOf(draft, photos, made);
   const image = draft.images.find(({ id }) => id === chosen);
   const lack = image && lackOf(image, draft);
   const goTo = (way: WayOut) => {
@@ -104,7 +108,7 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
         choose={choose}
         tag={
           <StatusTag kind={lack ? 'warning' : 'neutral'}>
-            {lack ?? (isAdopted ? '已采用' : '未制作')}
+            {lack ?? (made?.has(chosen ?? '') ? '已做好' : isAdopted ? '已采用' : '未制作')}
           </StatusTag>
         }
         footer={image && editable && <PlannedImageSteps {...{ product, draft, image, choose }} />}
@@ -125,12 +129,15 @@ export function PlannedSuite({ product, job, navigate, chosen, choose }: Props) 
   }
 }
 
-function framesOf(draft: ImageDraft, photos: PlanMaterial[] = []): WallFrame[] {
+function framesOf(draft: ImageDraft, photos: PlanMaterial[] = [], made: Props['made']): WallFrame[] {
   const names = distinctNames(draft.sku_display.rows);
   const frameOf = (image: ImageSlot): WallFrame => {
     const { id, kind, reference_ids } = image;
     const texts = frameTexts(image, names);
     const lack = lackOf(image, draft);
+    const src = made?.get(id)?.src;
+    // Without it, the seller would look for the finished images, and for the new ones among them.
+    if (src) return { id, kind, ...texts, picture: localImageUrl(src) };
     return {
       id,
       kind,
