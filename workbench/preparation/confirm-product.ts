@@ -8,7 +8,7 @@ import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
 import { formDigest, optionSignature, same } from './digests.ts';
 import { freezeImages, photosForImages } from './files/product-photos.ts';
-import { freezePhotos } from './plan-stage/adopt/photos.ts';
+import { freezePhotos, unchangedPhotos } from './plan-stage/adopt/photos.ts';
 import { viewProduct } from './product-view.ts';
 import { readinessIssues } from './readiness.ts';
 import type { ProductDraft, ProductJob } from './record.ts';
@@ -44,7 +44,9 @@ export const confirmProduct: ActionStep<'confirm'> = async ({ job, draft, body, 
     const plan = preparation.operation_plan;
     // While another plan is under review, the adopted one keeps its photos.
     if (plan?.adopted && isAdopted(plan)) {
-      freezePhotos(plan, freezeImages(services.root, job));
+      const photos = freezeImages(services.root, job);
+      const isMade = preparation.requests[plan.image_request_id ?? '']?.state === 'completed';
+      freezePhotos(plan, (isMade && unchangedPhotos(plan.adopted, photos)) || photos);
       delete plan.image_anchor_reclassification;
     }
     markConfirmed(services, job, draft);

@@ -140,7 +140,7 @@ export function holds(request: ProductionRequest, draft: ProductDraft, digestOf:
 }
 
 /** What a photo is, for everything that is made from it. */
-function imageDigestIdentity(image: SourceImage): unknown[] {
+export function imageDigestIdentity(image: SourceImage): unknown[] {
   const { asset_id, sha256, role, sku_ids = [], depicted_quantity, depicted_unit } = image;
   const depicted = isDepicted(image) ? [depicted_quantity, depicted_unit] : [];
   return [asset_id, sha256, role, sku_ids, ...depicted];

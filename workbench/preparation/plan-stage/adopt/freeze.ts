@@ -1,3 +1,4 @@
+import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { asText } from '../../../../contract/payload.ts';
 import type { ExecutionReadyPlan, PlanProvenance } from '../../../../contract/plan-readiness.ts';
 import type {
@@ -20,11 +21,14 @@ import {
 } from '../../../plan/sop-product-plan/index.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { titleDecision } from '../../adopted-copy.ts';
+import { same } from '../../digests.ts';
 import { followPhotos, withImageDraft } from '../../planned-images.ts';
 import type { ProductDraft } from '../../record.ts';
 import { LONGEST_DIRECTION, MOST_DIRECTIONS } from '../../save/product-data.ts';
 import { planVersionId } from '../revise.ts';
 import type { Adoption } from './adoption.ts';
+import { hasNewImages } from './changed-since-adoption.ts';
+import { unchangedPhotos } from './photos.ts';
 
 /** The marks of each kind of version. */
 const VERSIONS = {
@@ -140,8 +144,20 @@ function wholeListing({ work, record, plan, product }: Adoption, draft: ProductD
       const before = listing.images?.[index];
       return before?.needs_refresh ? before : image;
     }),
-    ...photosOf(product.sources),
+    ...photosOf(keptPhotos(record.adopted, listing, image_draft, product.sources) ?? product.sources),
   };
+}
+
+/** When only texts are adopted anew, the images stay as they are, with all that they were made from. */
+function keptPhotos(
+  earlier: ProductPlan | undefined,
+  listing: ProductPlan,
+  images: ImageDraft | undefined,
+  photos: SourceImage[],
+): SourceImage[] | undefined {
+  if (!earlier?.images?.length || hasNewImages(earlier, images)) return undefined;
+  const styles = [earlier, listing].map(({ style_references = null }) => style_references);
+  return same(styles[0], styles[1]) ? unchangedPhotos(earlier, photos) : undefined;
 }
 
 function photosOf(source_images: SourceImage[]): ProductPlan {

@@ -4,6 +4,7 @@ import { refuse } from '../../../../platform/refusal.ts';
 import { planHash } from '../../../plan/plan-hashes.ts';
 import { imageSnapshots } from '../../../sources/sop-source-images.ts';
 import { changed } from '../../changes.ts';
+import { imageDigestIdentity, same } from '../../digests.ts';
 import type { Adoption } from './adoption.ts';
 
 /**
@@ -25,6 +26,19 @@ export async function takeOverPhotos({ work, record, product }: Adoption): Promi
   record.source_images_refrozen_at = new Date().toISOString();
   delete record.image_anchor_reclassification;
   await changed(work, draft);
+}
+
+/**
+ * The photos of an adopted plan, as long as each of them is still the same among those of the product. Its images were made
+ * without the others, which would only outdate them.
+ */
+export function unchangedPhotos(
+  { source_images = [] }: ProductPlan,
+  photos: SourceImage[],
+): SourceImage[] | undefined {
+  const now = photos.map(imageDigestIdentity);
+  const isSame = (photo: SourceImage) => now.some(known => same(known, imageDigestIdentity(photo)));
+  return source_images.length > 0 && source_images.every(isSame) ? source_images : undefined;
 }
 
 /** Makes these photos the ones that an adopted plan's images are made from. It stays the same version. */
