@@ -5,6 +5,7 @@ import { test } from 'node:test';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 
 test('accepted images stand in the listing once, whatever becomes of the answer', async t => {
   const { images, open, wish, finish, folder, read, script, sent, act, order } = await openOrderedImages(t);
@@ -63,4 +64,16 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
   const [changed] = renewed.form.skus ?? [];
   assert.equal(renewed.assets.find(({ id }) => id === changed?.image)?.sha256, asset?.sha256);
   assert.equal(bytesDigest(readFileSync(file)), slots[1]?.asset?.sha256);
+});
+
+test('finished images stay when the seller adds a photo, plans others and confirms the product', async t => {
+  const { open, wish, finish, act, attachNew, read } = await openOrderedImages(t);
+  const suites = open();
+  const { id: plan_id } = await finish(suites, await suites.plan(wish));
+  await suites.accept({ plan_id, visual_confirmed: true });
+  const { data } = await testPhoto('细节.png');
+  await attachNew({ '细节.png': Buffer.from(data, 'base64') });
+  await act('image_workbench', { operation: 'create' });
+  await act('confirm');
+  assert.equal((await read()).preparation.image_layers?.output.state, 'accepted');
 });
