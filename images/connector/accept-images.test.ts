@@ -67,13 +67,20 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
 });
 
 test('finished images stay when the seller adds a photo, plans others and confirms the product', async t => {
-  const { open, wish, finish, act, attachNew, read } = await openOrderedImages(t);
+  const { open, wish, finish, act, adopt, attachNew, read } = await openOrderedImages(t);
   const suites = open();
   const { id: plan_id } = await finish(suites, await suites.plan(wish));
   await suites.accept({ plan_id, visual_confirmed: true });
   const { data } = await testPhoto('细节.png');
   await attachNew({ '细节.png': Buffer.from(data, 'base64') });
   await act('image_workbench', { operation: 'create' });
+  const isAccepted = async () => (await read()).preparation.image_layers?.output.state === 'accepted';
   await act('confirm');
-  assert.equal((await read()).preparation.image_layers?.output.state, 'accepted');
+  assert.ok(await isAccepted());
+  for (const turn of ['the images alone were adopted before', 'a whole listing was']) {
+    const { form } = await read();
+    await act('save', { form: { ...form, title: [...(form.title ?? '')].toReversed().join('') } });
+    await adopt({}, 'listing_prepare');
+    assert.ok(await isAccepted(), turn);
+  }
 });
