@@ -1,6 +1,6 @@
 import type { DrawingMethod } from '../../contract/drawn-images.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
-import type { PlanningSource, SlotRecipe } from '../../contract/image-suite.ts';
+import { type PlanningSource, type SlotRecipe, stylePhotoId } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import type { StoreStyleVisual } from '../../contract/store-styles.ts';
@@ -125,8 +125,7 @@ async function drawSku({ slot, slots, input, ...subject }: Subject): Promise<Dra
     ...{ ...subject, bytes, width, height, background },
     ...{ version, presentation, isFramed },
   });
-  const { asset_ids = [], primary_asset_id } = input.style_references?.sku ?? {};
-  const style_id = primary_asset_id ?? asset_ids[0];
+  const style_id = stylePhotoId(input.style_references?.sku);
   const style = planningContext(input).sources.find(({ asset_id }) => asset_id === style_id);
   if (!style || input.image_content_version !== 2) return { ...drawn, photo };
   const styled = await applySkuStyle({
