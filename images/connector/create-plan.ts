@@ -5,7 +5,7 @@ import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.
 import type { PlanningSource } from '../../contract/image-suite.ts';
 import { channelProducer, type ProductionRequest } from '../../contract/orders.ts';
 import { isQualification } from '../../contract/product-photos.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireOfficialHost } from '../channels/address.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
@@ -20,7 +20,6 @@ import { templateImages } from './template-plan.ts';
 
 export type PlanWish = PayloadOf<'sop.image_plan'>;
 
-const JOB_ID = /^[\da-f]{64}$/;
 const REQUEST_ID = /^[\w-]{1,100}$/;
 const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
 
@@ -32,8 +31,7 @@ export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): st
 /** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
 export async function createImagePlan(wish: PlanWish, connector: Connector): Promise<ConnectorPlan> {
   const { id, request_id, profile_id } = wish;
-  if (!JOB_ID.test(String(id)) || !REQUEST_ID.test(String(request_id)))
-    throw refuse('请选择本款明确的图片请求');
+  if (!isDigest(id) || !REQUEST_ID.test(String(request_id))) throw refuse('请选择本款明确的图片请求');
   const order = await readOpenOrder(connector, id, request_id);
   const profile = (await connector.channels.list()).find(channel => channel.id === profile_id);
   const adopted = order.job.preparation?.operation_plan?.adopted_version?.image_profile;
