@@ -16,7 +16,6 @@ import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
 import { exportRecovery, type RecoveryWish, recoverResponse } from './recovery-file.ts';
 import { checkReferences } from './reference-check.ts';
-
 import { replaceImage } from './replace-image.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
@@ -103,6 +102,13 @@ export function create(options: ConnectorOptions): ImageConnector {
 
   async function view(connector: Connector, id: unknown, thumbnails = true): Promise<ConnectorPlanView> {
     return planView(await found(connector, id), connector, { thumbnails });
+  }
+
+  /** Shows a plan as somebody has left it. The product learns it as well. */
+  async function viewChanged(plan: ConnectorPlan): Promise<ConnectorPlanView> {
+    const connector = await open();
+    void tellProduct(connector, plan);
+    return view(connector, plan.id);
   }
 
   function begin(id: string, connector: Connector): void {
@@ -211,23 +217,15 @@ export function create(options: ConnectorOptions): ImageConnector {
     },
     async settle(wish) {
       const { plan, cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
-      const connector = await open();
-      if (!cancelled) void tellProduct(connector, plan);
-      return { ...(await view(connector, plan.id)), ...(cancelled && { cancelled }) };
+      return cancelled ? { ...(await view(await open(), plan.id)), cancelled } : viewChanged(plan);
     },
     exportRecovery: wish => alone(wish.plan_id, connector => exportRecovery(wish, connector)),
     async recoverResponse(wish) {
       const plan = await alone(wish.plan_id, connector => recoverResponse(wish, connector));
-      if (!plan) return null;
-      const connector = await open();
-      void tellProduct(connector, plan);
-      return view(connector, plan.id);
+      return plan && viewChanged(plan);
     },
     async label(wish) {
-      const plan = await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
-      const connector = await open();
-      void tellProduct(connector, plan);
-      return view(connector, plan.id);
+      return viewChanged(await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector)));
     },
     async reviewLabels(plan_id) {
       await alone(plan_id, async connector => {
