@@ -1,14 +1,16 @@
 import type { ProtocolCapability } from '../image-capabilities.ts';
 import type {
-  ConnectorPlanView,
-  DiagnosticsView,
   ExtraRetry,
-  FailureReason,
-  ImagePlanState,
   ImageReplacement,
   LabelRect,
   RejectedSlot,
   Settlement,
+} from '../image-decisions.ts';
+import type {
+  ConnectorPlanView,
+  DiagnosticsView,
+  FailureReason,
+  ImagePlanState,
   SourcePhotos,
 } from '../image-production.ts';
 import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../image-profiles.ts';

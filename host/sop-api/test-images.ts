@@ -5,13 +5,8 @@ import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  RejectedSlot,
-  Settlement,
-  Unsettled,
-} from '../../contract/image-production.ts';
+import type { RejectedSlot, Settlement, Unsettled } from '../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';

@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { LabelRect } from '../../contract/image-production.ts';
+import type { LabelRect } from '../../contract/image-decisions.ts';
 import { orderImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { fileName, ORIGINALS } from './image-files.ts';

@@ -5,7 +5,7 @@ import {
   type ExtraRetryAuthorization,
   LONGEST_REASON,
   type RejectedSlot,
-} from '../../contract/image-production.ts';
+} from '../../contract/image-decisions.ts';
 import { asList, isFilled, isRecord } from '../../contract/payload.ts';
 import { isDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';

@@ -1,6 +1,6 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
-import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
+import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';

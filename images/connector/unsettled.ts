@@ -1,5 +1,6 @@
 import { isLost } from '../../contract/image-costs.ts';
-import type { ReviewJournal, Unsettled } from '../../contract/image-production.ts';
+import type { Unsettled } from '../../contract/image-decisions.ts';
+import type { ReviewJournal } from '../../contract/image-production.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
 import { isSetReviewed, questionOf } from './reviews/set-review.ts';

@@ -1,6 +1,7 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import { areDesigned } from '../../../contract/drawn-images.ts';
-import type { ConnectorPlanView, ExtraRetry, RejectedSlot } from '../../../contract/image-production.ts';
+import type { ExtraRetry, RejectedSlot } from '../../../contract/image-decisions.ts';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';

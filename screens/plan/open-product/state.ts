@@ -1,7 +1,7 @@
 import type { CopyValues } from '../../../contract/copy-skills.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
+import type { RejectedSlot } from '../../../contract/image-decisions.ts';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
-import type { RejectedSlot } from '../../../contract/image-production.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/listing-jobs.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';

@@ -2,11 +2,8 @@ import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere } from '../../../../contract/image-costs.ts';
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  LONGEST_REASON,
-} from '../../../../contract/image-production.ts';
+import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';

@@ -1,8 +1,5 @@
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  Settlement,
-} from '../../../../contract/image-production.ts';
+import type { Settlement } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
