@@ -88,6 +88,14 @@ export interface LocalReplacement extends Omit<ImageReplacement, 'expected_old_s
   error?: string;
 }
 
+/** What the seller says of finished images when they accept them. The listing keeps it. */
+export interface AcceptanceTexts {
+  /** What was looked at. */
+  evidence: string;
+  /** How the images say that they were made with AI. */
+  ai_label_evidence: string;
+}
+
 /** Where a mark is drawn on an image, in its pixels. */
 export interface LabelRect extends Rect {
   font_size?: number;

@@ -1,5 +1,6 @@
 import type { ProtocolCapability } from '../image-capabilities.ts';
 import type {
+  AcceptanceTexts,
   ExtraRetry,
   ImageReplacement,
   LabelRect,
@@ -42,11 +43,12 @@ export const imageConnectorCommands = {
       id: string;
       request_id: string;
       profile_id: string;
-      /** The next ones are only read when the images weren't designed. */
+      /** The next two are only read when nobody has planned the images. */
       reference_ids?: string[];
+      detail_count?: number;
+      /** Some local programs send these. The order names its certificates itself. */
       qualification_ids?: string[];
       qualification_confirmed?: boolean;
-      detail_count?: number;
     },
     ConnectorPlanView
   >(),
@@ -95,7 +97,7 @@ export const imageConnectorCommands = {
   >(),
   /** Puts the finished images into the listing. */
   'sop.image_accept': page.toHost<
-    { plan_id: string; visual_confirmed: true; evidence?: string; ai_label_evidence?: string },
+    { plan_id: string; visual_confirmed: true } & Partial<AcceptanceTexts>,
     ProductView
   >(),
   /** Saves what the image service's people need to find a request. Null when the seller has chosen no file. */

@@ -1,9 +1,8 @@
-import type { Settlement } from '../../../../contract/image-decisions.ts';
+import type { AcceptanceTexts, Settlement } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
-import type { AcceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
 import { readPlans } from '../production.ts';
 import { takeStep } from '../steps.ts';
