@@ -1,5 +1,6 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
 import { skuValues } from '../../contract/fact-texts.ts';
+import { MOST_DETAILS } from '../../contract/image-limits.ts';
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/image-suite.ts';
@@ -26,7 +27,6 @@ interface TemplateWish {
   detail_count?: number;
 }
 
-const MOST_DETAILS = 15;
 /** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
 const USUAL_SUBJECTS = [
   '产品主体',

@@ -1,3 +1,4 @@
+import { LONGEST_UNIT } from '../../contract/image-limits.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import type { DrawnImage } from './drawn-image.ts';
@@ -24,7 +25,6 @@ export interface SkuPresentation {
 }
 
 const MOST_COPIES = 4;
-const LONGEST_UNIT = 16;
 
 const REFUSALS = {
   unsupported_recipe_version: 'SKU图的制作方式不受支持，请重新规划图片',
