@@ -8,8 +8,8 @@ import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { costNotice, createImagePlan, type PlanWish, requireProducer } from './create-plan.ts';
+import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './decisions/extra-retry.ts';
 import { expectedCosts } from './expected-costs.ts';
-import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
 import { checkProfileDrift, requireInputs, validateFrozenPlan } from './plan-checks.ts';
 import {

@@ -1,9 +1,9 @@
-import { isLost } from '../../contract/image-costs.ts';
-import type { Unsettled } from '../../contract/image-decisions.ts';
-import type { ReviewJournal } from '../../contract/image-production.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
-import { isOpenReview } from './reviews/journal.ts';
-import { isSetReviewed, questionOf } from './reviews/set-review.ts';
+import { isLost } from '../../../contract/image-costs.ts';
+import type { Unsettled } from '../../../contract/image-decisions.ts';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from '../plan-record.ts';
+import { isOpenReview } from '../reviews/journal.ts';
+import { isSetReviewed, questionOf } from '../reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
 function unsettledImage(slot: ConnectorSlot): Unsettled | null {

@@ -1,32 +1,32 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isDrawnHere } from '../../contract/image-costs.ts';
-import type { ImageReplacement } from '../../contract/image-decisions.ts';
-import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
-import type { ImageAsset } from '../../contract/image-production.ts';
-import { isFilled } from '../../contract/payload.ts';
-import { currentDigest, isDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
-import { insideFolder, partBelow, replaceFile } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { isAnimated } from '../local/animated-photo.ts';
-import { requireProducer } from './create-plan.ts';
-import { fileName } from './image-files.ts';
-import { validateFrozenPlan } from './plan-checks.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { isDrawnHere } from '../../../contract/image-costs.ts';
+import type { ImageReplacement } from '../../../contract/image-decisions.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../../contract/image-formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/image-limits.ts';
+import type { ImageAsset } from '../../../contract/image-production.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import { currentDigest, isDigest, readUnchanged, writtenDigest } from '../../../platform/digest.ts';
+import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { isAnimated } from '../../local/animated-photo.ts';
+import { requireProducer } from '../create-plan.ts';
+import { fileName } from '../image-files.ts';
+import { validateFrozenPlan } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
   isUnanswered,
   type MadeSlot,
   type StoredReplacement,
-} from './plan-record.ts';
-import { numberOf } from './problem-texts.ts';
-import { hasOpenEnds } from './recover-plan.ts';
-import { requireShown } from './run-plan.ts';
-import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
+} from '../plan-record.ts';
+import { numberOf } from '../problem-texts.ts';
+import { hasOpenEnds } from '../recover-plan.ts';
+import { requireShown } from '../run-plan.ts';
+import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 
 type Wish = PayloadOf<'sop.image_run'>;
 

@@ -1,11 +1,11 @@
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { Settled, Settlement, Unsettled } from '../../contract/image-decisions.ts';
-import type { ReviewJournal } from '../../contract/image-production.ts';
-import type { Question } from '../../platform/desktop/page-messages.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
-import { callText } from './problem-texts.ts';
-import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
-import { type Connector, findOrder } from './surroundings.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import type { Settled, Settlement, Unsettled } from '../../../contract/image-decisions.ts';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import type { Question } from '../../../platform/desktop/page-messages.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import { callText } from '../problem-texts.ts';
+import { hasOpenEnds, takeUpAnswers } from '../recover-plan.ts';
+import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
 export type SettleWish = PayloadOf<'sop.image_settle'>;

@@ -1,15 +1,15 @@
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import { retriesLeft } from '../../contract/image-costs.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { retriesLeft } from '../../../contract/image-costs.ts';
 import {
   type ExtraRetry,
   type ExtraRetryAuthorization,
   LONGEST_REASON,
   type RejectedSlot,
-} from '../../contract/image-decisions.ts';
-import { asList, isFilled, isRecord } from '../../contract/payload.ts';
-import { isDigest } from '../../platform/digest.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from './plan-record.ts';
+} from '../../../contract/image-decisions.ts';
+import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
+import { isDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from '../plan-record.ts';
 
 const LONGEST_ID = 200;
 
