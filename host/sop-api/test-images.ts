@@ -166,7 +166,7 @@ export async function orderImages(
   ) {
     const { id: plan_id, approval_digest } = plan;
     await suites.run({ plan_id, approval_digest, rejected_slots });
-    return suites.settled(plan_id);
+    return suites.stopped(plan_id);
   }
 
   /** Settles the first open call of a plan in the first way that is possible. */

@@ -53,7 +53,7 @@ export interface ImageConnector {
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
   recover(): Promise<void>;
   /** The plan, as soon as nobody works on it any more. */
-  settled(id: string): Promise<ConnectorPlanView>;
+  stopped(id: string): Promise<ConnectorPlanView>;
   /** The number of plans that are worked on. */
   underWay(): number;
   /** Lets all plans stop after the image that is under way. `resume` lets the next ones begin again. */
@@ -248,7 +248,7 @@ export function create(options: ConnectorOptions): ImageConnector {
       const cutOff = connector.plans.readAll().filter(({ state }) => state === 'working');
       for (const { id } of cutOff) await found(connector, id);
     },
-    async settled(id) {
+    async stopped(id) {
       await running.get(id);
       return view(await open(), id);
     },

@@ -62,7 +62,7 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   await assert.rejects(suites.label({ plan_id, items }), /禁止重复覆盖/);
 
   await suites.reviewLabels(plan_id);
-  const { state, error } = await suites.settled(plan_id);
+  const { state, error } = await suites.stopped(plan_id);
   assert.equal(state, 'ready', error);
   assert.equal(sent('builder.sop_single_image_review'), checks + skus.length);
   assert.equal(questions.length, asked);
