@@ -19,10 +19,17 @@ import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
 import { heroPhoto, skuPresentation } from './drawn-slots.ts';
-import type { Made } from './generate-image.ts';
 import { pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
+
+/** What became of an image, and whether the others can go on. */
+export type Made =
+  | { state: 'made' }
+  /** Only this image has a problem. `wasted`: it was paid just now all the same. */
+  | { state: 'failed'; error: string; wasted: boolean }
+  /** The others would meet the same, or nobody knows what has become of this one. */
+  | { state: 'stopped'; error: string };
 
 /** An image that is to be drawn, with all that it may show. */
 interface Subject extends PlanningContext {

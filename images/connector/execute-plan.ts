@@ -1,7 +1,7 @@
 import { isDrawnHere, isLost, isPaidFor } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { endedReplacement } from './decisions/ended-replacement.ts';
+import { endedReplacement } from './ended-replacement.ts';
 import { generateSlotImage, requireImage } from './generate-image.ts';
 import { checkProfileDrift } from './plan-checks.ts';
 import {

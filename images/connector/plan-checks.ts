@@ -46,6 +46,14 @@ export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
   return slotBinding(slot).role_label ?? slot.label ?? plainPurpose(slot);
 }
 
+/** Fails when the seller has agreed to another state of the plan. */
+export function requireShown(
+  { approval_digest }: Pick<ConnectorPlan, 'approval_digest'>,
+  plan: ConnectorPlan,
+): void {
+  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
+}
+
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
 export function v2PlanIssues(plan: ConnectorPlan, input?: ProductionInput): PlanIssue[] {
   const { v2, state, slots, count_contract, design_qa_version } = plan;

@@ -1,4 +1,4 @@
-import { endedReplacement } from './decisions/ended-replacement.ts';
+import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
 import { type ConnectorPlan, type ConnectorSlot, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';

@@ -11,7 +11,7 @@ import { costNotice, createImagePlan, type PlanWish, requireProducer } from './c
 import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './decisions/extra-retry.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { requireImage } from './generate-image.ts';
-import { checkProfileDrift, requireInputs, validateFrozenPlan } from './plan-checks.ts';
+import { checkProfileDrift, requireInputs, requireShown, validateFrozenPlan } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -88,10 +88,6 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     };
   });
   return { plan: started, begins: true };
-}
-
-export function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
-  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
 }
 
 /** Fails when a plan can't go on as it is now. Returns the images that the seller wants made again. */

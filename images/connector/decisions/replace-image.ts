@@ -15,7 +15,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { isAnimated } from '../../local/animated-photo.ts';
 import { requireProducer } from '../create-plan.ts';
 import { fileName } from '../image-files.ts';
-import { validateFrozenPlan } from '../plan-checks.ts';
+import { requireShown, validateFrozenPlan } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -25,7 +25,6 @@ import {
 } from '../plan-record.ts';
 import { numberOf } from '../problem-texts.ts';
 import { hasOpenEnds } from '../recover-plan.ts';
-import { requireShown } from '../run-plan.ts';
 import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 
 type Wish = PayloadOf<'sop.image_run'>;
