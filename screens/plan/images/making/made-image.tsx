@@ -15,12 +15,11 @@ import { useProduct } from '../../open-product/open-products.ts';
 import { DrawnImage } from '../drawn/drawn-image.tsx';
 import { OutcomeInSight } from '../notices.tsx';
 import { tryOnceMore } from '../start-images.ts';
-import { duringStep, useStep } from '../steps.ts';
+import { duringStep, placeOf, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
 import { pictureState } from './picture-state.ts';
 import { needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
-import { placeOf } from './settle-images.ts';
 import './made-image.css';
 
 /** The id of the field. */
