@@ -7,7 +7,7 @@ import {
   paidRequests,
   timesMade,
 } from '../../contract/image-costs.ts';
-import { type ConnectorPlan, hasPassed } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isPaidHere } from './plan-record.ts';
 import { reviewGroups } from './reviews/compared-photos.ts';
 import { isSetReviewed } from './reviews/set-review.ts';
 
@@ -37,11 +37,19 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
 /** How many images were paid so far. One that was made again counts again. */
 export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.reduce((sum, slot) => {
-    const { asset, state, quality_retries = 0, reused_from, settled, production } = slot;
+    const { asset, state, quality_retries = 0, settled, production } = slot;
     if (!isPaidFor(production)) return sum;
     const isPaid = asset || state === 'received' || isLost(slot);
     const isDiscarded = settled?.settlement === 'discard_result';
-    // The first picture was paid with an earlier plan.
-    return sum + quality_retries + (isPaid ? 1 : 0) + (isDiscarded ? 1 : 0) - (reused_from ? 1 : 0);
+    const paid = quality_retries + (isPaid ? 1 : 0) + (isDiscarded ? 1 : 0);
+    return sum + (paid > 0 && wasPaidBefore(slot) ? paid - 1 : paid);
   }, 0);
+}
+
+/** Whether the first of an image's pictures was paid with an earlier plan. */
+function wasPaidBefore(slot: ConnectorSlot): boolean {
+  const { reused_from, settled, quality_retries = 0 } = slot;
+  const hasNotRun = settled?.settlement === 'not_executed' && settled.call_id === reused_from?.attempt_id;
+  if (!reused_from || hasNotRun) return false;
+  return !isPaidHere(slot) || quality_retries > 0 || settled?.settlement === 'discard_result';
 }

@@ -60,6 +60,7 @@ test('an answer that a person brings is the picture of exactly its own request, 
   await act('save', { data: { name: '另一个名称' } });
   plan = await suites.plan(await order());
   assert.equal(plan.slots[0]?.reused_from?.plan_id, plan_id);
+  assert.equal(plan.paid_images, 0);
   // One request is told once.
   const told = (await suites.status({ diagnostics_only: true })) as DiagnosticsView[];
   assert.deepEqual(

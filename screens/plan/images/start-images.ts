@@ -23,8 +23,8 @@ export function startImages(product: OpenProduct, channel: ChannelIdentity): Pro
     if (!request_id) return;
     const wish = { id: product.id, request_id, profile_id: channel.id };
     const plan = await invokeInBackground('sop.image_plan', wish, STEP_LIMIT);
-    // The page says what is missing.
-    if (plan.state === 'needs_review') return;
+    // The page says what is missing, or what has to be settled first.
+    if (plan.state === 'needs_review' || plan.state === 'uncertain') return;
     goOn('asking');
     await run(product, plan);
   });
