@@ -20,12 +20,12 @@ export function drawingMethod({ kind, image_type, recipe }: Drawn): DrawingMetho
   return recipe?.template_id === 'M2' ? 'local_marketing_v2' : 'local_t1_template';
 }
 
-/** What an image is for that nobody has designed, in the seller's words. Undefined when a model paints it. */
-export function drawnPurpose({ kind, image_type, recipe }: Drawn): string | undefined {
-  if (image_type === 'typed_detail') return recipe?.detail_type && DETAIL_TITLES[recipe.detail_type];
+/** What an image is for that nobody has designed, in the seller's words. */
+export function plainPurpose({ kind, image_type, recipe }: Drawn): string {
+  if (image_type === 'typed_detail' && recipe?.detail_type) return DETAIL_TITLES[recipe.detail_type];
   if (image_type === 'standard_hero') return '标准主图';
   if (image_type === 'marketing_hero') return '营销主图';
-  return kind === 'sku' ? KIND_NAMES.sku : undefined;
+  return KIND_NAMES[kind];
 }
 
 type Suite = Pick<ProductPlan, 'images' | 'image_system_version'>;

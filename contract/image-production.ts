@@ -107,6 +107,9 @@ export interface ConnectorSlotView
   http_status: number | null;
   /** The service's own number for it. */
   provider_request_id: string;
+  /** The service's task that has made the image, and the corner of its own mark. Only when there was one. */
+  task_id?: string;
+  provider_label_position?: number;
   provider_diagnostic: ProviderDiagnostic | null;
   asset: ImageAsset | null;
   /** How often the image was made again. */

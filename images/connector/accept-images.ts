@@ -4,10 +4,10 @@ import { isFilled } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { requireImage } from './generate-image.ts';
 import { validateFrozenPlan } from './plan-checks.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed } from './plan-record.ts';
+import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { numbersOf } from './problem-texts.ts';
 import { type Evidence, receiptFor, receiptId } from './receipt.ts';
-import { isSetReviewed } from './reviews/set-review.ts';
+import { hasWhollyPassed } from './reviews/set-review.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder, readJob } from './surroundings.ts';
 
 export type Acceptance = PayloadOf<'sop.image_accept'>;
@@ -29,14 +29,16 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
   validateFrozenPlan(plan, request.input);
   const changed: ConnectorSlot[] = [];
   for (const slot of plan.slots) if (await requireImage(plan, slot, request, connector)) changed.push(slot);
-  // Whoever has edited a file would expect that one in the listing.
-  if (changed.length > 0)
-    throw refuse(
-      `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，已换回通过检查的图片。请看过后再验收`,
-    );
   const checked = plans.read(plan.id);
-  if (!checked.slots.every(hasPassed) || !isSetReviewed(checked))
-    throw refuse('产品一致性质检未通过，不能进入已完成素材');
+  const lost = changed.length > 0 ? `第 ${numbersOf(changed, plan.slots)} 张图片的文件被改动或删除过，` : '';
+  // After an update of the program, an image can come out a little different, or checks ask for more.
+  if (!hasWhollyPassed(checked)) {
+    const error = `${lost}现在的图片还没有检查。请继续做图`;
+    await plans.change(plan.id, { state: 'paused', error });
+    throw refuse(error);
+  }
+  // Whoever has edited a file would expect that one in the listing.
+  if (lost) throw refuse(`${lost}已换回通过检查的图片。请看过后再验收`);
 
   const receipt = await receiptFor(checked, request, evidence);
   await plans.change(plan.id, { receipt: { id: receiptId(plan), at: new Date().toISOString() } });

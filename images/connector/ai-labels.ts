@@ -6,7 +6,7 @@ import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../local/ai-label.ts';
 import { fileName, ORIGINALS } from './image-files.ts';
-import { planInputIssues } from './plan-checks.ts';
+import { requireInputs } from './plan-checks.ts';
 import type { ConnectorPlan, MadeSlot } from './plan-record.ts';
 import { keepPictures } from './retries.ts';
 import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
@@ -59,8 +59,7 @@ export async function beginLabelReview(plan_id: string, connector: Connector): P
   const { plans } = connector;
   const plan = requireMarkable(plans.read(plan_id));
   const { request } = await checkExecutionPreconditions(connector, plan);
-  const [issue] = planInputIssues(plan, request.input);
-  if (issue) throw refuse(issue.reason);
+  requireInputs(plan, request.input);
   if (!plan.slots.every(({ asset }) => asset)) throw refuse('还有图片没有做好，请先继续做图');
   if (!plan.slots.every(({ kind, asset }) => kind !== 'sku' || asset?.auxiliary_label))
     throw refuse('请先为全部SKU交付图写入本地辅助标识');

@@ -62,6 +62,7 @@ const CASES: Case[] = [
   ['a lost check', { check: { do: 'exit_after' } }, 'uncertain', /服务退出/, [1, 2, 1]],
   ['an odd verdict', { check: refusal(NO_COMPLETE_VERDICT) }, 'uncertain', /结论/, [1, 2, 1]],
   ['no verdict', { check: changed({ passed: null }) }, 'paused', /没有给出结论/, [1, 2, 1]],
+  ['an empty answer', { check: { do: 'merge' } }, 'paused', /没有给出结论/, [1, 2, 1]],
   ['half a verdict', { check: changed({ observed: null }) }, 'paused', /没有给出结论/, [1, 2, 1]],
   ['no model', { check: refusal(NO_VISION_MODEL) }, 'paused', /可看图模型/, [1, 2, 1]],
   ['a busy model', { check: refusal(MODEL_BUSY) }, 'ready', NONE, [1, 2, 1]],

@@ -64,7 +64,7 @@ function mayBePaidTwice({ asset, attempt, settled }: ConnectorSlot): boolean {
 
 function leftToCheck(slots: ConnectorSlot[]): string {
   const count = slots.filter(slot => !hasPassed(slot) && !isLost(slot)).length;
-  return count > 0 ? `图片都做好了，还有 ${count} 张要检查` : '图片都做好了，还要检查整套图片';
+  return count > 0 ? `做好的图片还有 ${count} 张要检查` : '图片都做好了，还要检查整套图片';
 }
 
 function kindsOf(slots: ConnectorSlot[]): string {

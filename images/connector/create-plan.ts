@@ -5,7 +5,7 @@ import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.
 import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { isQualification } from '../../contract/product-photos.ts';
-import { currentDigest, writtenDigest } from '../../platform/digest.ts';
+import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { endpoint, requireOfficialHost } from '../channels/address.ts';
@@ -17,7 +17,7 @@ import { modelOf, needsInput } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 import { bindRights } from './rights-binding.ts';
-import { type Connector, type ImageOrder, readOpenOrder } from './surroundings.ts';
+import { type Connector, type ImageOrder, readOpenOrder, requireSameFiles } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
 import { templateSlots } from './template-plan.ts';
 
@@ -104,10 +104,11 @@ async function storePlan(
   { job, request }: ImageOrder,
   profile: ImageProfile,
   { v2, slots, photos, draft, model, model_name, provider }: PlannedImages,
-  { plans, registry, version, known }: Connector,
+  connector: Connector,
 ): Promise<ConnectorPlan> {
-  for (const { path, sha256 } of photos)
-    if ((await currentDigest(path, known)) !== sha256) throw refuse('V2原始商品素材已变化');
+  const { plans, registry, version } = connector;
+  const qualifications = qualificationsOf(request);
+  await requireSameFiles(connector, { qualifications }, request);
   const { id, protocol, base_url } = profile;
   const selection_digest = writtenDigest({
     profile: { id, protocol, base_url, model },
@@ -147,7 +148,7 @@ async function storePlan(
     visual_dna: input.visual_dna,
     style_profiles: input.style_profiles,
     references,
-    qualifications: qualificationsOf(request),
+    qualifications,
     reference_rights_required: false,
     license_registry_binding: await bindRights(registry, identity, references),
     producer: channelProducer(id),

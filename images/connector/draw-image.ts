@@ -8,16 +8,17 @@ import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { planningContext } from '../design/planning-context.ts';
 import type { Draw, DrawnImage } from '../local/drawn-image.ts';
 import { renderDetail } from '../local/sop-detail-image.ts';
 import { renderT1 } from '../local/sop-marketing-template.ts';
 import { renderM2 } from '../local/sop-marketing-v2.ts';
-import { standardize } from '../local/sop-sku-standardize.ts';
+import { canBeCutOut, standardize } from '../local/sop-sku-standardize.ts';
 import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
-import { drawingContext, heroPhoto, skuPresentation } from './drawn-slots.ts';
+import { heroPhoto, skuPresentation } from './drawn-slots.ts';
 import type { Made } from './generate-image.ts';
 import { pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
@@ -26,6 +27,8 @@ import type { Connector } from './surroundings.ts';
 /** An image that is to be drawn, with all that it may show. */
 interface Subject {
   slot: ConnectorSlot;
+  /** All images of the plan. */
+  slots: ConnectorSlot[];
   input: ProductionInput;
   draw: Draw;
   /** How the stores want it. */
@@ -44,12 +47,15 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
   local_standard_hero: drawHero,
   local_t1_template: drawCards,
   local_marketing_v2: async ({ slot, input, ...subject }) => ({
-    ...(await renderM2({ ...subject, ...drawingContext(input), slot: plannedImage(slot) })),
+    ...(await renderM2({ ...subject, ...planningContext(input), slot: plannedImage(slot) })),
     photo: photoOf(slot.recipe, input),
     asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(slot) },
   }),
   local_detail_template: async ({ slot, input, ...subject }) => ({
-    ...(await renderDetail({ ...subject, ...drawingContext(input), recipe: slot.recipe ?? {} })),
+    ...(await renderDetail({
+      ...{ ...subject, ...planningContext(input) },
+      ...{ recipe: slot.recipe ?? {}, number: slot.order },
+    })),
     photo: photoOf(slot.recipe, input),
     asset: { detail_type: slot.recipe?.detail_type, ...recipeMarks(slot) },
   }),
@@ -65,7 +71,14 @@ export async function drawSlotImage(
   const source = slot.production.method as DrawingMethod;
   const style_visual = plan.style_profiles?.[0]?.visual;
   try {
-    const drawn = await DRAWINGS[source]({ slot, input, draw, style_visual, output_directory });
+    const drawn = await DRAWINGS[source]({
+      slot,
+      slots: plan.slots,
+      input,
+      draw,
+      style_visual,
+      output_directory,
+    });
     const { bytes, analysis, transform, photo, asset } = drawn;
     const style_review =
       style_visual &&
@@ -93,21 +106,28 @@ export async function drawSlotImage(
   } catch (error) {
     if (!(error instanceof NeedsReviewError)) throw error;
     const { message, analysis } = error;
+    // The product's data are all right.
+    if (analysis.reason === 'timeout')
+      return { state: 'stopped', error: `${message}，电脑可能正忙。请稍后继续做图` };
     const failure_reasons = [{ code: analysis.reason, reason: message }];
     await plans.changeSlot(plan.id, slot.id, { state: 'needs_review', error: message, failure_reasons });
     return { state: 'failed', error: message, wasted: false };
   }
 }
 
-async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
+async function drawSku({ slot, slots, input, ...subject }: Subject): Promise<Drawing> {
   const { photo, version, presentation } = skuPresentation(plannedImage(slot), input);
   const { width, height } = slot;
   const background = subject.style_visual?.background ?? '#ffffff';
   const bytes = await readPhoto(photo);
-  const drawn = await standardize({ ...subject, bytes, width, height, background, version, presentation });
+  const isFramed = await isAnyFramed(skuPhotos(slots, input), subject.draw);
+  const drawn = await standardize({
+    ...{ ...subject, bytes, width, height, background },
+    ...{ version, presentation, isFramed },
+  });
   const { asset_ids = [], primary_asset_id } = input.style_references?.sku ?? {};
   const style_id = primary_asset_id ?? asset_ids[0];
-  const style = drawingContext(input).sources.find(({ asset_id }) => asset_id === style_id);
+  const style = planningContext(input).sources.find(({ asset_id }) => asset_id === style_id);
   if (!style || input.image_content_version !== 2) return { ...drawn, photo };
   const styled = await applySkuStyle({
     ...{ draw: subject.draw, bytes: drawn.bytes, style_bytes: await readPhoto(style) },
@@ -120,6 +140,21 @@ async function drawSku({ slot, input, ...subject }: Subject): Promise<Drawing> {
     analysis: { ...drawn.analysis, style_palette },
     photo,
   };
+}
+
+/** The photos of all SKU images that can be made. */
+function skuPhotos(slots: ConnectorSlot[], input: ProductionInput): PlanningSource[] {
+  return slots.flatMap(slot => {
+    if (slot.kind !== 'sku' || slot.state === 'needs_review') return [];
+    return skuPresentation(plannedImage(slot), input).photo;
+  });
+}
+
+/** Shoppers see all SKUs side by side. When one of them can't be cut out of its photo, all stand in frames. */
+async function isAnyFramed(photos: PlanningSource[], draw: Draw): Promise<boolean> {
+  for (const photo of photos)
+    if (!(await canBeCutOut(draw, photo.sha256, () => readPhoto(photo)))) return true;
+  return false;
 }
 
 async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> {
@@ -140,7 +175,7 @@ async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> 
 }
 
 async function drawCards({ slot, input, output_directory, ...subject }: Subject): Promise<Drawing> {
-  const { facts, skus, sources } = drawingContext(input);
+  const { facts, skus, sources } = planningContext(input);
   const own = slot.recipe as unknown as T1Recipe;
   const { recipe, sources: photos } = await resolveSceneRecipe(own, [], sources, output_directory);
   const drawn = await renderT1({ ...subject, facts, skus, recipe, sources: photos });
@@ -157,7 +192,7 @@ async function drawCards({ slot, input, output_directory, ...subject }: Subject)
 }
 
 function photoOf(recipe: SlotRecipe = {}, input: ProductionInput): PlanningSource | undefined {
-  return drawingContext(input).sources.find(({ asset_id }) => asset_id === recipe.primary_asset_id);
+  return planningContext(input).sources.find(({ asset_id }) => asset_id === recipe.primary_asset_id);
 }
 
 function recipeMarks({ recipe, fact_ids }: ConnectorSlot): Partial<ImageAsset> {

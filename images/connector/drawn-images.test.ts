@@ -1,8 +1,15 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import sharp from 'sharp';
 import { targetStores } from '../../contract/drafts.ts';
+import type { ProductionRequest } from '../../contract/orders.ts';
 import { DEFAULT_VISUAL } from '../../contract/store-styles.ts';
-import { orderImages } from '../../host/sop-api/test-images.ts';
+import { openConnector, orderImages } from '../../host/sop-api/test-images.ts';
+import { DrawingError } from '../../platform/desktop/drawing.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { openImageService } from '../../tests/setup/image-service.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
 
 const EVIDENCE = { evidence: '逐张核对过', ai_label_evidence: '没有使用AI生成' };
@@ -42,6 +49,73 @@ test('images that templates draw cost only their checks, and stand in the listin
     next.slots.flatMap(({ asset, sku_ids }) => (asset ? [] : [sku_ids])),
     [[first?.id]],
   );
+
+  // Nobody is asked about images that are all there already.
+  await act('save', { form: { ...form, skus: others } });
+  const asked = questions.length;
+  const same = await finish(suites, await suites.plan(await order()));
+  assert.deepEqual([same.state, questions.length], ['ready', asked], same.error);
+  const renewed = await suites.accept({ plan_id: same.id, visual_confirmed: true, ...EVIDENCE });
+  assert.equal(renewed.assets.length, plan.total - 1);
+});
+
+test('images that nobody has planned are painted, but not before those of the SKUs are drawn', async t => {
+  const service = await openImageService();
+  t.after(() => service.close());
+  const { root, open, finish, questions, act, read, store, confirm, wish } = await orderImages(t, {
+    drawn: true,
+  });
+  const suites = open();
+  const { form, preparation } = await read();
+  const { attachments = [] } = preparation;
+  const [white, blue] = (form.skus ?? []).map(sku => ({ ...sku, source_quantity: 9, source_unit: '个' }));
+  await act('save', { form: { ...form, skus: [white, blue] } });
+
+  async function depict(depicted: object) {
+    await store({
+      operation_plan: undefined,
+      attachments: attachments.map(photo => ({ ...photo, ...depicted })),
+    });
+    await confirm();
+  }
+  await depict({ depicted_quantity: 1, depicted_unit: '个' });
+  const { id: request_id } = await act<ProductionRequest>('request', { module: 'images' });
+  const stopped = await finish(suites, await suites.plan({ ...wish, request_id, detail_count: 7 }));
+  assert.match(stopped.error ?? '', /^第 18、19 张：SKU数量排版超出安全复制范围/);
+  assert.deepEqual([stopped.state, service.requests.images.length], ['needs_review', 0]);
+
+  // The product has changed, so the same images are ordered anew.
+  await depict({});
+  const { id: plan_id, approval_digest } = stopped;
+  const done = await finish(suites, await suites.run({ plan_id, approval_digest }));
+  assert.equal(done.state, 'ready', done.error);
+  assert.match(
+    questions.at(-1)?.detail ?? '',
+    /付费 17至51 次[\s\S]*检查图片另外按模型用量计费，共 19至53 次/,
+  );
+  const [{ id: slot_id = '', asset } = {}] = done.slots;
+  const rejected = { id: slot_id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
+  const renewed = await finish(suites, done, [rejected]);
+  assert.match(questions.at(-1)?.detail ?? '', /付费 1至2 次/);
+
+  // One that was made elsewhere is traced to the same photos.
+  const detail = renewed.slots.find(({ kind }) => kind === 'detail');
+  const picture = sharp({ create: { width: 750, height: 1000, channels: 3, background: '#484' } });
+  const bytes = await picture.png().toBuffer();
+  writeFileSync(join(root, 'better.png'), bytes);
+  const local_replacement = {
+    ...{ decision_id: 'd1', slot_id: detail?.id ?? '', source_path: 'better.png', ...EVIDENCE },
+    ...{ expected_old_sha256: detail?.asset?.sha256 ?? '', new_sha256: bytesDigest(bytes) },
+    ...{ copy: '加厚塑料', scene: '材质近景' },
+  };
+  const replaced = await suites.run({
+    plan_id: renewed.id,
+    approval_digest: renewed.approval_digest,
+    local_replacement,
+  });
+  assert.equal(replaced.state, 'ready', replaced.error);
+  const { assets } = await suites.accept({ plan_id: renewed.id, visual_confirmed: true, ...EVIDENCE });
+  assert.equal(assets.length, done.total);
 });
 
 test('images follow the style of their stores, and are delivered with the proof of it', async t => {
@@ -49,16 +123,32 @@ test('images follow the style of their stores, and are delivered with the proof 
   const { form } = await read();
   const visual = { ...DEFAULT_VISUAL, background: '#f5f5f5' } as const;
   const registry = createRegistry({ root });
-  const saved = targetStores(form ?? {}).map(store_id =>
-    registry.save({ store_id, base_revision: 0, visual, evidence: '已核对' }),
-  );
   const suites = open();
-  const plan = await finish(
-    suites,
-    await suites.plan(await order({ style_profiles: await Promise.all(saved) })),
-  );
-  assert.equal(plan.state, 'ready', plan.error);
-  assert.ok(plan.slots.every(({ asset }) => asset?.style_review?.passed));
-  const { assets } = await suites.accept({ plan_id: plan.id, visual_confirmed: true, ...EVIDENCE });
-  assert.equal(assets.length, plan.total);
+  // A later revision looks the same. Its images need a proof of their own.
+  for (const [base_revision, evidence] of ['已核对', '重新核对'].entries()) {
+    const saved = targetStores(form ?? {}).map(store_id =>
+      registry.save({ store_id, base_revision, visual, evidence }),
+    );
+    const style_profiles = await Promise.all(saved);
+    const plan = await finish(suites, await suites.plan(await order({ style_profiles })));
+    assert.equal(plan.state, 'ready', plan.error);
+    assert.ok(plan.slots.every(({ asset }) => asset?.style_review?.passed));
+    const { assets } = await suites.accept({ plan_id: plan.id, visual_confirmed: true, ...EVIDENCE });
+    assert.equal(assets.length, plan.total);
+  }
+});
+
+test('an image that takes too long to draw does not lack anything, and the seller can go on', async t => {
+  const { root, service, invoke, wish, finish } = await orderImages(t, { drawn: true });
+  const suites = openConnector(root, {
+    route: (method, path, body) => service.route(method, path, body as never),
+    invoke: invoke as never,
+    ask: async () => 1,
+    draw: async () => {
+      throw new DrawingError('图片绘制超时', { reason: 'timeout' });
+    },
+  });
+  const { state, error, slots } = await finish(suites, await suites.plan(wish));
+  assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
+  assert.match(error, /绘制超时.*继续做图/);
 });

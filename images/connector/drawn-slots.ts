@@ -7,24 +7,26 @@ import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { planningContext } from '../design/planning-context.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { colorPhoto } from '../local/sop-detail-image.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
 
-/** What an image that is drawn here is checked against: the product as it was ordered for. */
-export function drawingContext(input: ProductionInput) {
-  const { facts = [], form, selling_points = [], style_references, image_system_version } = input;
-  return {
-    ...{ facts, skus: form?.skus ?? [], selling_points, style_references },
-    sources: sourceImages(input) as PlanningSource[],
-    allow_legacy_d4: image_system_version !== 1,
-  };
+/** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
+export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
+  const { kind } = image;
+  if (kind === 'sku') {
+    const { photo, presentation } = skuPresentation(image, input);
+    return [photo.asset_id, presentation];
+  }
+  return kind === 'detail' ? colorPhoto(sourceImages(input))?.asset_id : undefined;
 }
 
 /** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
 export function requireDrawable(image: ImageSlot, input: ProductionInput): void {
-  const context = drawingContext(input);
+  const context = planningContext(input);
   const method = drawingMethod(image);
   if (method === 'local_sku_standardization') skuPresentation(image, input);
   if (method === 'local_standard_hero') heroPhoto(image, input);
@@ -51,13 +53,23 @@ export function refusePaintedParts({ recipe = {} }: ImageSlot): void {
 
 /** The photo that a standard image shows. */
 export function heroPhoto(image: ImageSlot, input: ProductionInput): PlanningSource {
-  const [photo, ...others] = referencesForSlot(sourceImages(input), image, input).filter(isAnchor);
-  if (!photo || (others.length > 0 && image.reference_ids.length !== 1))
+  const [photo, ...others] = productPhotos(image, input);
+  if (!photo || others.length > 0)
     throw new NeedsReviewError(
       '标准主图须使用一张真实产品主图，请重新选择照片',
       'standard_hero_primary_ambiguous',
     );
   return photo;
+}
+
+/** The photos of the product that an image can show. Those that were chosen for it count first. */
+function productPhotos(image: ImageSlot, input: ProductionInput): PlanningSource[] {
+  const { sku_ids, reference_ids } = image;
+  const photos = referencesForSlot(sourceImages(input), image, input).filter(
+    photo => isAnchor(photo) && sku_ids.every(id => photo.sku_ids?.includes(id)),
+  );
+  const chosen = photos.filter(({ asset_id }) => reference_ids.includes(asset_id));
+  return chosen.length > 0 ? chosen : photos;
 }
 
 /** What the image of a SKU shows: its photo, its text, and how many pieces belong to it if more than one photo tells that. */
@@ -78,10 +90,8 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
   if (!sku)
     throw new NeedsReviewError('这张SKU图没有对应商品现在的SKU，请重新生成图片规划', 'sku_fact_missing');
-  const shown = referencesForSlot(sourceImages(input), image, input).filter(
-    photo => isAnchor(photo) && photo.sku_ids?.includes(sku.id),
-  );
-  const [photo] = shown;
+  const photos = productPhotos(image, input);
+  const photo = photos.find(({ role }) => role === 'product_primary') ?? photos[0];
   if (!photo)
     throw new NeedsReviewError('这张SKU图没有本规格的照片，请为这个SKU选一张', 'sku_anchor_missing');
   const specification = (copy || skuValues(sku)).replaceAll('\n', ' ').trim();
@@ -90,9 +100,11 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPr
   const { depicted_quantity: pictured, depicted_unit } = photo;
   const quantity = Number(sku.source_quantity);
   const unit = factText(sku.source_unit);
+  const isCounted = pictured && Number.isSafeInteger(quantity) && quantity > 0 && unit;
+  // A box of four can be shown by four pieces, but two pieces can't.
+  const isWhole = quantity === pictured || (quantity < Number(pictured) && unit !== depicted_unit);
   // A photo that doesn't say how much it shows is one of the SKU as it is sold.
-  if (!pictured || !Number.isSafeInteger(quantity) || quantity <= pictured || !unit)
-    return { photo, version: 4, presentation: { specification } };
+  if (!isCounted || isWhole) return { photo, version: 4, presentation: { specification } };
   if (unit !== depicted_unit)
     throw new NeedsReviewError(
       `“${specification}”的单位是${unit}，照片里的是${depicted_unit}，请改成一致的`,

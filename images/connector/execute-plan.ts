@@ -1,4 +1,4 @@
-import { isLost, isPaidFor } from '../../contract/image-costs.ts';
+import { isDrawnHere, isLost, isPaidFor } from '../../contract/image-costs.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { endedReplacement } from './ended-replacement.ts';
@@ -10,6 +10,7 @@ import {
   canBeMadeAgain,
   hasPassed,
   isUnanswered,
+  isUnchecked,
   type MadeSlot,
 } from './plan-record.ts';
 import { failedText, numberOf, ODD, oddText, type Problem, problemText } from './problem-texts.ts';
@@ -80,14 +81,21 @@ function stoppedBy(refused: Refused, slots: readonly ConnectorSlot[]): End {
   return { state: isWaiting ? 'needs_review' : 'paused', error: problemText([...refused.values()]) };
 }
 
-/** Makes the images that aren't there yet, one after the other. */
+/**
+ * Makes the images that aren't there yet, one after the other. Those that are drawn here come first: without one of them, the
+ * seller couldn't accept the others, so these aren't paid then.
+ */
 async function makeImages(id: string, connector: Connector, refused: Refused): Promise<End | undefined> {
   const { plans } = connector;
-  for (const { id: slot_id } of plans.read(id).slots) {
+  const { slots } = plans.read(id);
+  const drawn = slots.filter(({ production }) => isDrawnHere(production));
+  const isHeldBack = () => drawn.some(({ id }) => refused.has(id));
+  for (const { id: slot_id } of new Set([...drawn, ...slots])) {
     if (isStopping(id, connector)) return PAUSED;
     const plan = plans.read(id);
     const slot = plan.slots.find(slot => slot.id === slot_id) as ConnectorSlot;
     if (refused.has(slot_id) || isLost(slot)) continue;
+    if (isHeldBack() && isPaidFor(slot.production) && !slot.asset && slot.state !== 'received') continue;
     const { request } = await checkExecutionPreconditions(connector, plan);
     if (slot.asset) {
       await requireImage(plan, slot, request, connector);
@@ -115,7 +123,7 @@ async function makeImages(id: string, connector: Connector, refused: Refused): P
       return { state, error: `${error}。其他图片可能也会白付费，请先核对图片服务，再继续做图` };
     }
   }
-  return undefined;
+  return isHeldBack() ? stoppedBy(refused, plans.read(id).slots) : undefined;
 }
 
 /** Has each new image checked. A single one without a verdict doesn't keep the others from theirs. */
@@ -132,10 +140,13 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
     await postJobStatus(connector, plan, 'working', `正在检查第 ${numberOf(slot, plan.slots)} 张图片`);
     try {
       const review = await reviewSlotQuality(plan, slot, request, connector);
+      const isFine = hasPassed({ ...slot, review });
       await plans.changeSlot(id, slot_id, {
         review,
-        state: hasPassed({ ...slot, review }) ? 'completed' : 'downloaded',
+        state: isFine ? 'completed' : 'downloaded',
         error: undefined,
+        // Nobody looks at the whole set of images that weren't designed together.
+        ...(isFine && !plan.v2 && { fits_set: true }),
       });
     } catch (error) {
       if (!(error instanceof ReviewFailure)) throw error;
@@ -150,12 +161,6 @@ async function checkImages(id: string, connector: Connector): Promise<End | unde
   }
   if (open.length > 0) return { state: 'uncertain', error: problemText(open) };
   return unjudged.length > 0 ? { state: 'paused', error: problemText(unjudged) } : undefined;
-}
-
-function isUnchecked(slot: ConnectorSlot): slot is MadeSlot {
-  const { asset, review } = slot;
-  // What the seller has sent back isn't looked at again.
-  return asset !== undefined && review?.asset_sha256 !== asset.sha256;
 }
 
 /** Has the whole set checked. Images that don't fit the others are made again like those that have failed alone. */

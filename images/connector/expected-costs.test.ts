@@ -3,22 +3,29 @@ import { test } from 'node:test';
 import { paidImages } from './expected-costs.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 
-test('what an earlier plan has paid is not counted again, and what it has only sent is not counted as paid', () => {
-  const [sent, own] = [{ id: 'sent' }, { id: 'own' }];
-  const reused_from = { plan_id: 'earlier', slot_id: 'i', attempt_id: sent.id };
-  const settled = (settlement: string) => ({ settled: { call_id: sent.id, settlement } });
-  const cases: [slot: object, paid: number][] = [
-    [{ state: 'completed', attempt: sent, asset: {} }, 0],
-    [{ state: 'completed', attempt: own, asset: {}, quality_retries: 1 }, 1],
-    [{ state: 'submitting', attempt: sent }, 0],
-    [{ state: 'received', attempt: sent }, 0],
-    [{ state: 'completed', attempt: own, asset: {}, ...settled('not_executed') }, 1],
-    [{ state: 'completed', attempt: own, asset: {}, quality_retries: 2, ...settled('not_executed') }, 3],
-    [{ state: 'rejected', attempt: sent, ...settled('discard_result') }, 0],
-    [{ state: 'completed', attempt: own, asset: {}, ...settled('discard_result') }, 1],
+test('an image is counted with the plan that has paid for it', () => {
+  const asset = {} as never;
+  const reused_from = { plan_id: 'earlier', slot_id: 'i', attempt_id: 'old' };
+  const settled = (call_id: string, settlement: 'not_executed' | 'discard_result') => ({
+    settled: { call_id, settlement, at: '' },
+  });
+  const cases: [slot: Partial<ConnectorSlot>, paid: number][] = [
+    [{ state: 'submitting' }, 0],
+    [{ state: 'received' }, 1],
+    [{ asset, quality_retries: 2 }, 3],
+    [{ state: 'rejected', ...settled('own', 'discard_result') }, 1],
+    [{ asset, ...settled('own', 'discard_result') }, 2],
+    [{ asset, ...settled('own', 'not_executed') }, 1],
+    // What comes from an earlier plan was paid there, also when nobody knew it yet.
+    [{ asset, reused_from }, 0],
+    [{ state: 'submitting', reused_from }, 0],
+    [{ asset, reused_from, quality_retries: 1 }, 1],
+    [{ state: 'rejected', reused_from, ...settled('old', 'discard_result') }, 0],
+    [{ asset, reused_from, ...settled('old', 'not_executed') }, 1],
   ];
   for (const [slot, paid] of cases) {
-    const taken = { production: { method: 'provider_full_generation' }, reused_from, ...slot };
-    assert.equal(paidImages({ slots: [taken as ConnectorSlot] }), paid, JSON.stringify(slot));
+    const production = { method: 'provider_full_generation' };
+    const slots = [{ production, ...slot } as ConnectorSlot];
+    assert.equal(paidImages({ slots }), paid, JSON.stringify(slot));
   }
 });

@@ -92,7 +92,8 @@ export function create(options: ConnectorOptions): ImageConnector {
     if (running.has(plan.id) || asking.has(plan.request_id)) return plan;
     return inTurn(plan.id, async () => {
       const before = connector.plans.read(id);
-      if (before.state === 'ready') return noteDelivery(before, connector);
+      // As long as the product can't be read, the plan is shown as it is.
+      if (before.state === 'ready') return noteDelivery(before, connector).catch(() => before);
       const after = await recoverPlan(before, connector);
       // Its product still says what was known before.
       if (after !== before) void tellProduct(connector, after);

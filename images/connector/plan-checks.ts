@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import { drawnPurpose } from '../../contract/drawn-images.ts';
+import { plainPurpose } from '../../contract/drawn-images.ts';
 import type { PlanIssue } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ImageInProduction, ImageSlot } from '../../contract/image-suite.ts';
+import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -11,6 +11,7 @@ import { validateCounts, validateSlot } from '../design/sop-image-director/index
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
 import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
 import { type ConnectorPlan, plannedImage } from './plan-record.ts';
+import { numberOf, problemText } from './problem-texts.ts';
 import { requireSuite, templateIssue } from './template-plan.ts';
 
 /** What an image is for, as it was designed. */
@@ -41,7 +42,8 @@ export function slotBinding(
 
 /** What an image is for, in the seller's words. */
 export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
-  return slotBinding(slot).role_label ?? slot.label ?? drawnPurpose(slot) ?? '图片用途资料缺失';
+  if (slot.kind === 'sku') return KIND_NAMES.sku;
+  return slotBinding(slot).role_label ?? slot.label ?? plainPurpose(slot);
 }
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
@@ -82,6 +84,14 @@ export function planInputIssues({ slots, v2 }: ConnectorPlan, input: ProductionI
     const issue = v2 ? slot.needs_input && needsInput(slot) : templateIssue(plannedImage(slot), input);
     return issue ? { sku_id: slot.sku_ids[0] ?? '', ...issue, slot_id: slot.id } : [];
   });
+}
+
+/** Fails as long as there are any. */
+export function requireInputs(plan: ConnectorPlan, input: ProductionInput): void {
+  const problems = planInputIssues(plan, input).map(({ slot_id: id = '', reason: error }) => {
+    return { number: numberOf({ id }, plan.slots), error };
+  });
+  if (problems.length > 0) throw refuse(problemText(problems));
 }
 
 export function needsInput({

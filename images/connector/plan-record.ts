@@ -138,6 +138,12 @@ export function hasPassed({ asset, review }: ConnectorSlot): boolean {
   return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);
 }
 
+/** Whether a model still has to look at the image. It doesn't look again at what the seller has sent back. */
+export function isUnchecked(slot: ConnectorSlot): slot is MadeSlot {
+  const { asset, review } = slot;
+  return asset !== undefined && review?.asset_sha256 !== asset.sha256;
+}
+
 /** Whether a run makes another image in the place of one that has failed. */
 export function canBeMadeAgain(slot: ConnectorSlot): boolean {
   return isPaidFor(slot.production) && retriesLeft(slot) > 0;

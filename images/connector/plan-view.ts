@@ -135,6 +135,10 @@ async function slotView(
       : null,
     http_status: slot.http_status ?? null,
     provider_request_id: slot.provider_request_id ?? '',
+    ...(slot.task_id && {
+      task_id: slot.task_id,
+      provider_label_position: slot.provider_label_position ?? 0,
+    }),
     provider_diagnostic: slot.provider_diagnostic ?? null,
     asset: asset ?? null,
     quality_retries: slot.quality_retries ?? 0,

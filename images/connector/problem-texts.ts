@@ -1,6 +1,6 @@
 import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
 import type { Unsettled } from '../../contract/image-production.ts';
-import { KIND_NAMES } from '../../contract/image-suite.ts';
+import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 
@@ -11,13 +11,14 @@ export interface Problem {
 }
 
 /** The place of an image among all of its plan, as the seller sees it. */
-export function numberOf({ id }: ConnectorSlot, slots: readonly ConnectorSlot[]): number {
+export function numberOf({ id }: Pick<ConnectorSlot, 'id'>, slots: readonly ConnectorSlot[]): number {
   return slots.findIndex(slot => slot.id === id) + 1;
 }
 
 /** What an image shows. Among the planned images, it may have another number: those that lack facts stand there, too. */
 export function nameOf({ kind, role_label = '', copy }: ConnectorSlot): string {
-  return `${KIND_NAMES[kind]}“${[role_label, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
+  const purpose = kind === 'sku' ? '' : role_label;
+  return `${KIND_NAMES[kind]}“${[purpose, linesOf(copy).join(' ')].filter(Boolean).join('：')}”`;
 }
 
 /** A request or a check as the seller can look it up. Without a slot, it is the check of the whole set. */
@@ -36,7 +37,7 @@ export function callText(
 /** Images with the same problem share a sentence. */
 export function problemText(problems: Problem[]): string {
   return [...Map.groupBy(problems, ({ error }) => error)]
-    .map(([error, same]) => `第 ${same.map(({ number }) => number).join('、')} 张：${error}`)
+    .map(([error, same]) => `第 ${imageNumbers(same.map(({ number }) => number))} 张：${error}`)
     .join('；');
 }
 
@@ -63,7 +64,7 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
         `第 ${numbersOf(same, slots)} 张${times > 0 ? `重做 ${times} 次后仍` : ''}没有通过检查`,
     ),
     drawn.length > 0 &&
-      `第 ${numbersOf(drawn, slots)} 张没有通过检查。它们由本机绘制，再做也一样，请在方案里换照片或改文字`,
+      `第 ${numbersOf(drawn, slots)} 张没有通过检查。由本机绘制，再做也一样，请换照片或改文字`,
     problemText(lost),
   ];
   return `${reasons.filter(Boolean).join('；')}。其余图片都已保留`;
@@ -71,5 +72,5 @@ export function failedText(failed: ConnectorSlot[], slots: readonly ConnectorSlo
 
 /** The places of images, such as "2、5". */
 export function numbersOf(some: ConnectorSlot[], slots: readonly ConnectorSlot[]): string {
-  return some.map(slot => numberOf(slot, slots)).join('、');
+  return imageNumbers(some.map(slot => numberOf(slot, slots)));
 }

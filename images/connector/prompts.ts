@@ -35,10 +35,10 @@ export function promptsFor(
   };
 }
 
-/** Only photos that show a style can be done without. */
+/** Photos that show a style can be done without, and after them further views of the product. */
 function fitting(photos: PlanningSource[], limit: number): PlanningSource[] {
-  const isStyle = ({ role }: PlanningSource) => role === 'style_reference';
-  const needed = photos.filter(photo => !isStyle(photo)).length;
-  let room = limit - needed;
-  return photos.filter(photo => !isStyle(photo) || room-- > 0);
+  const rankOf = ({ role, planning_primary }: PlanningSource) =>
+    planning_primary || role === 'product_primary' ? 0 : role === 'style_reference' ? 2 : 1;
+  const kept = photos.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, limit);
+  return photos.filter(photo => kept.includes(photo));
 }

@@ -12,9 +12,10 @@ import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { referencesForSlot } from '../design/sop-product-anchors.ts';
 import { create as createLineage } from '../plans/sop-image-lineage.ts';
 import { slotBinding } from './plan-checks.ts';
-import type { ConnectorPlan, MadeSlot } from './plan-record.ts';
+import { type ConnectorPlan, type MadeSlot, plannedImage } from './plan-record.ts';
 
 /** What the seller says about the images, and about how they show that AI has made them. */
 export interface Evidence {
@@ -70,11 +71,17 @@ function delivered(slot: MadeSlot, input: ProductionInput, visual_evidence: stri
   return {
     ...asset,
     ...(sku_ids.length > 0 && { sku_ids }),
-    lineage: createLineage(slot, asset, sourceImages(input)),
+    lineage: createLineage({ ...slot, reference_ids: photosOf(slot, input) }, asset, sourceImages(input)),
     ...(review && isDrawnHere(slot.production) && checksOf(slot, review)),
     visual_checked: true,
     visual_evidence,
   };
+}
+
+/** An image that nobody has planned doesn't name its photos. It is made from all of the product, or compared with them. */
+function photosOf(slot: MadeSlot, input: ProductionInput): string[] {
+  if (slot.reference_ids.length > 0) return slot.reference_ids;
+  return referencesForSlot(sourceImages(input), plannedImage(slot), input).map(({ asset_id }) => asset_id);
 }
 
 /** The product compares these with the images that templates draw. */

@@ -1,8 +1,8 @@
 import { endedReplacement } from './ended-replacement.ts';
 import { SLOTS_BY_OUTCOME } from './generate-image.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import { type ConnectorPlan, type ConnectorSlot, isUnanswered } from './plan-record.ts';
 import { isOpenReview } from './reviews/journal.ts';
-import { isSetReviewed, questionOf } from './reviews/set-review.ts';
+import { hasWhollyPassed, questionOf } from './reviews/set-review.ts';
 import type { Connector } from './surroundings.ts';
 
 const INTERRUPTED = '软件中途退出，图片停止制作。做好的图片都已保留';
@@ -32,7 +32,7 @@ export async function recoverPlan(
 
 function endOf(plan: ConnectorPlan, isOpen: boolean, error: string): Pick<ConnectorPlan, 'state' | 'error'> {
   if (isOpen) return { state: 'uncertain', error: UNKNOWN };
-  if (plan.slots.every(hasPassed) && isSetReviewed(plan)) return { state: 'ready', error: undefined };
+  if (hasWhollyPassed(plan)) return { state: 'ready', error: undefined };
   return { state: 'paused', error };
 }
 

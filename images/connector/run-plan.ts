@@ -1,16 +1,17 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
 import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
+import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
-import { costNotice, createImagePlan, requireProducer } from './create-plan.ts';
+import { costNotice, createImagePlan, type PlanWish, requireProducer } from './create-plan.ts';
 import { expectedCosts } from './expected-costs.ts';
 import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
-import { checkProfileDrift, planInputIssues, validateFrozenPlan } from './plan-checks.ts';
+import { checkProfileDrift, requireInputs, validateFrozenPlan } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -21,6 +22,7 @@ import {
 import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
+import { usualWish } from './template-plan.ts';
 
 export type RunWish = PayloadOf<'sop.image_run'>;
 
@@ -53,20 +55,24 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
   const order = await findOrder(connector, shown);
   if (order?.request.state === 'stale') return continueOrder(shown, connector);
 
+  await stopOutdated(shown.job_id, order?.job, connector);
+  requireStopped(shown, plans.ofJob(shown.job_id));
   // Earlier plans may have finished some since this one was made.
   const plan = await takeUpAnswers(await takeOverImages(shown, connector), connector);
   const rejected = await checkRun(wish, connector);
   const agreed = retry ? withExtraTry(plan, retry) : plan;
   const ids = rejected.map(({ id }) => id);
   const { paid, checks } = expectedCosts(agreed, ids);
-  if (paid[1] + checks[1] === 0) return { plan, begins: false };
+  // Earlier plans may have made and checked all of it. Then nobody has to agree to anything.
+  const isFree = paid[1] + checks[1] === 0;
+  if (isFree && plan.state === 'ready') return { plan, begins: false };
 
   const others = plans.ofJob(plan.job_id).filter(({ id }) => id !== plan.id);
   // The seller may have noted another price since the plan was made.
   const channel = (await channels.list()).find(({ id }) => id === plan.profile.id) ?? plan.profile;
   const priced = { ...agreed, cost_notice: costNotice(channel) };
   const question = approvalQuestion(priced, ids, others, order?.request.input.name ?? '');
-  if ((await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
+  if (!isFree && (await ask(question)) !== 1) return { plan, begins: false, cancelled: true };
   // The question may have been open for long.
   await checkRun(wish, connector);
   const at = new Date().toISOString();
@@ -98,8 +104,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   requireProducer(request, plan.producer);
   if (plan.slots.some(({ production }) => isPaidFor(production)))
     checkProfileDrift(plan, await channels.list());
-  const [issue] = planInputIssues(plan, request.input);
-  if (issue) throw refuse(issue.reason);
+  requireInputs(plan, request.input);
   validateFrozenPlan(plan, request.input);
   requireSettled(plan, plans.ofJob(plan.job_id));
   if (wish.extra_retry) requireLastResort(wish.extra_retry, plan);
@@ -121,10 +126,24 @@ function requireSettled(plan: ConnectorPlan, all: ConnectorPlan[]): void {
   const isTaken = ({ state, slots }: ConnectorPlan) => state === 'working' || slots.some(isBegun);
   if (others.some(other => other.request_id === plan.request_id && isTaken(other)))
     throw refuse('这些图片已经用另一个渠道开始制作，请继续原来的计划，不重复付费');
-  const busy = others.filter(({ state }) => state === 'working').flatMap(({ slots }) => slots);
-  const sent = new Set(busy.filter(isUnanswered).map(({ content_digest }) => content_digest));
-  if (plan.slots.some(({ asset, content_digest }) => !asset && sent.has(content_digest)))
-    throw refuse('有一张图片还在按原来的规划制作，请等它做完，再开始做图');
+  requireStopped(plan, all);
+}
+
+/** The product doesn't want these images any more. Their plan would notice that, but not while it waits for a busy model. */
+async function stopOutdated(job_id: string, job: JobView | undefined, { plans }: Connector): Promise<void> {
+  const isOutdated = ({ state, request_id }: ConnectorPlan) =>
+    state === 'working' && job?.preparation?.requests?.[request_id]?.state === 'stale';
+  for (const { id } of plans.ofJob(job_id).filter(isOutdated))
+    await plans.change(id, ({ state }) => (state === 'working' ? { pause_requested: true } : {}));
+}
+
+/** An image that another plan works on would be paid twice. That plan stops soon, and then the image is taken over. */
+function requireStopped(plan: ConnectorPlan, all: ConnectorPlan[]): void {
+  const busy = all.filter(({ id, state }) => id !== plan.id && state === 'working');
+  const paid = busy.flatMap(({ slots }) => slots).filter(slot => slot.asset || isUnanswered(slot));
+  const known = new Set(paid.map(({ content_digest }) => content_digest));
+  if (plan.slots.some(({ asset, content_digest }) => !asset && known.has(content_digest)))
+    throw refuse('有图片还在按原来的规划制作，请等它做完，再开始做图');
 }
 
 /** Only images that the seller has seen, and that have a try left. */
@@ -187,9 +206,16 @@ async function continueOrder(plan: ConnectorPlan, connector: Connector): Promise
   const { job_id, profile } = plan;
   const { revision, preparation } = (await findOrder(connector, plan))?.job ?? {};
   const shown = { revision, preparation_revision: preparation?.revision };
-  const answer = await actOn(connector, job_id, 'image_prepare', shown);
-  const request_id = isRecord(answer) ? String(answer.image_request_id) : '';
-  const created = await createImagePlan({ id: job_id, request_id, profile_id: profile.id }, connector);
+  const isPlanned = preparation?.operation_plan?.adopted !== undefined;
+  const answer = isPlanned
+    ? await actOn(connector, job_id, 'image_prepare', shown)
+    : await actOn(connector, job_id, 'request', { ...shown, module: 'images' });
+  const { image_request_id, id } = isRecord(answer) ? answer : {};
+  const wish: PlanWish = {
+    ...{ id: job_id, request_id: String(isPlanned ? image_request_id : id), profile_id: profile.id },
+    ...(!isPlanned && usualWish(plan.slots)),
+  };
+  const created = await createImagePlan(wish, connector);
   await plans.change(plan.id, { replaced_by: created.id });
   return { plan: created, begins: false, notice: CONTINUED };
 }

@@ -116,7 +116,7 @@ export async function checkExecutionPreconditions(
 }
 
 /** The seller's photos and certificates must still be those that the images were ordered with. */
-async function requireSameFiles(
+export async function requireSameFiles(
   { known }: Pick<Connector, 'known'>,
   { qualifications }: Pick<ConnectorPlan, 'qualifications'>,
   { input }: ProductionRequest,

@@ -32,19 +32,24 @@ interface Found {
   slot: ConnectorSlot;
 }
 
-/** Nothing was made or sent for it yet. */
-function isOpen({ state, asset, attempt }: ConnectorSlot): boolean {
-  return state === 'queued' && !asset && !attempt;
+/** Nothing was made or sent for it yet. One that is made again had an image that nobody wants back. */
+function isOpen({ state, asset, attempt, quality_retries = 0 }: ConnectorSlot): boolean {
+  return state === 'queued' && !asset && !attempt && quality_retries === 0;
 }
 
-/** A finished picture counts first, then the last call for one. What has failed its check is made anew. */
+/**
+ * A finished picture counts first, then the last call for one. What has failed its check, or what the seller has sent back, is
+ * made anew, although even earlier plans may have it as well.
+ */
 function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): Found | undefined {
-  const same = others
+  const all = others
     .toReversed()
     .flatMap(plan =>
       plan.slots.filter(slot => slot.content_digest === content_digest).map(slot => ({ plan, slot })),
     );
   const isUsable = ({ slot }: Found) => slot.asset !== undefined && (!slot.review || hasPassed(slot));
+  const refused = all.findIndex(({ slot }) => slot.quality_retries || (slot.review && !hasPassed(slot)));
+  const same = refused < 0 ? all : all.slice(0, refused + 1);
   const called = same.find(({ slot }) => slot.attempt);
   const isPaid =
     called && (isUnanswered(called.slot) || isLost(called.slot) || called.slot.state === 'received');

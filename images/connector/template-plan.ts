@@ -2,7 +2,7 @@ import { drawingMethod } from '../../contract/drawn-images.ts';
 import { skuValues } from '../../contract/fact-texts.ts';
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import { type ImageKind, type ImageSlot, KIND_NAMES } from '../../contract/image-suite.ts';
+import type { ImageKind, ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { writtenDigest } from '../../platform/digest.ts';
@@ -12,7 +12,7 @@ import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
-import { refusePaintedParts, requireDrawable } from './drawn-slots.ts';
+import { drawnBeside, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 import { promptsFor } from './prompts.ts';
 
@@ -24,8 +24,8 @@ export interface TemplateWish {
 }
 
 const MOST_DETAILS = 15;
-/** What the main images of a product show when nobody has planned them. */
-const USUAL_MAIN_IMAGES = [
+/** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
+const USUAL_SUBJECTS = [
   '产品主体',
   '主要卖点',
   '使用场景',
@@ -71,7 +71,8 @@ export function templateSlots(
         ...{ method, kind: image.kind, copy: image.copy, scene: image.scene, recipe: image.recipe },
         ...{ width: image.width, height: image.height, sku_ids: image.sku_ids },
         references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
-        styles: input.style_profiles?.map(({ visual_digest }) => visual_digest),
+        beside: method && !issue && drawnBeside(image, input),
+        styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
       }),
     };
@@ -108,24 +109,35 @@ export function requireSuite(input: ProductionInput): void {
   validateBundle(bundle as Parameters<typeof validateBundle>[0], context);
 }
 
+/** What was chosen for images that nobody has planned. */
+export function usualWish(slots: Pick<ConnectorSlot, 'kind' | 'reference_ids'>[]): TemplateWish {
+  const detail_count = slots.filter(({ kind }) => kind === 'detail').length;
+  return { reference_ids: slots[0]?.reference_ids, detail_count };
+}
+
 /** Ten main images, the wanted number of detail images, and one for each SKU. */
 function usualImages(
-  { form }: ProductionInput,
+  input: ProductionInput,
   { reference_ids = [], detail_count }: TemplateWish,
 ): ImageSlot[] {
+  const photos = sourceImages(input).map(({ asset_id }) => asset_id);
+  if (!Array.isArray(reference_ids) || !reference_ids.every(id => photos.includes(id)))
+    throw refuse('所选的参考图不在商品照片里，请重新选择', 400);
   if (!Number.isSafeInteger(detail_count) || Number(detail_count) < 1 || Number(detail_count) > MOST_DETAILS)
     throw refuse(`请选择详情图数量，1 至 ${MOST_DETAILS} 张`, 400);
-  const image = (kind: ImageKind, order: number, scene: string, sku_ids: string[] = []): ImageSlot => ({
-    ...{ id: `${kind}-${order}`, kind, order, label: scene, scene, sku_ids },
-    ...{ copy: '', fact_ids: [], reference_ids },
+  const image = (kind: ImageKind, index: number, scene: string): ImageSlot => ({
+    ...{ id: `${kind}-${index + 1}`, kind, order: index + 1, label: scene, scene },
+    ...{ copy: '', sku_ids: [], fact_ids: [], reference_ids },
     ...(kind === 'detail' ? { width: 750, height: 1000 } : { width: 1024, height: 1024 }),
   });
-  const details = Array.from({ length: Number(detail_count) }, (_, index) =>
-    image('detail', index + 1, `${KIND_NAMES.detail} ${index + 1}/${detail_count} 张`),
+  const subjects = [...USUAL_SUBJECTS, ...USUAL_SUBJECTS.map(subject => `${subject}，换一个角度`)];
+  const details = subjects.slice(0, detail_count).map((subject, index) => image('detail', index, subject));
+  const skus = input.form?.skus?.map(
+    (sku, index): ImageSlot => ({ ...image('sku', index, skuValues(sku)), sku_ids: [sku.id] }),
   );
   return [
-    ...USUAL_MAIN_IMAGES.map((label, index) => image('main', index + 1, label)),
+    ...USUAL_SUBJECTS.map((subject, index) => image('main', index, subject)),
     ...details,
-    ...(form?.skus ?? []).map((sku, index) => image('sku', index + 1, skuValues(sku), [sku.id])),
+    ...(skus ?? []),
   ];
 }

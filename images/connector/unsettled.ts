@@ -5,7 +5,7 @@ import { isOpenReview } from './reviews/journal.ts';
 import { isSetReviewed, questionOf } from './reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
-export function unsettledImage(slot: ConnectorSlot): Unsettled | null {
+function unsettledImage(slot: ConnectorSlot): Unsettled | null {
   const { state, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
   if (state === 'qa_unknown' && review)
     return {
@@ -23,7 +23,7 @@ export function unsettledImage(slot: ConnectorSlot): Unsettled | null {
 }
 
 /** The same for the check of the whole set. It may also have failed without a word about any image. */
-export function unsettledSet(plan: ConnectorPlan): Unsettled | null {
+function unsettledSet(plan: ConnectorPlan): Unsettled | null {
   const { slots, set_qa, set_qa_attempt: review } = plan;
   if (!review) return null;
   const { input_digest, asset_sha256 } = questionOf(plan);

@@ -1,3 +1,4 @@
+import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
 import type { Rect, StoreStyleVisual } from '../../contract/store-styles.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import type { Drawing, Drawn } from '../../platform/desktop/index.ts';
@@ -57,7 +58,7 @@ export async function drawPage(draw: Draw, { page, messages = {}, ...drawing }: 
 }
 
 /** What drawing pages share. Each gets it as its second argument, because a page can't import anything. */
-const TOOLS = ['pictures', 'cells', 'white-paper', 'subjects', 'texts', 'colors'].map(
+const TOOLS = ['pictures', 'cells', 'white-paper', 'subjects', 'products', 'texts', 'colors'].map(
   name => new URL(`./pages/${name}.page.ts`, import.meta.url),
 );
 
@@ -69,6 +70,9 @@ function toolbox(tools: string[]): string {
 /** In pixels a side: more than any image that is drawn here, more than a small picture in it, and enough to see colours. */
 const LARGEST_PHOTO = { drawn: 2048, card: 640, colors: 256 };
 
+/** A JPEG of this quality looks like its photo. */
+const QUALITY = 95;
+
 /** A photo as pages get it: upright, and small enough that nothing else has to wait. */
 export async function photoForPage(
   bytes: Buffer,
@@ -76,5 +80,6 @@ export async function photoForPage(
 ): Promise<string> {
   const side = LARGEST_PHOTO[use];
   const photo = await nativeImage.decode(bytes, { width: side, height: side });
-  return (await photo.png()).toString('base64');
+  const isJpeg = imageFormat(bytes) === IMAGE_FORMATS.jpeg;
+  return (await (isJpeg ? photo.jpeg(QUALITY) : photo.png())).toString('base64');
 }

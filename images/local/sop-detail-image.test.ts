@@ -148,6 +148,26 @@ test('each kind can be read on a phone and shows the product as its store wants 
   await Promise.all(images);
 });
 
+test('the table of clothes in twenty sizes and colours has a line for each', async () => {
+  const { data } = await lamp();
+  const [known] = data.skus;
+  assert.ok(known);
+  const sizes = ['S（建议90-110斤）', 'M（建议110-125斤）', 'L（建议125-140斤）', 'XL（建议140-160斤）'];
+  const skus = ['雾霾蓝', '燕麦色', '豆沙粉', '墨绿', '藏青'].flatMap(color =>
+    sizes.map(size => ({ ...known, id: color + size, source_specification: `${color} ${size}` })),
+  );
+  const { items } = buildDetailPlan({ ...data, skus });
+  const recipe = items.find(image => image.recipe?.detail_type === 'D5')?.recipe;
+  assert.ok(recipe);
+  const { analysis } = await renderDetail({ ...data, skus, draw, recipe });
+  const texts = Object.entries(analysis.text_measurements as Record<string, { lines: string[] }>);
+  const rows = texts.filter(([name]) => name.startsWith('row-'));
+  assert.deepEqual(
+    rows.map(([, { lines }]) => lines),
+    skus.map(({ source_specification }) => [source_specification]),
+  );
+});
+
 test('an image is drawn from the photos that its plan names', async () => {
   const { data } = await lamp();
   const [style, other] = [

@@ -11,6 +11,8 @@ import type { DetailDrawing } from './pages/details.page.ts';
 export interface DetailInput extends DetailContext {
   draw: Draw;
   recipe: SlotRecipe;
+  /** Its place among the detail images, from 1. */
+  number?: number;
   /** A generated picture behind the product, without the product. Only an image that shows a use can have one. */
   background?: DetailBackground | null;
   /** Of the stores that the image is for. */
@@ -24,7 +26,7 @@ const SAFE_MARGIN = 48;
 
 /** A detail image of a listing, with texts that the product's current data still support. */
 export async function renderDetail(input: DetailInput): Promise<DrawnImage> {
-  const { draw, recipe, background, style_visual, ...context } = input;
+  const { draw, recipe, number = 1, background, style_visual, ...context } = input;
   const { sources = [], style_references } = context;
   textForDetail(recipe);
   const image = orderedImage(recipe, sources);
@@ -42,13 +44,14 @@ export async function renderDetail(input: DetailInput): Promise<DrawnImage> {
   const model = recipe.content_version === 2 ? find(primary_asset_id ?? asset_ids[0]) : undefined;
   const [photo, colors, behind] = await Promise.all([
     readPhoto(shown),
-    readPhoto(model ?? mainPhoto(sources) ?? primary),
+    readPhoto(model ?? colorPhoto(sources) ?? primary),
     readBackground(recipe, background),
   ]);
 
   const { width, height } = image;
   const argument: DetailDrawing = {
     type: detail_type,
+    number,
     height,
     ...text,
     rows: structured && 'rows' in structured ? structured.rows : undefined,
@@ -118,7 +121,7 @@ function orderedImage(recipe: SlotRecipe, sources: PlanningSource[]): ImageSlot 
 }
 
 /** All images have their colours from the same photo, also when the seller has chosen another one for some of them. */
-function mainPhoto(sources: PlanningSource[]): PlanningSource | undefined {
+export function colorPhoto(sources: PlanningSource[]): PlanningSource | undefined {
   return (
     sources.find(({ planning_primary }) => planning_primary) ??
     sources.find(({ role }) => role === 'product_primary')

@@ -55,6 +55,27 @@ export async function standardize({ version = 1, presentation, ...input }: SkuIn
   };
 }
 
+/** By the photo's digest. A photo always gives the same answer. */
+const CUT_OUT = new Map<string, boolean>();
+
+/** Whether a product can be cut out of its photo. A photo that can't be read is another matter. */
+export async function canBeCutOut(
+  draw: StandardInput['draw'],
+  sha256: string,
+  read: () => Promise<Buffer>,
+): Promise<boolean> {
+  const known = CUT_OUT.get(sha256);
+  if (known !== undefined) return known;
+  try {
+    const { analysis } = await standardize({ draw, bytes: await read(), version: 2 });
+    const isCutOut = analysis.bounds_kind !== 'conservative_full_frame';
+    CUT_OUT.set(sha256, isCutOut);
+    return isCutOut;
+  } catch {
+    return true;
+  }
+}
+
 const TEXT_POLICIES: Readonly<Record<number, string>> = {
   3: 'render_confirmed_sku_specification_and_quantity',
   4: 'render_confirmed_sku_specification',

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/store-styles.ts';
+import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/store-styles.ts';
 import { testDesktop } from '../../platform/desktop/test-desktop.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { DrawnImage } from './drawn-image.ts';
-import { type SkuPresentation, standardize } from './sop-sku-standardize.ts';
+import { canBeCutOut, type SkuPresentation, standardize } from './sop-sku-standardize.ts';
 import { applySkuStyle } from './sop-sku-style-v2.ts';
 import { standardizeHero } from './sop-standard-hero.ts';
 import { inspect, verify } from './sop-store-style-quality.ts';
@@ -41,6 +41,18 @@ const LINE = '<rect width="100%" height="100%" fill="#fff" stroke="#bbb" stroke-
 async function colorAt({ bytes }: Pick<DrawnImage, 'bytes'>, x: number, y: number): Promise<number[]> {
   const pixel = sharp(bytes).extract({ left: Math.round(x), top: Math.round(y), width: 1, height: 1 });
   return [...(await pixel.removeAlpha().raw().toBuffer())];
+}
+
+/** Where the red cup is, without its handle. */
+async function redPart({ bytes }: DrawnImage): Promise<Rect> {
+  const pixels = await sharp(bytes).removeAlpha().raw().toBuffer();
+  const isRed = (pixel: number) => isNear([...pixels.subarray(pixel * 3, pixel * 3 + 3)], RED);
+  const reds = [...Array(SIZE * SIZE).keys()].filter(isRed);
+  const columns = reds.map(pixel => pixel % SIZE).toSorted((a, b) => a - b);
+  const x = columns[0] ?? 0;
+  const y = Math.floor((reds[0] ?? 0) / SIZE);
+  const bottom = Math.floor((reds.at(-1) ?? 0) / SIZE);
+  return { x, y, width: (columns.at(-1) ?? 0) + 1 - x, height: bottom + 1 - y };
 }
 
 function isNear(found: number[], wanted: number[]): boolean {
@@ -86,18 +98,45 @@ test('the standard main image shows the product alone, whatever kind of white it
   await Promise.all(draws);
 });
 
-test('a photo whose background stays is refused for the standard main image, and whole on a SKU image', async () => {
-  const bytes = await sharp(await cup(RED, KITCHEN))
-    .resize(600, 900, { fit: 'cover' })
-    .toBuffer();
-  await assert.rejects(standardizeHero({ draw, bytes }), {
+test('a photo whose background stays is refused for the standard main image', async () => {
+  await assert.rejects(standardizeHero({ draw, bytes: await cup(RED, KITCHEN) }), {
     code: 'needs_review',
     message: /白底或透明背景/,
   });
-  const image = await standardize({ draw, bytes, version: 4, presentation: { specification: '红色' } });
-  const { x, y, width, height } = image.analysis.subject_rect;
-  assert.ok(Math.abs(width / height - 600 / 900) < 0.01);
-  assert.ok(isNear(await colorAt(image, x + width / 2, y + 10), [0x8a, 0x6f, 0x55]));
+});
+
+test('a SKU image shows the product large in front of its wall, and anything else as a whole', async () => {
+  const presentation = { specification: '红色' };
+  const portrait = (photo: Buffer) => sharp(photo).resize(600, 900, { fit: 'cover' }).toBuffer();
+  const onWall = await standardize({
+    draw,
+    bytes: await portrait(await cup(RED, KITCHEN)),
+    version: 4,
+    presentation,
+  });
+  const { x, width, height } = onWall.analysis.subject_rect;
+  assert.ok(width > 880 && height > 800, `the frame has ${width}x${height}`);
+  const red = await redPart(onWall);
+  assert.ok(Math.abs(red.width / red.height - 332 / 382) < 0.02, 'nothing of it is cut off');
+  assert.ok(red.x > x + 10 && red.height > height / 2, 'it is large');
+
+  const shelves = [...Array(18).keys()].map(
+    place => `<rect x="${place * 50}" width="25" height="100%" fill="#345"/>`,
+  );
+  const bytes = await portrait(await cup(RED, KITCHEN + shelves.join('')));
+  const whole = (await standardize({ draw, bytes, version: 4, presentation })).analysis.subject_rect;
+  assert.ok(Math.abs(whole.width / whole.height - 600 / 900) < 0.05);
+});
+
+test('a SKU stands in front of its wall when that of another SKU can’t be removed', async () => {
+  const [plain, kitchen] = await Promise.all([cup(RED, PAPER), cup(RED, KITCHEN)]);
+  const isCutOut = (photo: Buffer) => canBeCutOut(draw, bytesDigest(photo), async () => photo);
+  assert.deepEqual([await isCutOut(plain), await isCutOut(kitchen)], [true, false]);
+  const presentation = { specification: '红色' };
+  const image = await standardize({ draw, bytes: plain, version: 4, presentation, isFramed: true });
+  const { x, y, width } = image.analysis.subject_rect;
+  const [red = 0] = await colorAt(image, x + width / 2, y + 10);
+  assert.ok(red > 200 && red < 240, 'the paper is still there');
 });
 
 test('a SKU image shows as many pieces as a SKU has, below what it is', async () => {

@@ -18,6 +18,8 @@ export interface StandardInput {
   background?: StoreStyleVisual['background'];
   /** Of the stores that the image is for. */
   style_visual?: StoreStyleVisual;
+  /** The product stands in a frame, even if it could be cut out. */
+  isFramed?: boolean;
 }
 
 export const STANDARD = { width: 1024, height: 1024, margin: 64 } as const;
@@ -33,7 +35,7 @@ const MESSAGES = {
 
 /** Draws it. `name` is what messages call the photo. */
 export async function drawStandard(
-  { draw, bytes, style_visual, ...input }: StandardInput,
+  { draw, bytes, style_visual, isFramed = false, ...input }: StandardInput,
   name: string,
   {
     copies = 1,
@@ -48,6 +50,7 @@ export async function drawStandard(
   const argument: StandardDrawing = {
     photo: await readPhoto(bytes, name, isWhole),
     isWhole,
+    isFramed,
     copies,
     width,
     height,

@@ -138,6 +138,7 @@ function usedPhotos(slot: MadeSlot, asset: Asset, photos: SourceRef[]): SourceRe
   const ids = [
     ...reference_ids,
     production?.source_asset_id,
+    asset.source_asset_id,
     ...[...(attempt?.input_images ?? []), ...cards].map(({ asset_id }) => asset_id),
   ];
   return [...new Set(ids)].flatMap(id => photos.find(photo => photo.id === id) ?? []);

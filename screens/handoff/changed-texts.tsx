@@ -2,7 +2,6 @@ import type { ChangeForm } from '../builder/draft-editor/index.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { Card } from '../kit/page/index.ts';
-import { areMadeHere } from '../plan/image-progress.ts';
 import { imageOrder } from '../plan/image-source.ts';
 import type { PlannedJob } from '../plan/open-product/index.ts';
 import { type Difference, TITLE, withAdoptedTexts } from '../plan/plan-editor/differences.ts';
@@ -40,8 +39,7 @@ export function ChangedTexts({ differences, job, editable, apply, navigate }: Pr
     >
       {isAboutSkus && order && !hasOwnImages(job) && (
         <p className="listing-remade">
-          图片是按原来的SKU安排的。重新采用后，
-          {areMadeHere(job) ? '有变化的图片要重新制作，其他的会沿用' : '全部图片要重新制作'}
+          图片是按原来的SKU安排的。重新采用后，有变化的图片要更新，其余沿用
           {order.state === 'completed' && '，或者改用已经做好的图片'}。
         </p>
       )}

@@ -15,7 +15,7 @@ test('the seller is asked to go on only with images that this program makes', ()
     ['product-entry-1', { state: 'claimed', producer: HERE }, 'failed', '图片没有做完 start'],
     // Nothing may be sent again before its outcome is known.
     ['product-entry-1', { state: 'claimed', producer: HERE }, 'uncertain', '有图片结果未知 look'],
-    ['product-entry-1', { state: 'claimed', producer: HERE }, 'manual_review', '有图片没有通过检查 look'],
+    ['product-entry-1', { state: 'claimed', producer: HERE }, 'manual_review', '图片没有通过检查 look'],
     ['product-entry-1', { state: 'claimed', producer: 'studio' }, 'failed', '图片没有做完 look'],
     ['product-entry-1', { state: 'completed', producer: HERE }, '', ''],
   ];

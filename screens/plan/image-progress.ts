@@ -93,7 +93,7 @@ export function imageProgress(product: Product): ImageProgress | undefined {
   }
   if (status === 'manual_review' && evidence !== IMAGES_FINISHED)
     return {
-      ...{ tag: '待处理', tone: 'warning', short: '有图片没有通过检查', needsSeller: true },
+      ...{ tag: '待处理', tone: 'warning', short: '图片没有通过检查', needsSeller: true },
       text: `${reason}。请到“商品图片”处理`,
     };
   const text =

@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
-import type { ImageChannel } from '../../contract/image-profiles.ts';
+import { areAllDrawn } from '../../contract/drawn-images.ts';
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../contract/image-profiles.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import type { ExecutionPolicy, ProductPlan } from '../../contract/product-plan.ts';
 import { invokeInBackground } from '../kit/command.ts';
@@ -74,6 +75,14 @@ export function plannedImages({
 }: Pick<Product, 'preparation'>): Pick<ProductPlan, 'images' | 'image_system_version'> {
   const { image_draft, proposed, adopted } = preparation.operation_plan ?? {};
   return [image_draft, proposed, adopted].find(plan => plan?.images?.length) ?? {};
+}
+
+/** Who makes the images when the seller chooses nobody. Those that templates draw need no key, so the program's own channel will do. */
+export function usualChannel(
+  product: Pick<Product, 'preparation'>,
+  { usable = [] }: ImageChannels,
+): Pick<ImageChannel, 'id'> | undefined {
+  return areAllDrawn(plannedImages(product)) ? { id: BUILTIN_IMAGE_PROFILE } : usable[0];
 }
 
 /** Reads them again. Nothing here throws. */

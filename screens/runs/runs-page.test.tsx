@@ -131,3 +131,28 @@ test('the list follows its records while the window has the focus; a failure sho
   assert.doesNotMatch(text(), /数据库正忙/);
   assert.match(text(), /CF-1120/);
 });
+
+test('a request that gave no image names its product, and what was wrong with the answer', async () => {
+  answers['sop.list'] = () => [{ id: 'p1', preparation: { name: '玻璃保鲜盒' } }];
+  answers['sop.image_status'] = () => [
+    {
+      diagnostics: [
+        {
+          ...{
+            plan_id: 'i1',
+            job_id: 'p1',
+            plan_label: '我的火山方舟',
+            slot_id: 's1',
+            slot_label: '营销主图',
+          },
+          ...{ diagnostic_status: 'not_recorded', error: '图片服务给出了 2 张图片' },
+          provider_diagnostic: { result_state: 'rejected', category_label: '历史诊断未记录' },
+        },
+      ],
+    },
+  ];
+  mock.method(document, 'hasFocus', () => true);
+  await act(async () => window.dispatchEvent(new Event('focus')));
+  await settle();
+  assert.match(text(), /玻璃保鲜盒 · 营销主图：图片服务给出了 2 张图片下一步：到“商品图片”/);
+});

@@ -1,6 +1,8 @@
-import type { ImageAsset, PlanReference } from '../../../contract/image-production.ts';
+import { isDrawnHere } from '../../../contract/image-costs.ts';
+import type { ImageAsset } from '../../../contract/image-production.ts';
 import type { ImageInProduction } from '../../../contract/image-suite.ts';
 import { anchorRoles } from '../../../workbench/sources/sop-source-images.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 
 /** Beside the main photo, which is in each group. */
 const MOST_IN_GROUP = 3;
@@ -26,11 +28,18 @@ export function comparedPhotos<P extends { id: string; role: string }>(photos: P
   ]);
 }
 
-/** How many checks an image needs. */
+/** An image that a template draws shows only the photos that it names, and the one that it was drawn from. */
+export function shownPhotos<P extends { id: string }>(slot: ConnectorSlot, photos: P[]): P[] {
+  if (!isDrawnHere(slot.production)) return photos;
+  const main = mainPhotoId(slot);
+  return photos.filter(({ id }) => id === main || slot.reference_ids.includes(id));
+}
+
+/** How many checks an image needs. One that doesn't name its photos is made from all of the product. */
 export function reviewGroups(
-  slot: Pick<ImageInProduction, 'recipe' | 'reference_ids'>,
-  references: PlanReference[],
+  slot: ConnectorSlot,
+  { references, image_content_version }: Pick<ConnectorPlan, 'references' | 'image_content_version'>,
 ): number {
-  const photos = references.filter(({ id }) => slot.reference_ids.includes(id));
-  return comparedPhotos(photos, mainPhotoId(slot)).length;
+  const photos = references.filter(({ id }) => !image_content_version || slot.reference_ids.includes(id));
+  return Math.max(1, comparedPhotos(shownPhotos(slot, photos), mainPhotoId(slot)).length);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ReviewJournal } from '../../../contract/image-production.ts';
 import { NO_COMPLETE_VERDICT, NO_VISION_MODEL } from '../../../contract/image-reviews.ts';
+import { isRecord } from '../../../contract/payload.ts';
 import { DRAFT_GONE, MODEL_BUSY, REVISION_CONFLICT } from '../../../contract/phrases.ts';
 import { messageOf } from '../../../platform/failure.ts';
 import { Refusal } from '../../../platform/refusal.ts';
@@ -80,6 +81,9 @@ export async function askOnce<Context, Answer extends object>(
     throw new ReviewFailure(error, status);
   };
 
+  // A program of the seller's own may answer with anything.
+  const isVerdict = (result: Answer) => isRecord(result) && hasVerdict(result);
+
   let since = Date.now();
   const note = () => {
     since = Date.now();
@@ -94,13 +98,13 @@ export async function askOnce<Context, Answer extends object>(
   if (!answer) {
     // An answer that still comes is paid, too. It settles the check, unless the program has ended by then.
     void asked.then(async late => {
-      if ('result' in late && hasVerdict(late.result)) await complete(late.result).catch(() => {});
+      if ('result' in late && isVerdict(late.result)) await complete(late.result).catch(() => {});
     });
     return fail('unknown', '检查图片的模型一直没有答复，结果未知，不会自动再检查');
   }
   if ('error' in answer) return fail(statusOf(answer.error), messageOf(answer.error));
   const { result } = answer;
-  if (!hasVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续做图时会再检查一次');
+  if (!isVerdict(result)) return fail('no_verdict', '检查图片的模型没有给出结论，继续做图时会再检查一次');
   await complete(result);
   return result;
 }

@@ -4,7 +4,7 @@ import type { ProductionRequest } from '../../../contract/orders.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { sourceImages } from '../../../workbench/sources/sop-source-images.ts';
-import type { ConnectorPlan, MadeSlot } from '../plan-record.ts';
+import { type ConnectorPlan, hasPassed, type MadeSlot } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
 import { mainPhotoId } from './compared-photos.ts';
@@ -13,6 +13,11 @@ import { askOnce, noted, type ReviewQuestion } from './journal.ts';
 import { allowedTexts, plannedDesign, schemaVersion } from './slot-review.ts';
 
 const VERDICTS: readonly (ObservedSet['verdict'] | undefined)[] = ['pass', 'fail', 'uncertain'];
+
+/** Whether each image has passed, and the set as well. Then the seller can accept them. */
+export function hasWhollyPassed(plan: ConnectorPlan): boolean {
+  return plan.slots.every(hasPassed) && isSetReviewed(plan);
+}
 
 /** Whether the set has passed as it is now. Then it isn't checked again. Only designed images have to fit each other. */
 export function isSetReviewed(plan: ConnectorPlan): boolean {

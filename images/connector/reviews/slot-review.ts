@@ -17,7 +17,7 @@ import { slotBinding } from '../plan-checks.ts';
 import { type ConnectorPlan, type ConnectorSlot, type MadeSlot, plannedImage } from '../plan-record.ts';
 import type { Connector } from '../surroundings.ts';
 import { askReviewer, pictureUrl, reviewedFacts } from './ask-reviewer.ts';
-import { comparedPhotos, mainPhotoId } from './compared-photos.ts';
+import { comparedPhotos, mainPhotoId, shownPhotos } from './compared-photos.ts';
 import { askOnce, noted, type ReviewRecord } from './journal.ts';
 
 const CARDS_ARE_NO_GIFTS =
@@ -37,7 +37,7 @@ export async function reviewSlotQuality(
 ): Promise<SlotReview> {
   const { input, output_directory } = request;
   const groups = comparedPhotos(
-    referencesForSlot(sourceImages(input), plannedImage(slot), input),
+    shownPhotos(slot, referencesForSlot(sourceImages(input), plannedImage(slot), input)),
     mainPhotoId(slot),
   );
   if (groups.length === 0) throw refuse('检查这张图片要对照主照片，但商品里没有，请先选一张主照片');

@@ -16,34 +16,47 @@ export default function colorTools() {
   const STEP = 15;
   /** Less colour than this is grey to the eye. */
   const GREY = 0.03;
+  /** A wall is lighter in some places than in others. */
+  const WALL = 28;
+  /** As a share of the picture. */
+  const LEAST_PRODUCT = 0.02;
   /** A picture of greys has a tint from here on. Its design then gets a grey of this tint, which has more colour. */
   const TINT = { from: 0.008, chroma: 0.045 };
   /** Others get a cool grey, which looks chosen. */
   const COOL = { hue: 255, chroma: 0.025 };
   /** Dark orange is a muddy brown. */
   const ORANGE = { from: 45, to: 100 };
+  /** Anything darker than light yellow looks dirty. Caramel goes with it. */
+  const YELLOW = { from: 58, to: 112 };
+  const CARAMEL = { hue: 58, chroma: 0.08 };
 
   /** A palette from the colours that stand out in a picture. */
   function paletteOf(picture: CanvasImageSource): Palette {
     const [main = COOL, other = main] = huesIn(picture);
     const color = (lightness: number, { hue, chroma }: typeof COOL, share = 1) =>
       `oklch(${lightness} ${(chroma * share).toFixed(4)} ${hue.toFixed(1)})`;
-    const isOrange = main.hue > ORANGE.from && main.hue < ORANGE.to;
-    const ink = color(0.3, main, 0.6);
-    const quiet = color(0.5, main, 0.5);
+    const isYellow = ({ hue }: typeof COOL) => hue > YELLOW.from && hue < YELLOW.to;
+    const dark = isYellow(main) ? CARAMEL : main;
+    const isOrange = dark.hue > ORANGE.from && dark.hue < ORANGE.to;
+    const ink = color(0.3, dark, 0.6);
+    const quiet = color(0.5, dark, 0.5);
     return {
       grounds: [
-        { color: color(isOrange ? 0.56 : 0.47, main, 1.1), ink: '#ffffff', quiet: color(0.95, main, 0.2) },
+        { color: color(isOrange ? 0.56 : 0.47, dark, 1.1), ink: '#ffffff', quiet: color(0.95, dark, 0.2) },
         { color: color(0.93, main, 0.35), ink, quiet },
-        { color: color(0.83, other, 0.8), ink: color(0.3, other, 0.6), quiet: color(0.35, other, 0.5) },
-        { color: color(0.32, main, 0.7), ink: '#ffffff', quiet: color(0.88, main, 0.3) },
+        {
+          color: isYellow(other) ? color(0.88, other, 0.6) : color(0.83, other, 0.8),
+          ink: color(0.3, other, 0.6),
+          quiet: color(0.35, other, 0.5),
+        },
+        { color: color(0.32, dark, 0.7), ink: '#ffffff', quiet: color(0.88, dark, 0.3) },
       ],
       ink,
       quiet,
     };
   }
 
-  /** The strongest hue, and another one that is clearly different. */
+  /** The strongest hue, and another one that is clearly different. The wall behind a product counts only when it is all there is. */
   function huesIn(picture: CanvasImageSource): (typeof COOL)[] {
     const canvas = Object.assign(document.createElement('canvas'), { width: SAMPLE, height: SAMPLE });
     const pen = canvas.getContext('2d');
@@ -53,11 +66,12 @@ export default function colorTools() {
     const groups = Array.from({ length: 360 / STEP }, () => ({ weight: 0, hue: 0, chroma: 0 }));
     let opaque = 0;
     const tint = { x: 0, y: 0 };
-    for (let place = 0; place < data.length; place += 4) {
-      const [red = 0, green = 0, blue = 0, alpha = 0] = data.subarray(place, place + 4);
+    const visible = [...Array(SAMPLE * SAMPLE).keys()].filter(pixel => Number(data[pixel * 4 + 3]) >= 128);
+    const product = visible.filter(pixel => !isWall(data, pixel));
+    for (const pixel of product.length > visible.length * LEAST_PRODUCT ? product : visible) {
+      const [red = 0, green = 0, blue = 0] = data.subarray(pixel * 4, pixel * 4 + 3);
       const { hue, chroma } = hueOf(red, green, blue);
       const group = groups[Math.floor(hue / STEP) % groups.length];
-      if (alpha < 128) continue;
       opaque += 1;
       tint.x += chroma * Math.cos((hue * Math.PI) / 180);
       tint.y += chroma * Math.sin((hue * Math.PI) / 180);
@@ -81,6 +95,18 @@ export default function colorTools() {
     }
     const apart = ({ hue }: typeof COOL) => Math.abs(((hue - main.hue + 540) % 360) - 180);
     return [main, ...found.filter(hue => apart(hue) > 45)];
+  }
+
+  /** Whether a pixel is like the picture's edge at its left or right. */
+  function isWall(data: Uint8ClampedArray, pixel: number): boolean {
+    const first = pixel - (pixel % SAMPLE);
+    return [first, first + SAMPLE - 1].some(
+      edge =>
+        Number(data[edge * 4 + 3]) >= 128 &&
+        [0, 1, 2].every(
+          channel => Math.abs(Number(data[edge * 4 + channel]) - Number(data[pixel * 4 + channel])) < WALL,
+        ),
+    );
   }
 
   /** As people see it, in the OKLCH space. */

@@ -2,11 +2,14 @@ import type { DetailRow, DetailType, SlotRecipe } from '../../../contract/image-
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
+import type { ProductTools } from './products.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A detail image. Shoppers see all of a listing below each other, as one page. */
 export interface DetailDrawing {
   type: DetailType;
+  /** From 1. Neighbours of the same type look different. */
+  number: number;
   height: number;
   title: string;
   body: string;
@@ -32,12 +35,13 @@ interface FittedList {
 }
 
 export default async function drawDetail(
-  { type, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
-  tools: PictureTools & TextTools & ColorTools,
+  { type, number, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
+  tools: PictureTools & ProductTools & TextTools & ColorTools,
 ) {
   type Ground = Palette['grounds'][number];
 
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, font, paletteOf } = tools;
+  const { loadProduct, partFor, drawPart } = tools;
   const WIDTH = 750;
   const MIDDLE = WIDTH / 2;
   /** Free at each side of texts, and of the boxes that they stand in. */
@@ -45,11 +49,16 @@ export default async function drawDetail(
   const BOX_EDGE = 28;
   const COLUMN = WIDTH - 2 * EDGE;
   const GAP = 32;
+  /** In a long list the place is needed for the texts. */
+  const COLUMN_GAP = { usual: 44, long: 24 };
+  const LONG_LIST = 12;
   const CORNER = 24;
   /** The opacity of lines. */
   const FAINT = 0.15;
   /** Smaller letters can't be read on a phone. */
   const SMALLEST = 24;
+  /** Clothes have so many SKUs that shoppers look for their own, and enlarge the image. */
+  const SMALLEST_IN_TABLE = 20;
   /** A photo gets blurred beyond this. */
   const LARGEST_SCALE = 2;
   /** The letters of a single text, and the height that it may take with them. */
@@ -69,13 +78,15 @@ export default async function drawDetail(
     { share: 0.58, sizes: [34, 28], padding: 0.5 },
     { share: 0.7, sizes: [30, 26], padding: 0.45 },
     { share: 1, sizes: [28, SMALLEST], padding: 0.25 },
+    { share: 1, sizes: [22, SMALLEST_IN_TABLE], padding: 0.35 },
   ] as const;
 
   const { canvas, pen } = newCanvas(WIDTH, HEIGHT, style.background);
   pen.imageSmoothingQuality = 'high';
-  const { product, isFramed } = await loadProduct();
+  const product = await loadProduct(photo, { region: crop, isOnColor: background !== undefined });
+  const { isFramed, isClean } = product;
   const palette = paletteOf(subjectOf(await loadPicture(colors)).picture);
-  const [strong, soft] = palette.grounds as [Ground, Ground];
+  const [strong, soft, other] = palette.grounds as [Ground, Ground, Ground];
   const plain: Ground = { color: style.background, ink: palette.ink, quiet: strong.color };
 
   const regions: Record<string, Rect> = {};
@@ -83,59 +94,45 @@ export default async function drawDetail(
   const list = rows
     ? rows.map(({ specification, quantity, unit }) => ({ text: specification, amount: `${quantity}${unit}` }))
     : body.split('\n').map(text => ({ text, amount: undefined }));
+  const columnGap = list.length > LONG_LIST ? COLUMN_GAP.long : COLUMN_GAP.usual;
   const subject_rect = list.length > 1 ? drawList() : await drawStatement();
   return { picture: canvas.toDataURL(), subject_rect, regions, text_measurements, font: font(SMALLEST) };
 
-  /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
-  async function loadProduct(): Promise<{ product: HTMLCanvasElement; isFramed: boolean }> {
-    const whole = await loadPicture(photo);
-    if (!crop) {
-      const { picture, bounds_kind } = subjectOf(whole, { isOnColor: type === 'D3' });
-      return { product: picture, isFramed: bounds_kind === 'conservative_full_frame' };
-    }
-    const { naturalWidth, naturalHeight } = whole;
-    const [left, top] = [crop[0] * naturalWidth, crop[1] * naturalHeight];
-    const [width, height] = [crop[2] * naturalWidth, crop[3] * naturalHeight].map(Math.ceil) as [
-      number,
-      number,
-    ];
-    const part = newCanvas(width, height, style.background);
-    part.pen.drawImage(whole, -left, -top);
-    return { product: part.canvas, isFramed: true };
-  }
-
   /** One text, and the product as large as possible. */
   async function drawStatement(): Promise<Rect> {
-    const ground = type === 'D2' ? strong : type === 'D7' ? soft : undefined;
+    const ground = background ? undefined : { D2: strong, D3: other, D7: soft }[String(type)];
     const { ink, quiet } = ground ?? plain;
     const padding = ground ? GAP : 0;
     const headTop = ground ? BOX_EDGE + padding : EDGE;
     const head = fitText(pen, title, { width: COLUMN, height: 40, sizes: [28, SMALLEST], weight: 700 });
     const top = headTop + (head?.height ?? 0) + 18;
-    const isStaged = type === 'D3' && (!isFramed || background !== undefined);
+    /** All of the image is coloured, and the product stands in a window. */
+    const isCard = ground !== undefined && number % 2 === 0;
+    const isStaged = isCard ? !isFramed : background !== undefined;
     const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
-    const productBottom = HEIGHT - Math.max(44, marginOf(HEIGHT));
-    const room = productBottom - leastHeight() - 2 * stagePadding - GAP - padding - top;
+    const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
+    const gap = isCard ? 0 : GAP;
+    const room = productBottom - leastHeight() - 2 * stagePadding - gap - padding - top;
     const [statement, more] = fitStatement(room);
     if (!head || !statement) throw noRoom(fitStatement(room + leastHeight()).length > 0);
 
     const moreTop = top + statement.height + 18;
     const bottom = (more ? moreTop + more.height : top + statement.height) + padding;
-    if (ground)
-      fillBox(
-        { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height: bottom - BOX_EDGE },
-        ground.color,
-      );
+    if (ground) {
+      const height = (isCard ? HEIGHT - BOX_EDGE : bottom) - BOX_EDGE;
+      fillBox({ x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height }, ground.color);
+    }
     // Nobody reads a long text whose lines begin at different places.
     const isLong = Math.max(statement.lines.length, more?.lines.length ?? 0) > 3;
     const start = isLong ? { x: EDGE } : ({ x: MIDDLE, align: 'center' } as const);
     write('title', head, { ...start, y: headTop, color: quiet });
     write('body', statement, { ...start, y: top, color: ink });
     if (more) write('more', more, { ...start, y: moreTop, color: ink });
-    const place = { x: EDGE, y: bottom + GAP, width: COLUMN, height: productBottom - bottom - GAP };
+    const place = { x: EDGE, y: bottom + gap, width: COLUMN, height: productBottom - bottom - gap };
     if (!isStaged) return drawProduct(place);
-    fillBox(place, soft.color);
+    // Any product can be seen on a light ground. What the program cuts from white needs white around it.
     if (background) await drawBackground(background, place);
+    else if (!isClean || ground === strong) fillBox(place, style.background);
     return drawProduct({
       x: place.x + stagePadding,
       y: place.y + stagePadding,
@@ -203,21 +200,25 @@ export default async function drawDetail(
     return drawProduct({ x: EDGE, y: top, width: COLUMN, height: boxTop - GAP - top });
   }
 
-  /** The product gets at least as much of the room as it needs. */
+  /** The product gets at least as much of the room as it needs. A long list is easier to read when each row is one line. */
   function fitList(room: number, needed: number): FittedList | undefined {
     const most = list.length < 6 ? 1 : list.length < 12 ? 2 : 3;
-    for (const { share, sizes, padding } of LISTS)
+    let first: FittedList | undefined;
+    for (const { share, sizes, padding } of rows ? LISTS : LISTS.slice(0, -1))
       for (let columns = 1; columns <= most; columns += 1)
         for (let size: number = sizes[0]; size >= sizes[1]; size -= 2) {
           const fitted = fitRows(size, columns, Math.round(size * padding));
-          if (fitted && fitted.height <= Math.min(room * share, room - needed)) return fitted;
+          if (!fitted || fitted.height > Math.min(room * share, room - needed)) continue;
+          if (list.length <= LONG_LIST || fitted.rows.every(({ text }) => text.lines.length === 1))
+            return fitted;
+          first ??= fitted;
         }
-    return undefined;
+    return first;
   }
 
   function fitRows(size: number, columns: number, padding: number): FittedList | undefined {
     pen.font = font(size, 700);
-    const amounts = list.map(({ amount }) => (amount ? pen.measureText(amount).width + size : 0));
+    const amounts = list.map(({ amount }) => (amount ? pen.measureText(amount).width + size * 0.4 : 0));
     const width = columnWidth(columns) - markWidth(size) - Math.max(...amounts);
     const fitted: FittedList['rows'] = [];
     for (const { text, amount } of list) {
@@ -235,7 +236,7 @@ export default async function drawDetail(
   }
 
   function columnWidth(columns: number): number {
-    return (COLUMN - (columns - 1) * GAP) / columns;
+    return (COLUMN - (columns - 1) * columnGap) / columns;
   }
 
   /** Of the number of a step, or of a point. */
@@ -253,7 +254,7 @@ export default async function drawDetail(
     const inColumn = Math.ceil(fitted.length / columns);
     let y = top;
     for (const [index, { text, amount }] of fitted.entries()) {
-      const x = EDGE + Math.floor(index / inColumn) * (width + GAP);
+      const x = EDGE + Math.floor(index / inColumn) * (width + columnGap);
       const color = ground.ink;
       if (index % inColumn === 0) y = top;
       else fillBox({ x, y: y - 1, width, height: 2 }, color, { opacity: FAINT, corner: 0 });
@@ -289,17 +290,21 @@ export default async function drawDetail(
 
   /** The product is as high as this when it is as small as the store's style allows. */
   function leastHeight(): number {
-    const { width, height } = product;
+    const { width, height } = product.core;
     const { min } = style.subject_ratio;
     return Math.ceil(Math.min(min * HEIGHT, (min * WIDTH * height) / width));
   }
 
   function drawProduct(place: Rect): Rect {
-    const { width, height } = product;
     const { min, max } = style.subject_ratio;
-    const widest = Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH));
+    const room = {
+      width: Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH)),
+      height: Math.min(place.height, max * HEIGHT),
+    };
+    const part = partFor(product, room);
+    const { width, height } = part;
     const sharpest = Math.max(LARGEST_SCALE, leastHeight() / height);
-    const scale = Math.min(widest / width, Math.min(place.height, max * HEIGHT) / height, sharpest);
+    const scale = Math.min(room.width / width, room.height / height, sharpest);
     const rect = {
       x: Math.round((WIDTH - width * scale) / 2),
       y: Math.round(place.y + (place.height - height * scale) / 2),
@@ -311,8 +316,8 @@ export default async function drawDetail(
       // Otherwise a photo on white would have no end.
       const { x, y, width, height } = rect;
       fillBox({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 }, palette.ink, { opacity: FAINT });
-      drawInFrame(product, rect, rect);
-    } else pen.drawImage(product, rect.x, rect.y, rect.width, rect.height);
+    }
+    drawPart(pen, product, part, rect, CORNER);
     regions.product = rect;
     return rect;
   }

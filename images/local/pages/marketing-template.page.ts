@@ -1,7 +1,7 @@
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { SubjectTools } from './subjects.page.ts';
+import type { ProductTools, ShownProduct } from './products.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A marketing image: title and subtitle, the product, and below it three photos that each show one thing. */
@@ -19,9 +19,9 @@ export interface TemplateDrawing {
 
 export default async function drawTemplate(
   { photo, cards, title, subtitle, footer, safe_margin: SAFE, style }: TemplateDrawing,
-  tools: PictureTools & SubjectTools & TextTools & ColorTools,
+  tools: PictureTools & ProductTools & TextTools & ColorTools,
 ) {
-  const { newCanvas, loadPicture, subjectOf, fitText, writeText, paletteOf } = tools;
+  const { newCanvas, loadProduct, partFor, drawPart, fitText, writeText, paletteOf } = tools;
   const SIZE = 1024;
   const MIDDLE = SIZE / 2;
   const TEXT_WIDTH = SIZE - 2 * SAFE;
@@ -37,9 +37,9 @@ export default async function drawTemplate(
   const USUAL_SHARE = 0.38;
 
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
-  const { picture: product, bounds_kind } = subjectOf(await loadPicture(photo));
-  const isFramed = bounds_kind === 'conservative_full_frame';
-  const { grounds, ink, quiet } = paletteOf(product);
+  const product = await loadProduct(photo, {});
+  const { isFramed } = product;
+  const { grounds, ink, quiet } = paletteOf(product.picture);
   const [strong, pale] = grounds as [Palette['grounds'][number], Palette['grounds'][number]];
 
   const fitted = {
@@ -65,7 +65,7 @@ export default async function drawTemplate(
     CORNER,
     strong.color,
   );
-  drawPicture(product, place, isFramed ? CARD_CORNER : 0);
+  drawPart(pen, product, partFor(product, place), place, CARD_CORNER);
   const regions = {
     title: writeText(pen, fitted.title, { x: MIDDLE, y: titleTop, color: ink, align: 'center' }),
     subtitle: writeText(pen, fitted.subtitle, {
@@ -80,8 +80,7 @@ export default async function drawTemplate(
   for (const [index, card] of cards.entries()) {
     const middle = SAFE + CARD_WIDTH / 2 + index * (CARD_WIDTH + CARD_GAP);
     const frame = { x: Math.round(middle - side / 2), y: cardEnd - side, width: side, height: side };
-    const picture = await loadPicture(card.photo);
-    drawSquare(picture, frame);
+    drawSquare(await loadProduct(card.photo, { region: [0, 0, 1, 1] }), frame);
     const label = writeText(pen, labels[index] as FittedText, {
       x: middle,
       y: labelTop,
@@ -119,9 +118,9 @@ export default async function drawTemplate(
   function placeAbove(end: number): Rect {
     const margin = Math.max(SAFE, Math.ceil(style.safe_margin_ratio * SIZE));
     const room = { width: SIZE - 2 * margin, height: end - textEnd - 2 * GAP };
-    const { width, height } = product;
-    const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);
-    const scale = Math.min(room.width / width, room.height / height, largest);
+    const largest = style.subject_ratio.max * SIZE;
+    const { width, height } = partFor(product, { ...room, width: Math.min(room.width, largest) });
+    const scale = Math.min(room.width / width, room.height / height, largest / Math.max(width, height));
     const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
     return {
       x: Math.round(MIDDLE - size.width / 2),
@@ -137,22 +136,16 @@ export default async function drawTemplate(
     pen.fill();
   }
 
-  /** The middle of a photo. */
-  function drawSquare(photo: HTMLImageElement, place: Rect): void {
-    const { naturalWidth: width, naturalHeight: height } = photo;
+  /** The middle of what a photo shows. */
+  function drawSquare(photo: ShownProduct, place: Rect): void {
+    const { x, y, width, height } = partFor(photo, place);
     const side = Math.min(width, height);
-    const square = newCanvas(side, side, style.background);
-    square.pen.drawImage(photo, (side - width) / 2, (side - height) / 2);
-    drawPicture(square.canvas, place, CARD_CORNER);
-  }
-
-  function drawPicture(picture: HTMLCanvasElement, { x, y, width, height }: Rect, corner: number): void {
-    pen.save();
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, corner);
-    pen.clip();
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(picture, x, y, width, height);
-    pen.restore();
+    const middle = {
+      x: Math.round(x + (width - side) / 2),
+      y: Math.round(y + (height - side) / 2),
+      width: side,
+      height: side,
+    };
+    drawPart(pen, photo, middle, place, CARD_CORNER);
   }
 }

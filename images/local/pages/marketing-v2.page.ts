@@ -2,7 +2,7 @@ import type { SlotRecipe } from '../../../contract/image-suite.ts';
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { SubjectTools } from './subjects.page.ts';
+import type { ProductTools } from './products.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A marketing image. Eight of them stand side by side, and on a phone each is as wide as a thumb. */
@@ -31,14 +31,6 @@ interface Look {
   isBelow: boolean;
 }
 
-interface Product {
-  product: HTMLCanvasElement;
-  /** The product can't be told from what is around it. */
-  isFramed: boolean;
-  /** Somebody has cut it out. What the program cuts from white may have white left in it, as behind a handle. */
-  isClean: boolean;
-}
-
 /** The texts from top to bottom. */
 interface Texts {
   lines: { text: FittedText; y: number; isQuiet: boolean }[];
@@ -47,12 +39,15 @@ interface Texts {
 
 export default async function drawMarketing(
   { photo, crop, colors, style, number, title, body }: MarketingDrawing,
-  tools: PictureTools & SubjectTools & TextTools & ColorTools,
+  tools: PictureTools & ProductTools & TextTools & ColorTools,
 ) {
   const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, paletteOf } = tools;
+  const { loadProduct, partFor, drawPart } = tools;
   const SIZE = 1024;
   /** What is left of the background around the coloured ground. */
   const EDGE = 24;
+  /** The texts begin a little further in. */
+  const WIDEST_EDGE = 48;
   const CORNER = 48;
   /** Between the edge of the coloured ground and the texts. */
   const PADDING = 48;
@@ -60,7 +55,7 @@ export default async function drawMarketing(
   /** Between the edge of a tile and the window in it. */
   const FRAME = 32;
   const WINDOW_CORNER = 28;
-  const GAP = 36;
+  const GAP = 44;
 
   const LOOKS: Look[] = [
     { ground: 0, isTile: true, isBelow: false },
@@ -87,23 +82,29 @@ export default async function drawMarketing(
   ] as const;
   /** The first room is only for products that are as wide as this then: they are low, and leave much free. */
   const WIDE = 0.8;
+  /** The width of a photo that fills the place below a text, as a share of its height. */
+  const WIDE_PHOTO = 1.3;
 
   const look = LOOKS[(number - 1) % LOOKS.length] as Look;
   const { canvas, pen } = newCanvas(SIZE, SIZE, style.background);
-  const { product, isFramed, isClean } = await loadProduct();
-  const isTile = look.isTile || Boolean(crop);
+  const product = await loadProduct(photo, { region: crop });
+  const { isFramed, isClean } = product;
+  // Beside a narrow photo, much would stay empty.
+  const isNarrow = isFramed && product.reach.width < product.core.height * WIDE_PHOTO;
+  const isTile = look.isTile || Boolean(crop) || isNarrow;
   const hasWindow = isTile && !isFramed && !(isClean && LIGHT_GROUNDS.includes(look.ground));
   const { texts, place } = arrange();
   const { grounds } = paletteOf(subjectOf(await loadPicture(colors)).picture);
   const { color, ink, quiet } = grounds[look.ground] as Palette['grounds'][number];
 
-  const inner = SIZE - 2 * EDGE;
   const textEnd = EDGE + PADDING + texts.height;
-  const groundEnd = isFramed ? place.y + place.height / 2 : textEnd + PADDING;
-  fill({ x: EDGE, y: EDGE, width: inner, height: isTile ? inner : groundEnd - EDGE }, CORNER, color);
+  // A photo below the ground is as wide, so that both look like one card in two parts.
+  const edge = isFramed && !isTile ? Math.min(place.x, WIDEST_EDGE) : EDGE;
+  const inner = SIZE - 2 * edge;
+  fill({ x: edge, y: edge, width: inner, height: isTile ? inner : textEnd + PADDING - edge }, CORNER, color);
   if (hasWindow) fill(windowBelow(textEnd), WINDOW_CORNER, style.background);
   const subject_rect = turned(place);
-  drawProduct(subject_rect);
+  drawPart(pen, product, partFor(product, place), subject_rect, isTile ? WINDOW_CORNER : CORNER);
   const top = look.isBelow ? SIZE - textEnd : EDGE + PADDING;
   const text_measurements = texts.lines.map(({ text, y, isQuiet }) => ({
     text: text.lines.join('\n'),
@@ -112,25 +113,6 @@ export default async function drawMarketing(
   }));
   return { picture: canvas.toDataURL(), subject_rect, text_measurements };
 
-  /** A photo that can't be cut out is shown as it is, in a frame. So is a part of one: the product doesn't end there. */
-  async function loadProduct(): Promise<Product> {
-    const whole = await loadPicture(photo);
-    if (!crop) {
-      const { picture, bounds_kind } = subjectOf(whole);
-      return {
-        product: picture,
-        isFramed: bounds_kind === 'conservative_full_frame',
-        isClean: bounds_kind === 'alpha_visible',
-      };
-    }
-    const [left, top, width, height] = crop;
-    const { naturalWidth, naturalHeight } = whole;
-    const size = [width * naturalWidth, height * naturalHeight].map(side => Math.max(1, Math.round(side)));
-    const part = newCanvas(size[0] as number, size[1] as number, style.background);
-    part.pen.drawImage(whole, -left * naturalWidth, -top * naturalHeight);
-    return { product: part.canvas, isFramed: true, isClean: false };
-  }
-
   /** The largest letters with which the product is as large as the store wants it. The text stands on top here. */
   function arrange(): { texts: Texts; place: Rect } {
     let reason = 'text_overflow';
@@ -138,7 +120,7 @@ export default async function drawMarketing(
       const texts = fitTexts(room, smallest);
       if (!texts) continue;
       const place = placeBelow(EDGE + PADDING + texts.height);
-      if (room === ROOMS[0][0] && place.width < WIDE * SIZE) continue;
+      if (room === ROOMS[0][0] && widthIn(place) < WIDE * SIZE) continue;
       if (Math.max(place.width, place.height) >= style.subject_ratio.min * SIZE) return { texts, place };
       reason = 'layout_overlap';
     }
@@ -179,19 +161,33 @@ export default async function drawMarketing(
 
   function placeBelow(textEnd: number): Rect {
     const frame = windowBelow(textEnd);
-    const [above, around] = isFramed ? [0, 0] : isTile ? [FRAME, FRAME] : [PADDING, 0];
+    const [above, around] = isFramed
+      ? isTile
+        ? [0, 0]
+        : [FRAME, -FRAME]
+      : isTile
+        ? [FRAME, FRAME]
+        : [PADDING, 0];
     const top = frame.y + above;
     const margin = Math.max(frame.x + around, Math.ceil(style.safe_margin_ratio * SIZE));
     const room = { width: SIZE - 2 * margin, height: SIZE - margin - top };
-    const { width, height } = product;
-    const largest = (style.subject_ratio.max * SIZE) / Math.max(width, height);
-    const scale = Math.min(room.width / width, room.height / height, largest);
+    const largest = style.subject_ratio.max * SIZE;
+    const { width, height } = partFor(product, {
+      width: Math.min(room.width, largest),
+      height: Math.min(room.height, largest),
+    });
+    const scale = Math.min(room.width / width, room.height / height, largest / Math.max(width, height));
     const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
     return {
       x: Math.round((SIZE - size.width) / 2),
       y: Math.round(top + (room.height - size.height) / 2),
       ...size,
     };
+  }
+
+  /** How wide the product itself is in its place. */
+  function widthIn(place: Rect): number {
+    return (place.width * product.core.width) / partFor(product, place).width;
   }
 
   /** Everything is arranged with the text on top. When it stands below, the image is turned over. */
@@ -205,15 +201,5 @@ export default async function drawMarketing(
     pen.beginPath();
     pen.roundRect(x, y, width, height, corner);
     pen.fill();
-  }
-
-  function drawProduct({ x, y, width, height }: Rect): void {
-    pen.save();
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, isFramed ? WINDOW_CORNER : 0);
-    pen.clip();
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(product, x, y, width, height);
-    pen.restore();
   }
 }

@@ -18,7 +18,7 @@ export default function pictureTools() {
   /** A picture from its bytes, in Base64. */
   async function loadPicture(base64: string): Promise<HTMLImageElement> {
     const picture = new Image();
-    picture.src = `data:image/png;base64,${base64}`;
+    picture.src = `data:image/*;base64,${base64}`;
     await picture.decode();
     return picture;
   }

@@ -1,5 +1,6 @@
 import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { PictureTools } from './pictures.page.ts';
+import type { ProductTools } from './products.page.ts';
 import type { Subject, SubjectTools } from './subjects.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
@@ -9,6 +10,8 @@ export interface StandardDrawing {
   photo: string;
   /** The photo is shown as it is, with everything around the product. */
   isWhole: boolean;
+  /** The product isn't cut out, even if it could be. */
+  isFramed: boolean;
   /** How many times the product is shown. */
   copies: number;
   width: number;
@@ -33,12 +36,24 @@ export interface StandardMeasures {
 }
 
 export default async function drawStandard(
-  { photo, isWhole, copies, width, height, margin, background, subject_ratio, captions }: StandardDrawing,
-  { newCanvas, loadPicture, subjectOf, fitText, writeText }: PictureTools & SubjectTools & TextTools,
+  {
+    photo,
+    isWhole,
+    isFramed,
+    copies,
+    width,
+    height,
+    margin,
+    background,
+    subject_ratio,
+    captions,
+  }: StandardDrawing,
+  tools: PictureTools & SubjectTools & ProductTools & TextTools,
 ): Promise<StandardMeasures & { picture: string }> {
+  const { newCanvas, loadPicture, subjectOf, shownProduct, partFor, drawPart, fitText, writeText } = tools;
   /** Where the texts are. Below them is the place for a bar in the colour of the store. */
   const CAPTIONS = [
-    [{ middle: 56, height: 64, sizes: [48, 24], color: '#1f1f1f' }],
+    [{ middle: 56, height: 64, sizes: [64, 24], color: '#1f1f1f' }],
     [
       { middle: 38, height: 44, sizes: [44, 24], color: '#1f1f1f' },
       { middle: 78, height: 30, sizes: [30, 24], color: '#595959' },
@@ -63,9 +78,20 @@ export default async function drawStandard(
 
   const source = await loadPicture(photo);
   const source_size = { width: source.naturalWidth, height: source.naturalHeight };
-  const { picture, bounds_kind, source_rect } = isWhole ? wholePhoto() : subjectOf(source);
-  const subject_rects = arrange(picture);
-  for (const place of subject_rects) drawProduct(place);
+  const subject = isWhole || isFramed ? wholePhoto() : subjectOf(source);
+  const { bounds_kind, source_rect } = subject;
+  const top = captions.length > 0 ? Math.max(margin, BELOW_CAPTIONS) : margin;
+  const room = { width: width - 2 * margin, height: height - margin - top };
+  const most = { width: subject_ratio.max * width, height: subject_ratio.max * height };
+  const product = shownProduct(subject);
+  const part = isWhole
+    ? source_rect
+    : partFor(product, {
+        width: Math.min(room.width, most.width),
+        height: Math.min(room.height, most.height),
+      });
+  const subject_rects = arrange(part);
+  for (const place of subject_rects) drawPart(pen, product, part, place, CORNER);
   const subject_rect = around(subject_rects);
   if (Math.max(subject_rect.width / width, subject_rect.height / height) < subject_ratio.min - 1 / width)
     throw refusal('subject_too_small');
@@ -98,11 +124,8 @@ export default async function drawStandard(
 
   /** The places of all copies: in as many rows as make them largest, and each row in the middle. */
   function arrange(product: Pick<Rect, 'width' | 'height'>): Rect[] {
-    const top = captions.length > 0 ? Math.max(margin, BELOW_CAPTIONS) : margin;
-    const room = { width: width - 2 * margin, height: height - margin - top };
     const scaleIn = (columns: number) => {
       const rows = Math.ceil(copies / columns);
-      const most = { width: subject_ratio.max * width, height: subject_ratio.max * height };
       return Math.min(
         (Math.min(room.width, most.width) - (columns - 1) * GAP) / columns / product.width,
         (Math.min(room.height, most.height) - (rows - 1) * GAP) / rows / product.height,
@@ -129,16 +152,6 @@ export default async function drawStandard(
         ...size,
       };
     });
-  }
-
-  function drawProduct({ x, y, width, height }: Rect): void {
-    pen.save();
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, bounds_kind === 'conservative_full_frame' ? CORNER : 0);
-    pen.clip();
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(picture, x, y, width, height);
-    pen.restore();
   }
 
   function around(places: Rect[]): Rect {

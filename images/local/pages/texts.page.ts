@@ -44,6 +44,9 @@ export default function textTools() {
   const INSIDE_WORD = /[\w.][-+/.~～·:]$/;
   /** Here a sentence has a pause, so a line ends well. */
   const PAUSE = /[，。、；：！？,;!?…\s]$/;
+  /** No single character of a clause stands on another line than the rest. */
+  const SINGLE = /^\p{Script=Han}$/u;
+  const SINGLE_AT_PAUSE = /^\p{Script=Han}[，。、；：！？,;!?…]$/u;
   /** How uneven lines may get for that. */
   const NO_PAUSE = 0.2;
   /** Few words in brackets stay together. */
@@ -172,7 +175,20 @@ export default function textTools() {
       if (last !== undefined && isOne(last, segment)) parts[parts.length - 1] = last + segment;
       else parts.push(segment);
     }
-    return parts;
+    return withoutSingles(parts);
+  }
+
+  /** Joins a single character with the rest of its clause. */
+  function withoutSingles(parts: string[]): string[] {
+    const joined: string[] = [];
+    for (const [place, part] of parts.entries()) {
+      const last = joined.at(-1);
+      const isFirst = last !== undefined && SINGLE.test(last) && PAUSE.test(joined.at(-2) ?? ' ');
+      const isEnd = SINGLE_AT_PAUSE.test(part) || (place === parts.length - 1 && SINGLE.test(part));
+      if (isFirst || (last && isEnd && !PAUSE.test(last))) joined[joined.length - 1] = last + part;
+      else joined.push(part);
+    }
+    return joined;
   }
 
   /** Whether no line may end between two pieces. A number stays with its unit, as in "45 cm" or "3个月". */

@@ -38,20 +38,27 @@ export function changeAround(button: Element, change: () => void): void {
   if (!button.isConnected) focusPart(around);
 }
 
-/** Where the seller has clicked or typed last, when it is one of the places below. */
-let placeInUse: string | undefined;
+/** What the seller has clicked or typed in last, when it belongs to one of the places below. */
+let inUse: { place: string; control: Element } | undefined;
+const CONTROLS = 'button, input, textarea, a, [tabindex]';
 
 /**
- * For a part of the page that takes the place of another one, such as a bar whose buttons follow the work. When the button that
- * had the focus has gone with the old part, the seller goes on in the new one.
+ * For a part of the page whose buttons follow the work, such as a bar, and for another part that takes its place. When the
+ * button that had the focus has gone, the seller goes on here. So they do after a button elsewhere that has the name of the
+ * place as `data-next-place`.
  */
 export function useFocusInPlace(place: string): RefObject<HTMLDivElement | null> {
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    if (placeInUse === place && document.activeElement === document.body) focusPart(part.current);
+    const isGone = inUse?.place === place && !inUse.control.isConnected;
+    if (isGone && document.activeElement === document.body) focusPart(part.current);
+  });
+  useEffect(() => {
     const follow = ({ target }: Event) => {
-      if (part.current?.contains(target as Node)) placeInUse = place;
-      else if (placeInUse === place) placeInUse = undefined;
+      if (!(target instanceof Element)) return;
+      const isHere = part.current?.contains(target) || target.closest(`[data-next-place="${place}"]`);
+      if (isHere) inUse = { place, control: target.closest(CONTROLS) ?? target };
+      else if (inUse?.place === place) inUse = undefined;
     };
     const uses = ['focusin', 'pointerdown'];
     for (const use of uses) document.addEventListener(use, follow);

@@ -57,6 +57,7 @@ beforeEach(async () => {
   const images = ['一', '二', '三'].map(id => image(id));
   const material_selection = { primary_asset_id: 'a', sku_bindings: {}, asset_roles: {} };
   draft = {
+    image_system_version: 2,
     ...{ revision: 1, images: [...images, image('详情', { kind: 'detail' })], deleted_images: [] },
     ...{ material_selection, style_references: {}, style_primary_edits: {}, reference_mode: 'none' },
   } as never;
@@ -129,6 +130,13 @@ test('what images lack is said once for all of them, with the way to settle it',
     ['waiting', '“红色”缺照片，这张先不做', '选择照片'],
     ['waiting', '2 张图片缺资料，先不做', '补充资料'],
   ]);
+  // Those that templates draw are accepted together.
+  const [[kind, text] = []] = await points({
+    images: [first, sku, ...others],
+    image_system_version: undefined,
+  });
+  assert.deepEqual([kind, text], ['open', '“红色”缺照片，补好才能开始做图']);
+  draft = { ...draft, image_system_version: 2 };
   assert.deepEqual(await points({ images: [first, { ...second, needs_processing: '“第一”不能写在图上' }] }), [
     ['open', '还没有可以制作的详情图', '补充资料'],
     ['waiting', '“二”的文字要改，这张先不做', '修改文字'],

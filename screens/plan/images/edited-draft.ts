@@ -1,7 +1,9 @@
+import { areAllDrawn } from '../../../contract/drawn-images.ts';
 import type { DraftEdit, ImageDraft, ImageEdit, PhotoTarget } from '../../../contract/image-plans.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { changedParts, type Parts, same, withParts } from '../../kit/merge-changes.ts';
 import { NO_LIMIT } from '../../kit/time-limit.ts';
+import { plannedImages } from '../image-source.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../open-product/index.ts';
 
 /** Where the page shows how a change of the planned images has ended. */
@@ -129,6 +131,17 @@ function patchOf(draft: ImageDraft, { images, settings }: DraftEdits): DraftEdit
     images: draft.images.map(editOf),
     deleted_images: draft.deleted_images.map(editOf),
   };
+}
+
+/** Plans the first images that the seller can change. Those that templates draw stay so, and all others are designed. */
+export async function planImages(product: OpenProduct): Promise<void> {
+  const { job } = product.state();
+  const version = job && areAllDrawn(plannedImages(job)) ? {} : DESIGNED;
+  const take = (operation: 'create' | 'generate') =>
+    product.act('sop.preparation_image_workbench', { operation, ...version }, { place: SUITE_PLACE });
+  // Products of local programs may have no plan to begin with.
+  if (!job?.preparation.operation_plan?.image_draft && !(await take('create'))) return;
+  if (!product.state().job?.preparation.operation_plan?.image_draft?.images.length) await take('generate');
 }
 
 /** Saves what the seller has changed in the planned images. Returns whether that has worked. */

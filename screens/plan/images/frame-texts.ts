@@ -1,4 +1,4 @@
-import { drawnPurpose } from '../../../contract/drawn-images.ts';
+import { plainPurpose } from '../../../contract/drawn-images.ts';
 import type { ImageSlot, SlotRecipe } from '../../../contract/image-suite.ts';
 import { linesOf } from '../../../contract/image-texts.ts';
 import type { WallFrame } from './wall.tsx';
@@ -15,7 +15,7 @@ export function frameTexts(
   image: Shown,
   skus: ReadonlyMap<string, string>,
 ): Pick<WallFrame, 'name' | 'words'> {
-  const { kind, copy, sku_ids, role_label = drawnPurpose(image) ?? '' } = image;
+  const { kind, copy, sku_ids, role_label = plainPurpose(image) } = image;
   return {
     name: skus.get(kind === 'sku' ? (sku_ids[0] ?? '') : '') ?? role_label,
     words: linesOf(copy).flatMap(line => {

@@ -1,7 +1,7 @@
 import { LeftOutlined, RightOutlined } from '@ant-design/icons';
 import { Drawer } from 'antd';
 import { type ReactNode, useEffect } from 'react';
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { WallFrame } from './wall.tsx';
 
@@ -28,6 +28,8 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
   const place = frames.findIndex(({ id }) => id === chosen);
   const frame = frames[place];
   const [before, after] = [frames[place - 1], frames[place + 1]];
+  // Most of its buttons settle something, and go with it.
+  const panel = useFocusInPlace('image-drawer');
 
   useEffect(() => {
     if (!frame) return;
@@ -59,6 +61,7 @@ export function ImageDrawer({ frames, chosen, choose, tag, footer, children }: P
   return (
     <Drawer
       rootClassName="image-drawer"
+      panelRef={panel}
       open={frame !== undefined}
       size={WIDTH}
       mask={false}

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/image-suite.ts';
 import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
-import { imageOrder, imageSource } from '../image-source.ts';
+import { imageOrder, imageSource, plannedImages } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { AcceptanceLine } from './drawn/acceptance-line.tsx';
+import { AiLabels } from './drawn/ai-labels.tsx';
 import { EarlierImages } from './earlier-images.tsx';
 import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
@@ -53,11 +54,18 @@ function ImageSuite(props: Props) {
     );
   // As long as nobody has agreed to its costs, a plan says no more than the planned images.
   const plan = production.plan?.state === 'planned' ? undefined : production.plan;
-  if (!plan && !draft?.images.length) return <NoImages {...props} />;
-  const view = plan && deriveImagePlanView(plan);
-  // The wall shows them already.
-  const accepted = new Set(plan?.state === 'accepted' ? plan.slots.map(({ asset }) => asset?.sha256) : []);
   const isCurrent = isOrderCurrent(state);
+  if (!plan && !draft?.images.length) {
+    const areOrdered = isCurrent && Boolean(plannedImages(job).images?.length);
+    return (
+      <>
+        <NoImages {...props} areOrdered={areOrdered} />
+        {areOrdered && <PlannedBar editor={editor} plans={plans} follow={read} />}
+      </>
+    );
+  }
+  const view = plan && deriveImagePlanView(plan);
+  const onWall = new Set(plan?.slots.map(({ asset }) => asset?.sha256));
   // What was begun is paid for, so it can always be finished, whatever the seller has planned since.
   const canGoOn = imageOrder(job)?.state !== 'stale' && (plan?.state === 'paused' || plan?.state === 'ready');
   const usual = isOrderCurrent(state, { orGoesOn: true }) ? 'ordered' : 'planned';
@@ -69,10 +77,11 @@ function ImageSuite(props: Props) {
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} />
       )}
+      {plan && <AiLabels product={editor.product} job={job} plan={plan} follow={read} />}
       {plan?.state === 'ready' && !plan.v2 && isMade && (
         <AcceptanceLine product={editor.product} plan={plan} />
       )}
-      <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !accepted.has(sha256))} />
+      <ListedImages job={job} assets={job.assets.filter(({ sha256 }) => !onWall.has(sha256))} />
       {!plan && <EarlierImages plans={plans} />}
       {failure && <FailedNotice title="图片进度暂时没有更新" reason={failure} retry={read} />}
       {plan && view && isMade ? (

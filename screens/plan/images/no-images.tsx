@@ -1,32 +1,33 @@
 import { PlusOutlined } from '@ant-design/icons';
+import { areAllDrawn } from '../../../contract/drawn-images.ts';
 import { hasMainPhoto, photosOf } from '../../../contract/product-photos.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
-import type { OpenProduct } from '../open-product/index.ts';
+import { plannedImages } from '../image-source.ts';
+import type { PlannedJob } from '../open-product/index.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { addPhotos, PHOTOS_PLACE } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
-import { DESIGNED, SUITE_PLACE } from './edited-draft.ts';
+import { planImages, SUITE_PLACE } from './edited-draft.ts';
 import { ImageStep } from './suite-bar.tsx';
 
+interface Props extends SectionProps {
+  editor: Editor;
+  /** The images of the adopted plan are ordered, and can be made as they are. */
+  areOrdered: boolean;
+}
+
 /** No image can be planned without a main photo. */
-export function NoImages({ editor, product, navigate }: SectionProps & { editor: Editor }) {
+export function NoImages({ editor, product, navigate, areOrdered }: Props) {
   const { job, state } = editor;
   const { editable, outcomes } = state;
-  const { adopted, proposed } = job.preparation.operation_plan ?? {};
-  const hasOldImages = Boolean((proposed ?? adopted)?.images?.length);
   const button = { icon: null, disabled: !editable } as const;
+  const plan = { ...button, onClick: () => void planImages(product), children: '创建图片规划' };
   const content = hasMainPhoto(job)
     ? {
-        title: hasOldImages ? '图片规划要更新' : '还没有图片规划',
-        text: hasOldImages
-          ? '这是旧版图片规划。要调整内容、素材或风格，请创建可编辑图片规划。'
-          : '图片规划列出每一张图片要表达的内容。创建它不收费。',
-        actions: (
-          <ImageStep {...button} onClick={() => void planImages(product)}>
-            创建图片规划
-          </ImageStep>
-        ),
+        ...textsFor(job, areOrdered),
+        actions: areOrdered ? <ActionButton {...plan} /> : <ImageStep {...plan} />,
       }
     : {
         title: '先选一张主照片',
@@ -50,10 +51,16 @@ export function NoImages({ editor, product, navigate }: SectionProps & { editor:
   );
 }
 
-function planImages(product: OpenProduct) {
-  return product.act(
-    'sop.preparation_image_workbench',
-    { operation: 'generate', ...DESIGNED },
-    { place: SUITE_PLACE },
-  );
+function textsFor(job: PlannedJob, areOrdered: boolean): { title: string; text: string } {
+  const planned = plannedImages(job);
+  if (areOrdered)
+    return { title: '图片可以按方案开始做', text: '要先修改内容或照片，请创建图片规划。创建它不收费。' };
+  if (areAllDrawn(planned))
+    return { title: '还没有图片规划', text: '图片规划列出每一张图片。它们用商品照片在本机绘制，不收费。' };
+  return planned.images?.length
+    ? {
+        title: '图片规划要更新',
+        text: '这是旧版图片规划。要调整内容、素材或风格，请创建可编辑图片规划。',
+      }
+    : { title: '还没有图片规划', text: '图片规划列出每一张图片要表达的内容。创建它不收费。' };
 }

@@ -54,7 +54,8 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
   const isDrawn = areAllDrawn(suite);
   const { channel, choice } = useChannel(editor, isDrawn);
   const [inDialog, openDialog] = useState(false);
-  const wanted = suite.images?.filter(image => !isWaiting(image)) ?? [];
+  const { images = [] } = suite;
+  const wanted = areDesigned(suite) ? images.filter(image => !isWaiting(image)) : images;
   const made = madeBefore(wanted, job, plans, channel);
   const { paid } = paidRequests(wanted.map(image => made.get(image.id) ?? withMethod(image, suite)));
   const left = wanted.length - made.size;
@@ -94,7 +95,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
     ? ['用商品照片绘制', '检查图片按模型用量计费']
     : [
         areThere && '原来的图片已放进商品',
-        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用做好的，不再付费` : '只检查整套图片'),
+        made.size > 0 && (left > 0 ? `其余 ${made.size} 张沿用，不再付费` : '只检查整套图片'),
         left > 0 && channel?.price_note?.trim(),
         left > 0 && `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次`,
       ];
@@ -116,7 +117,7 @@ export function PlannedBar({ editor, plans = [], toOrdered, follow }: Props) {
           按原规划做
         </ActionButton>
       )}
-      {!isHandedOver(job) && (
+      {editedDraft(state) && !isHandedOver(job) && (
         <RunButton
           disabled={!state.unsaved.image_draft || step !== undefined}
           disabledReason={step ? STEPS[step] : '图片规划没有改动'}

@@ -23,7 +23,7 @@ export function startImages(product: OpenProduct, channel: ChannelIdentity): Pro
     if (!request_id) return;
     const wish = { id: product.id, request_id, profile_id: channel.id };
     const plan = await invokeInBackground('sop.image_plan', wish, STEP_LIMIT);
-    // The page says what is missing, or what has to be settled first.
+    // The page says what is missing, or leads to the open request that an earlier order has left for the same image.
     if (plan.state === 'needs_review' || plan.state === 'uncertain') return;
     goOn('asking');
     await run(product, plan);

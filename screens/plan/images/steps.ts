@@ -12,6 +12,7 @@ export const STEPS = {
   asking: '请在弹出的窗口里确认费用',
   accepting: '正在核对图片，放进商品',
   settling: '请在弹出的窗口里确认',
+  labelling: '正在处理标识，请稍候',
   filing: '请在弹出的窗口里选择文件',
 } as const;
 export type Step = keyof typeof STEPS;

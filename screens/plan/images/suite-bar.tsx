@@ -1,3 +1,4 @@
+import { LoadingOutlined } from '@ant-design/icons';
 import { type ReactNode, useLayoutEffect, useSyncExternalStore } from 'react';
 import { ActionButton, type ActionButtonProps, useFocusInPlace } from '../../kit/actions/index.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -7,9 +8,11 @@ interface Props {
   /** What the seller chooses for the next step, such as the image channel. */
   choice?: ReactNode;
   /** What it costs and how far it is, in one line. */
-  text: ReactNode;
+  text: string;
+  /** While images are made: since when, and what was paid. */
+  running?: ReactNode;
   /** What else the seller should know. */
-  hint?: ReactNode;
+  hint?: string;
   /** Something is missing before the images can be made. */
   isMissing?: boolean;
   /** The share of finished images, while they are made. It guesses nothing. */
@@ -19,7 +22,7 @@ interface Props {
 }
 
 /** At the lower edge of the window, always in sight: what the images cost, how far they are, and the next step. */
-export function SuiteBar({ choice, text, hint, isMissing = false, progress, children }: Props) {
+export function SuiteBar({ choice, text, running, hint, isMissing = false, progress, children }: Props) {
   const place = useFocusInPlace('suite-bar');
   return (
     <section
@@ -31,14 +34,19 @@ export function SuiteBar({ choice, text, hint, isMissing = false, progress, chil
     >
       {progress !== undefined && <progress className="progress" value={progress} aria-label="已完成的图片" />}
       {choice}
-      {/* While images are made, the text has the time. Read aloud each second, it would drown everything else. */}
-      <div role={progress === undefined ? 'status' : undefined}>
-        <b>{text}</b>
-        {hint && <small>{hint}</small>}
+      {/* Both are read aloud when they change. The time isn't: it would drown everything else. */}
+      <div>
+        <b>
+          {running && <LoadingOutlined aria-hidden />} <span role="status">{text}</span>
+          {running}
+        </b>
+        <small role="status">{hint}</small>
       </div>
-      <div ref={children ? place : undefined} className="controls-end">
-        {children}
-      </div>
+      {children && (
+        <div ref={place} className="controls-end">
+          {children}
+        </div>
+      )}
     </section>
   );
 }

@@ -3,7 +3,7 @@ import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { same } from '../../kit/merge-changes.ts';
 import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../image-progress.ts';
-import { type ImageSource, imageOrder, policyFor } from '../image-source.ts';
+import { type ImageSource, imageOrder, policyFor, usualChannel } from '../image-source.ts';
 import type { OpenProduct } from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
 import { DEFAULT_POLICY, savedPolicy } from './shown-plan.ts';
@@ -28,7 +28,7 @@ export function policyProblem({ ai_image_generation: ai, image_profile_id }: Exe
 export function withImagesFrom(
   source: ImageSource,
   policy: ExecutionPolicy,
-  channel?: ImageChannel,
+  channel?: Pick<ImageChannel, 'id'>,
 ): ExecutionPolicy {
   const { image_profile_id = channel?.id } = policy;
   const chosen = policyFor(source, policy);
@@ -75,7 +75,7 @@ export async function chooseImageSource(
 ): Promise<void> {
   const { policy } = facts;
   const execution_policy = policy.auto_task_generation
-    ? withImagesFrom(source, policy, channels.usable?.[0])
+    ? withImagesFrom(source, policy, usualChannel(job, channels))
     : policyFor(source, policy);
   // The channel is chosen there.
   if (policyProblem(execution_policy)) open('check');

@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { showSku } from '../../sections/copy/sku-focus.ts';
@@ -38,7 +39,7 @@ export function DrawingProblems({ editor, plan, change, changePhotos }: Props) {
   };
   return problemsOf(plan).map(problem => {
     const [label, take] = wayOut(problem);
-    const numbers = problem.slots.map(slot => plan.slots.indexOf(slot) + 1).join('、');
+    const numbers = imageNumbers(problem.slots.map(slot => plan.slots.indexOf(slot) + 1));
     return (
       <Alert
         key={problem.reason}

@@ -1,6 +1,6 @@
-import { CheckOutlined, LoadingOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
-import { isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
+import { CheckOutlined, PauseOutlined, PictureOutlined } from '@ant-design/icons';
+import { isDrawnHere, isPaidFor, paidRequests, rangeText } from '../../../../contract/image-costs.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { isFilled } from '../../../../contract/payload.ts';
 import { ActionButton, type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
@@ -30,7 +30,7 @@ interface Props {
 /** How far the ordered images are, what was paid for them, and the next step. */
 export function ProductionBar({ product, plan, view, toPlanned, follow }: Props) {
   const { state, total, remaining, slots } = plan;
-  const { unsaved } = useProduct(product);
+  const { unsaved, job } = useProduct(product);
   const step = useStep(product);
   const { completed } = view.counts;
   const rejected = rejectedImages(plan, unsaved);
@@ -38,7 +38,10 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   const made = total - remaining;
   const isPaid = slots.some(({ production }) => isPaidFor(production));
 
-  if (state === 'working') return <AtWork {...{ product, plan, view, toPlanned, follow }} />;
+  if (state === 'working') {
+    const isOutdated = job !== null && imageOrder(job)?.state === 'stale';
+    return barAtWork({ product, plan, view, toPlanned, follow }, isOutdated);
+  }
   if (state === 'accepted') return <SuiteBar text={`${total} 张图片已放进商品 · ${paidText(plan, '共')}`} />;
   if (state === 'uncertain') {
     // The images whose check has an unknown end are here, and paid.
@@ -71,16 +74,7 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`已暂停 · ${made}/${total} 张已完成 · ${paidText(plan)}`}
-        hint={
-          now ??
-          (next.images > 0
-            ? `还要制作 ${next.images} 张，付费 ${rangeText(next.paid)} 次`
-            : made < total && slots.some(({ state }) => state === 'received')
-              ? '有图片已经付费，还没有收到。继续后收取，不再付费'
-              : made < total
-                ? `还要绘制 ${total - made} 张`
-                : '图片都做好了，继续后检查图片')
-        }
+        hint={now ?? textOfRest(slots, ids)}
       >
         {anew}
         <ImageStep icon={<PictureOutlined />} {...duringStep(step, 'asking')} onClick={goOn}>
@@ -101,7 +95,12 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
     return (
       <SuiteBar
         text={`${total} 张图片都通过了检查 · ${paidText(plan, '共')}`}
-        hint={now ?? `验收后放进商品。点开图片可以看大图${isPaid ? '、写重做原因' : ''}`}
+        hint={
+          now ??
+          (texts
+            ? '验收后放进商品，图片下面的说明一起保存'
+            : '验收后放进商品。点开图片可以看大图、写重做原因')
+        }
       >
         {anew}
         {isPaid && (
@@ -125,6 +124,20 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
   );
 }
 
+/** What the next run does with images that have stopped. */
+function textOfRest(slots: ConnectorSlotView[], rejected: string[]): string {
+  const { images, paid } = paidRequests(slots, rejected);
+  if (images > 0) return `还要制作 ${images} 张，付费 ${rangeText(paid)} 次`;
+  const missing = slots.filter(({ asset }) => !asset);
+  if (missing.some(({ state }) => state === 'received'))
+    return '有图片已经付费，还没有收到。继续后收取，不再付费';
+  const { length: drawn } = missing.filter(({ production }) => isDrawnHere(production));
+  if (drawn > 0) return `还要绘制 ${drawn} 张`;
+  return missing.length > 0
+    ? `继续后检查做好的图片。另有 ${missing.length} 张没有收到能用的图片`
+    : '图片都做好了，继续后检查图片';
+}
+
 /** Images that are drawn here cost nothing, however many they are. */
 function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): string {
   return slots.some(({ production }) => isPaidFor(production))
@@ -132,39 +145,40 @@ function paidText({ slots, paid_images }: ConnectorPlanView, how = '已'): strin
     : '本机绘制，不收费';
 }
 
-function AtWork({ product, plan, view, toPlanned, follow }: Props) {
-  const { job } = useProduct(product);
-  const isOutdated = job && imageOrder(job)?.state === 'stale';
+/** The same bar, so that a screen reader follows it to the end. */
+function barAtWork({ product, plan, view, toPlanned, follow }: Props, isOutdated: boolean) {
   const { total, remaining, slots, approved_at, pause_requested: isPausing } = plan;
   const { completed } = view.counts;
   const made = total - remaining;
   // All were there already. Without a word about it, the seller would wonder what is paid for again.
   const isAgain = slots.every(({ asset, quality_retries }) => asset || quality_retries > 0);
+  // Those that were found wrong are still there until their turn comes.
+  const wrong = slots.every(({ review }) => review) ? paidRequests(slots).images : 0;
+  const left = remaining || wrong;
   const step =
-    remaining > 0
+    left > 0
       ? isAgain
-        ? `正在重做图片，还剩 ${remaining} 张`
+        ? `正在重做图片，还剩 ${left} 张`
         : `正在生成第 ${made + 1}/${total} 张`
       : completed < total
         ? `正在检查第 ${completed + 1}/${total} 张`
         : '正在检查整套图片';
-  const pausing = remaining > 0 ? '这张做完后暂停' : '这次检查完后暂停';
+  const pausing = left > 0 ? '这张做完后暂停' : '这次检查完后暂停';
   return (
     <SuiteBar
       progress={made / total}
-      text={
-        isPausing ? (
-          <span role="status">{pausing}</span>
-        ) : (
+      text={isPausing ? pausing : step}
+      running={
+        !isPausing && (
           <>
-            <LoadingOutlined aria-hidden /> <span role="status">{step}</span> · 已用{' '}
-            <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
+            {' '}
+            · 已用 <Duration since={Date.parse(approved_at ?? '')} /> · {paidText(plan)}
           </>
         )
       }
       hint={
         isOutdated
-          ? '商品资料有改动，这一步做完后会停下来，再按新资料做'
+          ? '商品资料有改动，这一步做完后会停下来'
           : toPlanned
             ? '图片规划有改动，这次还按原来的做。要改，请先暂停'
             : '可以去其他页面，不会中断'

@@ -1,4 +1,5 @@
 import { Table } from 'antd';
+import { isDrawnHere, isPaidFor } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import type { RightsStatus } from '../../../../contract/image-rights.ts';
 import { isFilled } from '../../../../contract/payload.ts';
@@ -17,7 +18,6 @@ const LICENSES: Record<RightsStatus, string> = {
   unverified: '待核实',
   unknown: UNKNOWN,
 };
-const METHODS: Record<string, string> = { source_passthrough: '原图直用' };
 
 interface Props {
   plan: ConnectorPlanView;
@@ -39,10 +39,14 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
     <div className="production-details">
       <section>
         <h3>模型、许可与参考图权利</h3>
-        <p>
-          模型名称：{known(model.model_name)} · 版本：{known(model.model_version)} · 连接器版本：
-          {model.connector_version} · 平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
-        </p>
+        {slots.some(({ production }) => isPaidFor(production)) ? (
+          <p>
+            模型名称：{known(model.model_name)} · 版本：{known(model.model_version)} · 连接器版本：
+            {model.connector_version} · 平台账号/商用授权：{LICENSES[rights.snapshot.commercial_use_status]}
+          </p>
+        ) : (
+          <p>用商品照片在本机绘制，没有使用图片模型</p>
+        )}
         <p className="hint">
           参考图使用权：请确保你对所上传和使用的图片拥有合法使用权；该提醒不阻塞图片规划、生产或验收。
         </p>
@@ -103,7 +107,7 @@ export function ProductionDetails({ plan, view, plans, frames }: Props) {
           {
             title: '制作方式',
             width: 100,
-            render: (_, { production }) => METHODS[production.method] ?? '模型生成',
+            render: (_, { production }) => methodName(production),
           },
           {
             title: '检查',
@@ -143,6 +147,11 @@ function Diagnostic({ slot, number }: { slot: ConnectorSlotView; number: number 
       <small> {next_action}</small>
     </p>
   );
+}
+
+function methodName(production: ConnectorSlotView['production']): string {
+  if (isDrawnHere(production)) return '本机绘制';
+  return isPaidFor(production) ? '模型生成' : '原图直用';
 }
 
 function styleOf({ visual_dna }: ConnectorPlanView): string {

@@ -12,11 +12,11 @@ import { useProductPhotos } from '../../photos/small-pictures.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { DrawingProblems } from '../drawn/drawing-problems.tsx';
-import { editedDraft, SUITE_PLACE } from '../edited-draft.ts';
+import { editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-draft.ts';
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
-import { foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
+import { createVersion, foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
 import { isOrderCurrent, type Production } from '../production.ts';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ProductionDetails } from './details.tsx';
@@ -60,20 +60,23 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
   const frames = plan.slots.map(slot => frameOf(plan, slot, { pictures, skus, photo }));
   const lacks = lacksText(editedDraft(state));
   const isOutdated = imageOrder(job)?.state === 'stale';
+  const planned = editedDraft(state)?.images ?? [];
   const [timesAsked, askAgain] = useState(0);
-  const change = (image: string) => {
+  /** A product of a local program may have no plan to change yet, and one that was handed over needs a new version. */
+  const openForChanges = async () => {
+    if (planned.length === 0) await planImages(product);
+    else if (isHandedOver(job)) await createVersion(product);
     openPlan(true);
-    choose({ wall: 'planned', id: image });
   };
+  const change = (image: string) => void openForChanges().then(() => choose({ wall: 'planned', id: image }));
   const changePhotos = () => {
     writePageState(foldsOf(job), ['photos']);
     // The plan may be open already.
     askAgain(timesAsked + 1);
-    openPlan(true);
+    void openForChanges();
   };
-  const planned = editedDraft(state)?.images;
-  const isPlanned = ({ plan_image_id }: ConnectorSlotView) =>
-    planned?.some(({ id }) => id === plan_image_id) ?? false;
+  const canChange = ({ plan_image_id }: ConnectorSlotView) =>
+    planned.length === 0 || planned.some(({ id }) => id === plan_image_id);
   const { text, kind } = slot ? pictureState(plan, slot) : NOT_MADE;
   return (
     <Card
@@ -126,7 +129,7 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
           <MadeImage
             {...{ product, plan, slot, follow }}
             picture={pictures.get(slot.id)}
-            change={isPlanned(slot) ? () => change(slot.plan_image_id) : undefined}
+            change={canChange(slot) ? () => change(slot.plan_image_id) : undefined}
           />
         )}
       </ImageDrawer>

@@ -1,4 +1,4 @@
-import { PictureOutlined } from '@ant-design/icons';
+import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere } from '../../../../contract/image-costs.ts';
@@ -52,12 +52,20 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
   return (
     <div className="made-image">
       {asset && <LargePicture key={asset.sha256} small={picture} path={src} name={slot.label} />}
+      {text === '生成中' && (
+        <div className="made-image-picture">
+          <LoadingOutlined aria-hidden />
+        </div>
+      )}
       {faults.length > 0 && <p className="made-image-fault">{faults.join('；')}</p>}
       {text === '失败' && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
       {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
-      {words.length > 0 && (asset || !unsettled) && <p className="hint">规划的文字：{words.join(' · ')}</p>}
+      {/* Only while the seller compares them with the image, or waits for it. */}
+      {words.length > 0 && faults.length === 0 && !unsettled && (
+        <p className="hint">规划的文字：{words.join(' · ')}</p>
+      )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (
         <DrawnImage {...{ plan, change }} />

@@ -38,9 +38,11 @@ export function OpenCall({ product, plan, slot, follow }: Props) {
   const step = useStep(product);
   // Its answer may still be found after the seller has settled it, as long as nothing new was sent.
   const isGivenUp =
-    settled?.settlement === 'not_executed' && settled.call_id === slot.attempt?.id && !slot.asset;
-  const mayBeFound =
-    unsettled?.settlements.includes('not_executed') || (isGivenUp && slot.state === 'rejected');
+    plan.state !== 'working' &&
+    slot.state === 'rejected' &&
+    settled?.settlement === 'not_executed' &&
+    settled.call_id === slot.attempt?.id;
+  const mayBeFound = isGivenUp || unsettled?.settlements.includes('not_executed');
   if (!unsettled && !mayBeFound) return null;
 
   const button = (label: string, run: () => Promise<void>) => (

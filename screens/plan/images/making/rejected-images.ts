@@ -29,7 +29,7 @@ export function rejectImage(product: OpenProduct, { id, asset }: ConnectorSlotVi
 
 /** Why an image can't be made again. Empty when it can. */
 export function whyNotAgain(plan: Pick<ConnectorPlanView, 'state'>, slot: ConnectorSlotView): string {
-  if (!isPaidFor(slot.production)) return '这张不是由图片服务制作的，不能重做';
+  if (!isPaidFor(slot.production)) return '这张用的是你的照片，不需要重新制作';
   const isOver = retriesLeft(slot) === 0 && !needsExtraTry(plan, slot);
   return isOver ? `已重做 ${slot.quality_retries} 次。其他图片做完后，可以再做一次` : '';
 }

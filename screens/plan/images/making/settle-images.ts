@@ -33,7 +33,8 @@ export function acceptImages(
       const plans = await readPlans(product.id);
       if (plans.find(({ id }) => id === plan_id)?.state !== 'accepted') throw failure;
     });
-    product.keepInput({ acceptance: undefined });
+    // What they wanted made again is in the listing now.
+    product.keepInput({ rejected_images: undefined, acceptance: undefined });
     await product.read();
   });
 }

@@ -9,7 +9,7 @@ import { StoppedNotice } from './stopped-notice.tsx';
 const slot = { production: { method: 'provider_full_generation' }, quality_retries: 0, review: null };
 const asset = {};
 const passed = { ...slot, asset, state: 'completed' };
-const wrong = { passed: false };
+const failed = { ...slot, asset, review: { passed: false }, quality_retries: 2 };
 const unsettled = { call_id: 'call' };
 const open = (state: string) => ({ ...slot, state, unsettled });
 
@@ -34,29 +34,49 @@ test('the seller reads what has stopped the images, and gets a button only where
       /1 成功 · 1 未通过第 2 张：比例不符/,
       '去处理',
     ],
+    [{ state: 'manual_review', slots: [passed, failed] }, /第 2 张已重做 2 次/, '去处理'],
     [
-      { state: 'manual_review', slots: [passed, { ...slot, asset, review: wrong, quality_retries: 2 }] },
-      /第 2 张已重做 2 次/,
+      { state: 'manual_review', slots: [failed, passed, failed, failed, failed] },
+      /第 1、3至5 张已重做 2 次/,
       '去处理',
     ],
   ];
   for (const [changes, text, button] of cases) {
-    const usual = { error: '', slots: [passed], readiness_blockers: [], failure_reasons: [] };
-    const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
-    const view = deriveImagePlanView(plan);
-    await act(async () =>
-      root.render(
-        <StoppedNotice
-          {...{ plan, view }}
-          isOutdated={false}
-          navigate={async () => true}
-          open={() => {}}
-          reviewSet={async () => {}}
-        />,
-      ),
-    );
+    await act(async () => root.render(noticeOf(changes)));
     assert.match(document.body.textContent, text);
-    assert.equal(document.querySelector('.ant-alert button')?.textContent?.trim() ?? '', button);
+    assert.equal(shownButton()?.textContent?.trim() ?? '', button);
   }
   await act(async () => root.unmount());
 });
+
+test('the button opens the image that the notice names', async () => {
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  const slots = [
+    { id: 'useless', ...open('expired') },
+    { id: 'unchecked', ...open('qa_unknown'), asset },
+  ];
+  const opened: string[] = [];
+  await act(async () => root.render(noticeOf({ state: 'uncertain', slots }, id => opened.push(id))));
+  await act(async () => shownButton()?.click());
+  assert.match(document.body.textContent, /第 2 张的检查/);
+  assert.deepEqual(opened, ['unchecked']);
+  await act(async () => root.unmount());
+});
+
+function noticeOf(changes: object, openImage: (id: string) => void = () => {}) {
+  const usual = { error: '', slots: [passed], readiness_blockers: [], failure_reasons: [] };
+  const plan = { ...usual, generation_ready: true, ...changes } as unknown as ConnectorPlanView;
+  return (
+    <StoppedNotice
+      {...{ plan, view: deriveImagePlanView(plan) }}
+      isOutdated={false}
+      navigate={async () => true}
+      open={openImage}
+      reviewSet={async () => {}}
+    />
+  );
+}
+
+function shownButton(): HTMLButtonElement | null {
+  return document.querySelector('.ant-alert button');
+}

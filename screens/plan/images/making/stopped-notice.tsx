@@ -1,7 +1,8 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
-import { isLost } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import { imageNumbers } from '../../../../contract/image-suite.ts';
 import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -33,11 +34,13 @@ interface Props {
 /** Why the images aren't being made any more, and what is kept. */
 export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSet }: Props) {
   const { state, error, approved_at } = plan;
+  // The bar says that they will stop.
+  if (state === 'working') return null;
   if (isOutdated)
     return (
       <Notice title="商品资料有改动" description="请按新资料重新开始做图。没有变化的图片会沿用，不再付费。" />
     );
-  if (state === 'needs_review' || (!plan.generation_ready && state !== 'working'))
+  if (state === 'needs_review' || !plan.generation_ready)
     return view.pending.map(({ code, slot_id, sku_id, reason, action }) => (
       <Notice
         key={`${code} ${slot_id} ${sku_id} ${reason}`}
@@ -50,16 +53,15 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
         }
       />
     ));
-  const waiting =
-    plan.slots.find(({ unsettled }) => unsettled) ??
-    plan.slots.find(slot => pictureState(plan, slot).text === '未通过');
+  const firstOf = (state: string) => plan.slots.find(slot => pictureState(plan, slot).text === state);
+  const waiting = firstOf('待核对') ?? plan.slots.find(({ unsettled }) => unsettled) ?? firstOf('未通过');
   const action = waiting ? (
     <ActionButton size="small" onClick={() => open(waiting.id)}>
       {state === 'uncertain' ? '去核对' : '去处理'}
     </ActionButton>
   ) : (
     plan.unsettled && (
-      <RunButton size="small" run={reviewSet}>
+      <RunButton size="small" data-next-place="suite-bar" run={reviewSet}>
         允许再检查
       </RunButton>
     )
@@ -99,23 +101,27 @@ function failedText(plan: ConnectorPlanView, hasPassed: boolean): string {
   const failed = numbersOf(plan, '未通过');
   if (!failed)
     return `${set_qa?.issues.join('；') || userErrorText(error)}。允许再检查后，也可以先重做不合适的图片。`;
-  if (slots.some(isLost)) return userErrorText(error);
   const wrong = slots.filter(({ review }) => review?.passed === false);
+  // Nothing was made again of those that are drawn here.
+  if (slots.some(isLost) || wrong.some(({ production }) => isDrawnHere(production)))
+    return userErrorText(error);
   const times = Math.max(...wrong.map(({ quality_retries }) => quality_retries));
   return hasPassed
     ? `第 ${failed} 张已重做 ${times} 次。其余图片都已保留。`
     : `都已重做 ${times} 次。点开图片可以看原因。`;
 }
 
-/** The numbers of the images that are in a state, such as "2、5". */
+/** The numbers of the images that are in a state. */
 function numbersOf(
   plan: ConnectorPlanView,
   state: string,
   isMeant = (_: ConnectorSlotView): boolean => true,
 ): string {
-  return plan.slots
-    .flatMap((slot, index) => (pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : []))
-    .join('、');
+  return imageNumbers(
+    plan.slots.flatMap((slot, index) =>
+      pictureState(plan, slot).text === state && isMeant(slot) ? index + 1 : [],
+    ),
+  );
 }
 
 /** `run` is when the run has begun that was stopped. */

@@ -29,7 +29,7 @@ import { SuitePhotos } from './suite-photos.tsx';
 import './planning.css';
 
 export { lackOf } from './open-points.ts';
-export { SuiteMenu } from './suite-menu.tsx';
+export { createVersion, SuiteMenu } from './suite-menu.tsx';
 export { SuiteVersions } from './suite-versions.tsx';
 
 interface Props extends SectionProps {

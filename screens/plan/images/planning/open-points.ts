@@ -1,4 +1,5 @@
 import { categoryNames } from '../../../../contract/drafts.ts';
+import { areDesigned, plainPurpose } from '../../../../contract/drawn-images.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { hasPlan } from '../../generate-plan.ts';
@@ -93,8 +94,9 @@ export function openPointOf(image: ImageSlot, draft: ImageDraft): OpenPoint | un
   return [...outdated(alone), ...waiting(alone)][0];
 }
 
-/** Images that can't be made yet, together when the same settles them. The others are made without them. */
+/** Images that can't be made yet, together when the same settles them. Only designed ones are made without each other. */
 function waiting(draft: ImageDraft): OpenPoint[] {
+  const point = areDesigned(draft) ? waitingPoint : openPoint;
   const lacking = (lack: Lack) => draft.images.filter(image => lackOf(image, draft) === lack);
   const [skus, others] = partition(lacking('缺资料'), ({ kind }) => kind === 'sku');
   const photos = lacking('缺照片');
@@ -109,10 +111,15 @@ function waiting(draft: ImageDraft): OpenPoint[] {
   ];
 }
 
-function point(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
+function waitingPoint(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
   if (images.length === 0) return [];
   const text = `${subject(images)}${lack}，${images.length > 1 ? '先不做' : '这张先不做'}`;
   return [{ kind: 'waiting', text, images, way }];
+}
+
+function openPoint(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
+  if (images.length === 0) return [];
+  return [{ kind: 'open', text: `${subject(images)}${lack}，补好才能开始做图`, images, way }];
 }
 
 /** A listing needs a main image and a detail image. Without one of each that can be made, none is ordered. */
@@ -142,6 +149,6 @@ function partition<T>(all: T[], belongs: (one: T) => boolean): [T[], T[]] {
 function subject(images: ImageSlot[]): string {
   const [first, ...others] = images;
   if (!first || others.length > 0) return `${images.length} 张图片`;
-  const name = first.kind === 'sku' ? first.copy : first.role_label;
+  const name = first.kind === 'sku' ? first.copy : (first.role_label ?? plainPurpose(first));
   return `“${name || KIND_NAMES[first.kind]}”`;
 }

@@ -109,9 +109,11 @@ export function PointsLine({ points, adopted, frames, folds, open, setOpen, goTo
       </div>
       {hasMore && showsAll && !adopted && (
         <section className="suite-part" aria-label="图片规划需要处理">
-          <p className="hint">
-            以下仅影响资料不足的可选图片，已有足够资料的图片规划可继续使用。本页不会补造商品事实。
-          </p>
+          {texts.some(({ kind }) => kind === 'waiting') && (
+            <p className="hint">
+              以下仅影响资料不足的可选图片，已有足够资料的图片规划可继续使用。本页不会补造商品事实。
+            </p>
+          )}
           <ul className="suite-reasons">
             {texts.flatMap(point =>
               point.images.map(image => (

@@ -1,6 +1,6 @@
 import { EllipsisOutlined } from '@ant-design/icons';
 import { useState } from 'react';
-import { areDesigned } from '../../../../contract/drawn-images.ts';
+import { areAllDrawn, areDesigned } from '../../../../contract/drawn-images.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, ask, MenuButton, RunButton } from '../../../kit/actions/index.ts';
 import { StatusTag } from '../../../kit/tones.tsx';
@@ -18,8 +18,9 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
   const draft = editedDraft(state);
   if (!draft) return null;
   const isAdopted = draft.state === 'promoted';
+  const isDrawn = areAllDrawn(draft);
   const actions: Record<string, () => unknown> = {
-    plan: () => (isAdopted ? createVersion(product) : planAnew(product)),
+    plan: () => (isAdopted ? createVersion(product) : planAnew(product, isDrawn)),
     save_as: () => open('save_as'),
     channels: () => open('channels'),
   };
@@ -30,7 +31,11 @@ export function SuiteMenu({ product }: { product: OpenProduct }) {
         aria-label="更多操作 图片规划"
         menu={{
           items: [
-            { key: 'plan', label: isAdopted ? '创建新的图片规划版本' : '重新规划…', disabled: !editable },
+            {
+              key: 'plan',
+              label: isAdopted ? '创建新的图片规划版本' : isDrawn ? '改由AI制作…' : '重新规划…',
+              disabled: !editable,
+            },
             { key: 'save_as', label: '另存为…', disabled: !editable },
             { key: 'channels', label: '图片渠道…' },
           ],
@@ -68,16 +73,21 @@ export function AdoptedSteps({ product }: { product: OpenProduct }) {
 }
 
 /** A version that the seller can change, made from the images that were handed over. */
-function createVersion(product: OpenProduct) {
+export function createVersion(product: OpenProduct) {
   const draft = editedDraft(product.state());
   const request = { operation: 'create', ...(draft && areDesigned(draft) && DESIGNED) } as const;
   return product.act('sop.preparation_image_workbench', request, { place: SUITE_PLACE });
 }
 
-async function planAnew(product: OpenProduct): Promise<void> {
+/** Images that templates draw are designed instead, so an image service makes them. */
+async function planAnew(product: OpenProduct, isDrawn: boolean): Promise<void> {
   const agreed = await ask({
-    title: '重新规划全部图片？',
-    content: '每张图片都会按现在的商品资料重新规划。\n你改过的文字、备注、照片和顺序会丢失。',
+    title: isDrawn ? '全部图片改由AI制作？' : '重新规划全部图片？',
+    content: [
+      '每张图片都会按现在的商品资料重新规划。',
+      ...(isDrawn ? ['它们由图片渠道制作，开始前会先问费用。'] : []),
+      '你改过的文字、备注、照片和顺序会丢失。',
+    ].join('\n'),
     okText: '重新规划',
     cancelText: '返回',
     danger: true,

@@ -2,6 +2,7 @@ import { KeyOutlined } from '@ant-design/icons';
 import { Radio, Select } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { targetStores } from '../../../../contract/drafts.ts';
+import { areAllDrawn } from '../../../../contract/drawn-images.ts';
 import { SETUP_REQUIRED_PHRASE } from '../../../../contract/phrases.ts';
 import type { ExecutionPolicy } from '../../../../contract/product-plan.ts';
 import { storeEnabled, storeLabel } from '../../../../contract/stores.ts';
@@ -13,7 +14,13 @@ import { DateField } from '../../../kit/date-field.tsx';
 import { imageProfileOption } from '../../../kit/image-profiles.ts';
 import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import { SetupRequiredAlert } from '../../../kit/setup-required-alert.tsx';
-import { type ImageSource, imageSource, readImageChannels } from '../../image-source.ts';
+import {
+  type ImageSource,
+  imageSource,
+  plannedImages,
+  readImageChannels,
+  usualChannel,
+} from '../../image-source.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStores } from '../../store-names.ts';
 import { UnreadChannels } from '../../unread-channels.tsx';
@@ -36,7 +43,7 @@ export function PublishingCard({ editor }: { editor: Editor }) {
   const choose = (automatic: boolean) => {
     const { ai_image_generation: ai, image_profile_id, ...others } = policy;
     const next = { ...policy, auto_task_generation: automatic };
-    const [channel] = channels.usable ?? [];
+    const channel = usualChannel(job, channels);
     const source = imageSource(job);
     if (automatic)
       return choosePolicy(
@@ -144,11 +151,12 @@ function ForOneStore({ editor }: { editor: Editor }) {
 }
 
 /** Where the images come from, and who makes them. */
-function ImageFields({ editor: { product, facts, channels, editable } }: { editor: Editor }) {
+function ImageFields({ editor: { product, job, facts, channels, editable } }: { editor: Editor }) {
   const { policy } = facts;
   const [inDialog, openDialog] = useState(false);
   const { usable = [] } = channels;
   const makes = policy.ai_image_generation === true;
+  const isDrawn = areAllDrawn(plannedImages(job));
   const source: ImageSource = makes ? 'made' : policy.uses_photos ? 'photos' : 'added';
   const chooseChannel = (image_profile_id: string) =>
     void choosePolicy(product, { ...policy, image_profile_id });
@@ -161,13 +169,15 @@ function ImageFields({ editor: { product, facts, channels, editable } }: { edito
           options={[
             { value: 'photos', label: '用自己的照片' },
             ...(source === 'added' ? [{ value: 'added', label: '用商品里的图片' }] : []),
-            { value: 'made', label: 'AI制作图片' },
+            { value: 'made', label: isDrawn ? '在本机绘制图片' : 'AI制作图片' },
           ]}
           value={source}
-          onChange={next => void choosePolicy(product, withImagesFrom(next, policy, usable[0]))}
+          onChange={next =>
+            void choosePolicy(product, withImagesFrom(next, policy, usualChannel(job, channels)))
+          }
         />
       </Field>
-      {makes && (
+      {makes && !isDrawn && (
         <Field name="图片渠道" id="plan-image-channel">
           {usable.length > 0 ? (
             <Select

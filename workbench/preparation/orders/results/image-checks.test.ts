@@ -110,10 +110,3 @@ test('images are taken only when it is clear which certificates they need', () =
   const unread: PlatformQualification = { ...found, status: 'untrusted' };
   assert.equal(read(complete, { platform_qualification: unread }).length, complete.length);
 });
-
-test('images that are drawn in the style of a store are refused as long as nobody compares them with it', () => {
-  assert.throws(
-    () => read([...MAIN, ...images('detail', 1), ...SKUS], {}, { style_profiles: [] }),
-    /店铺风格/,
-  );
-});

@@ -1,3 +1,4 @@
+import { areAllDrawn } from '../../../../contract/drawn-images.ts';
 import type { ProductView } from '../../../../contract/listing-jobs.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
@@ -34,7 +35,7 @@ export async function checkReadiness(
   const adoption = openAdoption(work, services, plan, true);
   const readiness = withShownSkus(executionReadiness(adoption.plan, adoption.product, stores), adoption);
   plan.readiness_preview = {
-    ...(await withChannel(services, plan.proposed, readiness)),
+    ...(await withChannel(services, adoption.plan, readiness)),
     builder_revision: draft.revision,
     preparation_revision: job.preparation.revision,
     plan_revision: plan.revision,
@@ -53,13 +54,14 @@ function withShownSkus(readiness: ReadinessResult, adoption: Adoption): Readines
   return readinessOf([...blocking_items, ...items], rule_evidence, warnings);
 }
 
-/** Images are only made by a channel that the seller has set up. */
+/** Images are only made by a channel that the seller has set up. Those that templates draw need none. */
 async function withChannel(
   { channels }: Services,
-  { execution_policy: policy }: ProductPlan,
+  plan: ProductPlan,
   result: ReadinessResult,
 ): Promise<ReadinessResult> {
   const { blocking_items, rule_evidence, warnings } = result;
+  const { execution_policy: policy } = plan;
   const id = policy?.image_profile_id;
   const isNamed = !blocking_items.some(({ code }) => code === 'image_profile_missing');
   if (policy?.ai_image_generation !== true || !id || !isNamed) return result;
@@ -71,7 +73,7 @@ async function withChannel(
     [
       'image_profile_key_missing',
       field,
-      profile && !channels.hasKey(profile) && '所选图片渠道还没有密钥',
+      profile && !areAllDrawn(plan) && !channels.hasKey(profile) && '所选图片渠道还没有密钥',
       '先为这个图片渠道填写密钥，再重新检查',
     ],
   ]);

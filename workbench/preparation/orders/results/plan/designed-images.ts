@@ -2,6 +2,7 @@ import type { Payload } from '../../../../../contract/commands/index.ts';
 import type { ImageSlot } from '../../../../../contract/image-suite.ts';
 import type { ProductionInput } from '../../../../../contract/orders.ts';
 import { asList, isRecord } from '../../../../../contract/payload.ts';
+import type { PlanningContext } from '../../../../../images/design/planning-context.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-director/index.ts';
 import { writtenDigest } from '../../../../../platform/digest.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
@@ -10,7 +11,6 @@ import {
   hasPassed,
   nameOf,
   type PlannedImage,
-  type PlanningContext,
   type RepeatedParts,
   requireSameParts,
 } from './planned-order.ts';

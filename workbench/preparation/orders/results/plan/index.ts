@@ -2,10 +2,11 @@ import type { Payload } from '../../../../../contract/commands/index.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../../contract/orders.ts';
 import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
+import { planningContext } from '../../../../../images/design/planning-context.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
 import { same } from '../../../digests.ts';
 import { requireDesigned } from './designed-images.ts';
-import { nameOf, type PlannedImage, planningContext } from './planned-order.ts';
+import { nameOf, type PlannedImage } from './planned-order.ts';
 import { requireDrawn, requireLaidOut } from './template-images.ts';
 
 /** The images of the plan that an order was made from; none when it has no plan. */

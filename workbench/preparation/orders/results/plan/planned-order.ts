@@ -3,23 +3,12 @@ import { type ImageSlot, KIND_NAMES } from '../../../../../contract/image-suite.
 import type { DeliveredAsset, ImageReview, ProductionInput } from '../../../../../contract/orders.ts';
 import { isRecord } from '../../../../../contract/payload.ts';
 import { refuse } from '../../../../../platform/refusal.ts';
-import { sourceImages } from '../../../../sources/sop-source-images.ts';
 import { same } from '../../../digests.ts';
 
 /** An image with what was planned for it. */
 export interface PlannedImage {
   slot: ImageSlot;
   image: DeliveredAsset;
-}
-
-export type PlanningContext = ReturnType<typeof planningContext>;
-
-/** What planned images are checked against: the product as it was when they were ordered. */
-export function planningContext(order: ProductionInput) {
-  const { facts = [], form, selling_points = [], style_references, image_system_version } = order;
-  const allow_legacy_d4 = image_system_version !== 1;
-  const sources = sourceImages(order);
-  return { facts, skus: form?.skus ?? [], selling_points, style_references, sources, allow_legacy_d4 };
 }
 
 /** The parts of an order that its receipt repeats, each with the refusal of another one. */

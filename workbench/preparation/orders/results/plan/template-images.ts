@@ -10,6 +10,7 @@ import type {
 } from '../../../../../contract/orders.ts';
 import { asList, isFilled, isRecord } from '../../../../../contract/payload.ts';
 import type { SourceImage } from '../../../../../contract/source-images.ts';
+import type { PlanningContext } from '../../../../../images/design/planning-context.ts';
 import { validateDetail } from '../../../../../images/design/sop-detail-template/index.ts';
 import { validateBundle } from '../../../../../images/design/sop-image-content-v2/index.ts';
 import { writtenDigest } from '../../../../../platform/digest.ts';
@@ -19,7 +20,6 @@ import {
   hasPassed,
   nameOf,
   type PlannedImage,
-  type PlanningContext,
   type RepeatedParts,
   requireSameParts,
 } from './planned-order.ts';

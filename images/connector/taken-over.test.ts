@@ -1,0 +1,36 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { ConnectorPlanView } from '../../contract/image-production.ts';
+import { MODEL_BUSY } from '../../contract/phrases.ts';
+import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+
+test('a changed product waits for the images of its last plan, and does not pay for them again', async t => {
+  const { images, open, wish, finish, read, act, order, script, sent } = await openOrderedImages(t);
+  const suites = open();
+  const { id: plan_id, approval_digest, total } = await suites.plan(wish);
+  // The model that checks the set is busy with other products.
+  script({ rules: [{ type: 'builder.sop_image_review', do: 'error', message: MODEL_BUSY }] });
+  await suites.run({ plan_id, approval_digest });
+  while (sent('builder.sop_image_review') === 0) await new Promise(resolve => setTimeout(resolve, 20));
+
+  async function planWith(value1: string) {
+    const { form } = await read();
+    const [first, ...others] = form.skus ?? [];
+    await act('save', { form: { ...form, skus: [{ ...first, value1 }, ...others] } });
+    return suites.plan(await order());
+  }
+  const next = await planWith('墨绿色');
+  await assert.rejects(finish(suites, next), /还在按原来的规划制作/);
+  await suites.settled(plan_id);
+  script({ rules: [] });
+  const done: ConnectorPlanView = await finish(suites, next);
+  assert.deepEqual([done.state, images.requests.images.length], ['ready', total + 1], done.error);
+
+  // The seller sends an image back that two plans have, and gets no other one yet.
+  const [{ id, asset } = assert.fail()] = done.slots;
+  images.next('images', { status: 400 });
+  await finish(suites, done, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' }]);
+  const last = await planWith('深蓝色');
+  const missing = last.slots.filter(slot => !slot.asset).map(slot => slot.id);
+  assert.deepEqual(missing, [id, done.slots.find(({ kind }) => kind === 'sku')?.id]);
+});

@@ -1,0 +1,222 @@
+import type { SlotRecipe } from '../../../contract/image-suite.ts';
+import type { Rect } from '../../../contract/store-styles.ts';
+import type { PictureTools } from './pictures.page.ts';
+import type { Subject } from './subjects.page.ts';
+
+/** How images show the product of a photo. */
+export type ProductTools = ReturnType<typeof productTools>;
+
+/** The product, either cut out or with all that is around it. */
+export interface ShownProduct {
+  picture: HTMLCanvasElement;
+  /** It can't be told from what is around it, so it stands in a frame. */
+  isFramed: boolean;
+  /** Somebody has cut it out. What the program cuts from white may have white left in it, as behind a handle. */
+  isClean: boolean;
+  /** What has to be seen of the picture, and how far its background goes. A frame may have any size between the two. */
+  core: Rect;
+  reach: Rect;
+  /** Where the wall behind the product ends. */
+  floor?: number;
+}
+
+type Size = Pick<Rect, 'width' | 'height'>;
+type Span = [start: number, end: number];
+
+export default function productTools({
+  newCanvas,
+  loadPicture,
+  subjectOf,
+}: Pick<PictureTools, 'newCanvas' | 'loadPicture' | 'subjectOf'>) {
+  /** The longer side of the small picture in which things are looked for. */
+  const SMALL = 192;
+  /** Two pixels of it differ more than this where a thing begins, and less on a wall. */
+  const EDGE_STEP = 6;
+  /** Fewer such pixels in a line are dust. */
+  const DUST = 2;
+  /** What is as near to the edge goes on beyond it. */
+  const BESIDE_EDGE = 2;
+  /** Free around the product, as a share of its size. */
+  const FREE = 0.1;
+  /** Less of a photo isn't sharp enough. */
+  const SMALLEST_PART = 0.55;
+  /** How much of the free wall beside a product may be repeated. */
+  const REPEATED = 0.6;
+  /** A strip of floor that takes less of a frame looks like a mistake. */
+  const LEAST_FLOOR = 0.08;
+  /** A close-up shows enough without the outermost part of its photo. */
+  const OUTERMOST = 0.1;
+
+  /**
+   * `region` is the part of the photo that is shown. The product goes on beyond it, so it isn't cut out. With `isOnColor`, white
+   * inside the product stays white.
+   */
+  async function loadProduct(
+    photo: string,
+    { region, isOnColor }: { region?: SlotRecipe['detail_region']; isOnColor?: boolean },
+  ): Promise<ShownProduct> {
+    const whole = await loadPicture(photo);
+    if (region) {
+      const picture = partOf(whole, region);
+      const isAll = region.every((share, side) => share === (side < 2 ? 0 : 1));
+      return { picture, isFramed: true, isClean: false, ...frameOf(picture, isAll ? OUTERMOST : 0) };
+    }
+    return shownProduct(subjectOf(whole, { isOnColor }));
+  }
+
+  /** What was cut out is shown as a whole, and anything else in a frame. */
+  function shownProduct({ picture, bounds_kind }: Pick<Subject, 'picture' | 'bounds_kind'>): ShownProduct {
+    const isFramed = bounds_kind === 'conservative_full_frame';
+    const all = { x: 0, y: 0, width: picture.width, height: picture.height };
+    const frame = isFramed ? frameOf(picture) : { core: all, reach: all };
+    return { picture, isFramed, isClean: bounds_kind === 'alpha_visible', ...frame };
+  }
+
+  function partOf(
+    whole: HTMLImageElement,
+    [left, top, width, height]: [number, number, number, number],
+  ): HTMLCanvasElement {
+    const { naturalWidth, naturalHeight } = whole;
+    const size = [width * naturalWidth, height * naturalHeight].map(side => Math.max(1, Math.round(side)));
+    const part = newCanvas(size[0] as number, size[1] as number, '#ffffff');
+    part.pen.drawImage(whole, -left * naturalWidth, -top * naturalHeight);
+    return part.canvas;
+  }
+
+  /**
+   * In front of a wall, a product needs little of its photo, and the wall may go on beyond it. `outermost` is the share that
+   * isn't needed at a side without a wall.
+   */
+  function frameOf(
+    picture: HTMLCanvasElement,
+    outermost = 0,
+  ): Pick<ShownProduct, 'core' | 'reach' | 'floor'> {
+    const { width, height } = picture;
+    const small = smallOf(picture);
+    const found = standoutIn(small);
+    const free = Math.max(
+      FREE * Math.max(found.width, found.height),
+      (SMALLEST_PART * Math.max(width, height) - Math.max(found.width, found.height)) / 2,
+    );
+    const across = spanOf([found.x, found.x + found.width], width, free, outermost);
+    const down = spanOf([found.y, found.y + found.height], height, free, outermost);
+    const rect = ([x, right]: Span, [y, bottom]: Span): Rect => ({
+      ...{ x, y },
+      width: right - x,
+      height: bottom - y,
+    });
+    return {
+      core: rect(across.core, down.core),
+      reach: rect(across.reach, down.reach),
+      floor: floorIn(small),
+    };
+  }
+
+  /** The same from left to right, or from top to bottom. */
+  function spanOf([start, end]: Span, length: number, free: number, outermost: number) {
+    const core: Span = [
+      start > 0 ? Math.max(start - free, 0) : length * outermost,
+      end < length ? Math.min(end + free, length) : length * (1 - outermost),
+    ];
+    const reach: Span = [-start * REPEATED, length + (length - end) * REPEATED];
+    return { core: core.map(Math.round) as Span, reach: reach.map(Math.round) as Span };
+  }
+
+  function smallOf(picture: HTMLCanvasElement) {
+    const scale = Math.min(1, SMALL / Math.max(picture.width, picture.height));
+    const [width, height] = [picture.width, picture.height].map(side => Math.ceil(side * scale)) as Span;
+    const { pen } = newCanvas(width, height);
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(picture, 0, 0, width, height);
+    const { data } = pen.getImageData(0, 0, width, height);
+    /** How much two pixels differ in the colour in which they differ most. */
+    const difference = (one: number, other: number) => {
+      const by = (channel: number) =>
+        Math.abs(Number(data[one * 4 + channel]) - Number(data[other * 4 + channel]));
+      return Math.max(by(0), by(1), by(2));
+    };
+    return { width, height, scale, difference };
+  }
+
+  /**
+   * What stands in front of a wall. Walls and floors are nearly the same from left to right, and things aren't. On a table of
+   * wood, or in a meadow, that is the whole picture.
+   */
+  function standoutIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): Rect {
+    const columns = new Uint16Array(width);
+    const rows = new Uint16Array(height);
+    for (let y = 0; y < height; y += 1)
+      for (let x = 2; x < width; x += 1) {
+        if (difference(y * width + x, y * width + x - 2) <= EDGE_STEP) continue;
+        columns[x - 1] = Number(columns[x - 1]) + 1;
+        rows[y] = Number(rows[y]) + 1;
+      }
+    const span = (counts: Uint16Array): Span => {
+      const first = counts.findIndex(count => count >= DUST);
+      const last = counts.findLastIndex(count => count >= DUST);
+      if (first < 0) return [0, counts.length];
+      return [
+        first > BESIDE_EDGE ? first : 0,
+        last < counts.length - 1 - BESIDE_EDGE ? last + 1 : counts.length,
+      ];
+    };
+    const [left, right] = span(columns);
+    const [top, bottom] = span(rows);
+    return {
+      x: left / scale,
+      y: top / scale,
+      width: (right - left) / scale,
+      height: (bottom - top) / scale,
+    };
+  }
+
+  /** A floor begins at the same height on both sides. */
+  function floorIn({ width, height, scale, difference }: ReturnType<typeof smallOf>): number | undefined {
+    const isStep = (pixel: number) => difference(pixel, pixel - 2 * width) > EDGE_STEP;
+    for (let y = height - 1; y > height / 2; y -= 1)
+      if (isStep(y * width) && isStep((y + 1) * width - 1)) return (y - 1) / scale;
+    return undefined;
+  }
+
+  /** What a frame of these proportions shows. A picture that is cut out is always whole. */
+  function partFor({ core, reach, floor = Infinity }: ShownProduct, room: Size): Rect {
+    const proportions = room.width / room.height;
+    const width = Math.round(Math.min(reach.width, Math.max(core.width, core.height * proportions)));
+    const height = Math.round(Math.min(reach.height, Math.max(core.height, width / proportions)));
+    const start = (from: number, length: number, first: number, end: number) =>
+      Math.round(Math.min(Math.max(from - length / 2, first), end - length));
+    const x = start(core.x + core.width / 2, width, reach.x, reach.x + reach.width);
+    const y = start(core.y + core.height / 2, height, reach.y, reach.y + reach.height);
+    const ofFloor = Math.ceil(y + height - floor);
+    const isStrip = ofFloor > 0 && ofFloor < height * LEAST_FLOOR;
+    return { x, y: isStrip ? Math.max(y - ofFloor, reach.y) : y, width, height };
+  }
+
+  /** A part of the product's picture. Beyond the picture's edge, its wall is repeated as in a mirror. */
+  function drawPart(
+    pen: CanvasRenderingContext2D,
+    { picture, isFramed }: ShownProduct,
+    part: Rect,
+    { x, y, width, height }: Rect,
+    corner: number,
+  ): void {
+    const shown = newCanvas(part.width, part.height);
+    for (const column of [-1, 0, 1])
+      for (const row of [-1, 0, 1]) {
+        const [flipX, flipY] = [column ? -1 : 1, row ? -1 : 1];
+        const left = column > 0 ? 2 * picture.width : 0;
+        const top = row > 0 ? 2 * picture.height : 0;
+        shown.pen.setTransform(flipX, 0, 0, flipY, left - part.x, top - part.y);
+        shown.pen.drawImage(picture, 0, 0);
+      }
+    pen.save();
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, isFramed ? corner : 0);
+    pen.clip();
+    pen.imageSmoothingQuality = 'high';
+    pen.drawImage(shown.canvas, x, y, width, height);
+    pen.restore();
+  }
+
+  return { loadProduct, shownProduct, partFor, drawPart };
+}
