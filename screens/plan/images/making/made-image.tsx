@@ -66,7 +66,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
           <ActionButton onClick={change}>改照片和文字</ActionButton>
         </div>
       )}
-      {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
+      {slot.state === 'needs_review' && <p>{slot.needs_processing || error}</p>}
       {/* Only while the seller compares them with the image, or waits for it. */}
       {words.length > 0 && faults.length === 0 && !unsettled && (
         <p className="hint">规划的文字：{words.join(' · ')}</p>
