@@ -39,13 +39,11 @@ const REFUSALS = {
 /** The image of a SKU, from its own photo. */
 export async function standardize({ version = 1, presentation, ...input }: SkuInput): Promise<DrawnImage> {
   const content = contentOf(version, presentation);
-  const { bytes, background, margin, measures } = await drawStandard(input, 'SKU原图', content);
+  const { bytes, transform, measures } = await drawStandard(input, 'SKU原图', content);
   return {
     bytes,
     transform: {
-      fit: 'contain',
-      background,
-      margin,
+      ...transform,
       version,
       text_policy: TEXT_POLICIES[version] ?? 'preserve_source',
       ...(version > 1 && { crop: 'deterministic_visible_bounds' }),

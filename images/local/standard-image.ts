@@ -62,7 +62,11 @@ export async function drawStandard(
   };
   const page = new URL('./pages/standard-image.page.ts', import.meta.url);
   const { picture, measures } = await drawPage(draw, { page, width, height, argument, messages: MESSAGES });
-  return { bytes: picture, background, margin, measures: measures as unknown as StandardMeasures };
+  return {
+    bytes: picture,
+    transform: { fit: 'contain', background, margin },
+    measures: measures as unknown as StandardMeasures,
+  };
 }
 
 async function readPhoto(bytes: Buffer, name: string, isWhole: boolean): Promise<string> {
