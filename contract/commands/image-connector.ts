@@ -46,9 +46,6 @@ export const imageConnectorCommands = {
       /** The next two are only read when nobody has planned the images. */
       reference_ids?: string[];
       detail_count?: number;
-      /** Some local programs send these. The order names its certificates itself. */
-      qualification_ids?: string[];
-      qualification_confirmed?: boolean;
     },
     ConnectorPlanView
   >(),
