@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDrawnHere } from '../../contract/image-costs.ts';
-import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
+import { ABOUT_IMAGE, type ConnectorAttempt, type ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
@@ -17,7 +17,7 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
-import { drawSlotImage } from './draw-image.ts';
+import { drawSlotImage, type Made } from './draw-image.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
@@ -35,14 +35,6 @@ import type { Connector } from './surroundings.ts';
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
-
-/** What became of an image, and whether the others can go on. */
-export type Made =
-  | { state: 'made' }
-  /** Only this image has a problem. `wasted`: it was paid just now all the same. */
-  | { state: 'failed'; error: string; wasted: boolean }
-  /** The others would meet the same, or nobody knows what has become of this one. */
-  | { state: 'stopped'; error: string };
 
 /**
  * Orders one image and stores it, or draws it here. The request is on disk before anything is sent, and the image before it
@@ -266,14 +258,11 @@ async function noteFailure(
   });
   // What keeps a picture from being fetched, such as a host that isn't allowed, would cost the others as well.
   const isMissing = code === 'PROVIDER_IMAGE_MISSING';
-  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status ?? 0));
+  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status));
   return isOnlyHere
     ? { state: 'failed', error, wasted: isMissing && !wasPaidBefore }
     : { state: 'stopped', error };
 }
-
-/** With these answers, the service refuses the image's own texts, photos or size. Others concern the whole channel. */
-const ABOUT_IMAGE = [400, 422];
 
 /** Where an image stands whose request was cut off, by what the engine knows of the request. */
 export const SLOTS_BY_OUTCOME: Record<RequestOutcome['state'], Partial<ConnectorSlot>> = {

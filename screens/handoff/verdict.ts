@@ -241,7 +241,7 @@ function preparationOf({ job, draft: { form }, steps }: Situation): string {
 
 /** Nothing is paid before the seller agrees to it. */
 function imagesToOrder(job: PlannedJob): string {
-  if (areMadeHere(job) && hasFinishedImages(job)) return '安排更新图片（没有变化的沿用，不再付费）';
+  if (areMadeHere(job) && hasFinishedImages(job)) return '安排更新图片（没有变化的会沿用，开始前再问费用）';
   const order = `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`;
   return areMadeHere(job) ? `${order}（开始前再问费用）` : order;
 }

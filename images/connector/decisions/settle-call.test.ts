@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { ConnectorPlanView, Settlement, Unsettled } from '../../contract/image-production.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import type { Settlement, Unsettled } from '../../../contract/image-decisions.ts';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';

@@ -1,30 +1,31 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isDrawnHere } from '../../contract/image-costs.ts';
-import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
-import type { ImageAsset, ImageReplacement } from '../../contract/image-production.ts';
-import { isFilled } from '../../contract/payload.ts';
-import { currentDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
-import { insideFolder, partBelow, replaceFile } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { requireProducer } from './create-plan.ts';
-import { fileName } from './image-files.ts';
-import { validateFrozenPlan } from './plan-checks.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { isDrawnHere } from '../../../contract/image-costs.ts';
+import type { ImageReplacement } from '../../../contract/image-decisions.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../../contract/image-formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/image-limits.ts';
+import type { ImageAsset } from '../../../contract/image-production.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import { currentDigest, isDigest, readUnchanged, writtenDigest } from '../../../platform/digest.ts';
+import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { isAnimated } from '../../local/animated-photo.ts';
+import { requireProducer } from '../create-plan.ts';
+import { fileName } from '../image-files.ts';
+import { requireShown, validateFrozenPlan } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
   isUnanswered,
   type MadeSlot,
   type StoredReplacement,
-} from './plan-record.ts';
-import { numberOf } from './problem-texts.ts';
-import { hasOpenEnds } from './recover-plan.ts';
-import { requireShown } from './run-plan.ts';
-import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
+} from '../plan-record.ts';
+import { numberOf } from '../problem-texts.ts';
+import { hasOpenEnds } from '../recover-plan.ts';
+import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 
 type Wish = PayloadOf<'sop.image_run'>;
 
@@ -34,7 +35,6 @@ const SOURCE = 'user-local-replacement';
 /** Only whole sets of this size. */
 const NUMBER_OF_IMAGES = 19;
 const ID = /^[\w-]{1,100}$/;
-const DIGEST = /^[\da-f]{64}$/;
 const TEXTS = ['copy', 'scene', 'evidence', 'ai_label_evidence'] as const;
 /** In characters. */
 const LONGEST: Partial<Record<(typeof TEXTS)[number], number>> = { copy: 1000, scene: 2000 };
@@ -101,7 +101,7 @@ function readReplacement({ plan_id: _id, approval_digest: _digest, local_replace
     ID.test(String(decision_id)) &&
     isFilled(slot_id) &&
     isFilled(source_path) &&
-    [expected_old_sha256, new_sha256].every(digest => DIGEST.test(String(digest)));
+    [expected_old_sha256, new_sha256].every(isDigest);
   if (!isKnown) throw refuse('本地替换的编号、文件或哈希无效', 400);
   if (!TEXTS.every(key => isFilled(given[key]) && given[key].trim().length <= (LONGEST[key] ?? Infinity)))
     throw refuse('本地替换缺少图片文字、画面说明、替换依据或AI标识说明，或者内容过长', 400);
@@ -152,18 +152,11 @@ async function readPicture(
   const found = await stat(file);
   const bytes = found.isFile() && found.size <= LARGEST_IMAGE && (await readUnchanged(file, new_sha256));
   if (!bytes) throw refuse(`本地替换文件超过${LARGEST_IMAGE_MB}MB，或者与登记的哈希不一致`);
-  if (!isStillPng(bytes)) throw refuse('本地替换文件必须是静态的PNG图片');
+  if (imageFormat(bytes) !== IMAGE_FORMATS.png || isAnimated(bytes))
+    throw refuse('本地替换文件必须是静态的PNG图片');
   const picture = await nativeImage.decode(bytes);
   if (picture.width !== width || picture.height !== height) throw refuse('本地替换图片尺寸与目标槽不一致');
   return { bytes, source_path: place };
-}
-
-/** An animated PNG says so before its first picture. */
-function isStillPng(bytes: Buffer): boolean {
-  return (
-    imageFormat(bytes) === IMAGE_FORMATS.png &&
-    !bytes.subarray(0, Math.max(0, bytes.indexOf('IDAT'))).includes('acTL')
-  );
 }
 
 function withPicture(
