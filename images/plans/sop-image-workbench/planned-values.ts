@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm, DraftSku } from '../../../contract/drafts.ts';
-import { confirmedFacts, factText, skuValues, sourceText } from '../../../contract/fact-texts.ts';
+import {
+  confirmedFacts,
+  factText,
+  skuImageText,
+  skuValues,
+  sourceText,
+} from '../../../contract/fact-texts.ts';
 import type { SkuDisplay, SkuDisplayRow, SourceBinding } from '../../../contract/image-plans.ts';
 import type {
   Audience,
@@ -65,7 +71,7 @@ const DESCRIPTIONS: {
   [Kind in Exclude<ReferenceKind, 'asset'>]: (content: Contents[Kind]) => Said;
 } = {
   fact: ({ field, value }): Said => ({ field, excerpt: factText(value), reason: 'confirmed_fact' }),
-  sku: (row): Said => ({ excerpt: skuValues(row), reason: 'current_display' }),
+  sku: (row): Said => ({ excerpt: skuImageText(row), reason: 'current_display' }),
   selling_point: ({ text, fact_ids }): Said => ({
     fact_ids,
     excerpt: text,

@@ -1,8 +1,12 @@
+import type { PaidImage } from '../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { photoId } from '../../../contract/product-photos.ts';
 import type { PlannedJob } from '../open-product/index.ts';
+
+/** An image that is there, or paid. `src` leads to its file. */
+export type MadeImage = PaidImage & Pick<ConnectorSlotView, 'src'>;
 
 /** What an image is made from. When all of that is the same, an order takes over the picture that is there. */
 const INGREDIENTS = [
@@ -22,7 +26,7 @@ export function madeBefore(
   { preparation }: Pick<PlannedJob, 'preparation'>,
   plans: ConnectorPlanView[],
   channel: ChannelIdentity | undefined,
-): Map<string, ConnectorSlotView> {
+): Map<string, MadeImage> {
   const photos = new Map(preparation.attachments?.map(photo => [photoId(photo), photo.sha256]));
   const slots = plans
     .filter(({ profile, state }) => channel && state !== 'working' && isSameChannel(profile, channel))
@@ -41,8 +45,11 @@ export function madeBefore(
 }
 
 /** As the host takes an image over: with all its tries, and when it has passed, it is only made again if the seller agrees. */
-function takenOver({ asset, state, review, production }: ConnectorSlotView, { id }: ImageSlot): PaidImage {
-  return { id, asset, state, review, production, fits_set: review !== null };
+function takenOver(
+  { asset, src, state, review, production }: ConnectorSlotView,
+  { id }: ImageSlot,
+): MadeImage {
+  return { id, asset, src, state, review, production, fits_set: review !== null };
 }
 
 /** Finished and not found wrong, or paid and on its way. */

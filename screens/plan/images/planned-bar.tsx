@@ -4,11 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { categoryNames } from '../../../contract/drafts.ts';
 import { areAllDrawn, areDesigned, drawingMethod } from '../../../contract/drawn-images.ts';
 import { type PaidImage, paidRequests, rangeText } from '../../../contract/image-costs.ts';
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  MOST_RETRIES,
-} from '../../../contract/image-production.ts';
+import { type ConnectorPlanView, MOST_RETRIES } from '../../../contract/image-production.ts';
 import {
   BUILTIN_IMAGE_PROFILE,
   type ChannelIdentity,
@@ -26,7 +22,7 @@ import { areMadeHere, imageProgress } from '../image-progress.ts';
 import { imageOrder, plannedImages, readImageChannels } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { editedDraft, isHandedOver, saveDraft } from './edited-draft.ts';
-import { madeBefore } from './made-before.ts';
+import { type MadeImage, madeBefore } from './made-before.ts';
 import { SuiteMenu } from './planning/index.tsx';
 import { isOrderCurrent } from './production.ts';
 import { isQualificationOpen } from './qualification-question.tsx';
@@ -53,7 +49,7 @@ interface Props {
 export interface NextOrder {
   wanted: ImageSlot[];
   /** Those that are taken over from earlier orders, by the ids of the planned images. */
-  made: ReadonlyMap<string, ConnectorSlotView>;
+  made: ReadonlyMap<string, MadeImage>;
   channel?: Maker;
   /** Where the seller chooses the channel. */
   choice?: ReactNode;

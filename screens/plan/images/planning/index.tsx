@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
-import type { ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
@@ -19,6 +18,7 @@ import type { SectionProps } from '../../sections/section.ts';
 import { editDraft, editedDraft, isHandedOver } from '../edited-draft.ts';
 import { frameTexts } from '../frame-texts.ts';
 import { ImageDrawer } from '../image-drawer.tsx';
+import type { MadeImage } from '../made-before.ts';
 import { Wall, type WallFrame } from '../wall.tsx';
 import { ContentSources } from './content-sources.tsx';
 import { useCurrentImages } from './current-images.ts';
@@ -37,7 +37,7 @@ export { SuiteVersions } from './suite-versions.tsx';
 interface Props extends SectionProps {
   job: PlannedJob;
   /** What earlier orders have made of these images, by their ids. */
-  made?: ReadonlyMap<string, Pick<ConnectorSlotView, 'src'>>;
+  made?: ReadonlyMap<string, MadeImage>;
   /** The id of the image that is open in the drawer. */
   chosen?: string;
   choose(id?: string): void;
