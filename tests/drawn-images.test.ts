@@ -20,7 +20,7 @@ test('images of a product that another program has started are drawn here, and e
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
 
   const send = await connect(program.root);
-  const sku = (color: string) => [color, '个', 1, '', 12.8, 60, '', '', '', '', `${color}.png`, ''];
+  const sku = (color: string) => [color, '', 1, '', 12.8, 60, '', '', '', '', `${color}.png`, ''];
   const template = await writeTemplate({
     商品: [
       ['商品名称', '手工牛皮钥匙扣', ''],
@@ -53,10 +53,10 @@ test('images of a product that another program has started are drawn here, and e
   await openSection(id, '商品图片');
   await press('不需要资质');
   await press('开始做图');
-  assert.match(await agree(page, '同意付费并开始'), /本机绘制 7 张\n不付费做图/);
-  await says('7 张图片都通过了检查');
+  assert.match(await agree(page, '同意付费并开始'), /本机绘制 6 张\n不付费做图/);
+  await says('6 张图片都通过了检查');
   await press('验收图片');
-  await says('7 张图片已放进商品');
+  await says('6 张图片已放进商品');
   await press('继续上架');
   await page.waitForFunction(
     () =>

@@ -12,7 +12,7 @@ import { plannedContents } from './build-draft.ts';
 import { boundPhotos, isDrawnAlone, mainPhotoOf } from './image-photos.ts';
 import { currentValues } from './planned-values.ts';
 import { currentPrompts } from './prompts.ts';
-import { hasPlannedText, plannedText } from './typed-texts.ts';
+import { plannedText } from './typed-texts.ts';
 import { usablePhotos } from './usable-photos.ts';
 import { isFinished } from './waiting-images.ts';
 
@@ -135,7 +135,7 @@ function saysWhatIsMissing({ needs_input, needs_processing }: ImageSlot): boolea
 
 /** Whether the seller has typed a text or chosen a photo that the image wasn't planned with yet. */
 function isEdited(slot: ImageSlot): boolean {
-  const hasOtherText = !slot.needs_processing && !hasPlannedText(slot.copy, slot);
+  const hasOtherText = !slot.needs_processing && !isSameCopy(slot.copy, plannedText(slot));
   return hasOtherText || !isDeepStrictEqual(slot.reference_ids, boundPhotos(slot));
 }
 

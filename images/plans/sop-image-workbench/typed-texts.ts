@@ -20,14 +20,6 @@ export function plannedText({ kind, recipe, source_refs = [], copy }: ImageSlot)
   return source_refs.find(reference => reference.kind === 'sku')?.excerpt ?? copy;
 }
 
-/** Whether an image still has the text that it was planned with. Earlier plans wrote "1装" on the image of a SKU as well. */
-export function hasPlannedText(copy: string, plan: ImageSlot): boolean {
-  const planned = plannedText(plan);
-  return (
-    isSameCopy(copy, planned) || (plan.kind === 'sku' && isSameCopy(copy.replace(' / 1装', ''), planned))
-  );
-}
-
 /**
  * Puts what the seller has typed for an image on another plan of it. When the product's facts and selling points say the
  * same, the image is planned with it. Otherwise it keeps the text and says what to do.
@@ -45,7 +37,7 @@ export function typedTexts(
     const lines = linesOf(copy);
     const isEmptySku = plan.kind === 'sku' && lines.length === 0;
     // The seller's text stays his own, also while the plan happens to say the same.
-    if (isEmptySku || hasPlannedText(copy, plan)) {
+    if (isEmptySku || isSameCopy(copy, plannedText(plan))) {
       const unchanged: ImageSlot = { ...plan, copy: plannedText(plan) };
       return plan.kind === 'sku' ? unchanged : { ...unchanged, manual: true };
     }
