@@ -108,6 +108,7 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   extra_tries?: number;
   /** How a person has settled the last call that needed it. */
   settled?: Settled;
+  settled_history?: Settled[];
   reused_from?: ReusedImage;
   /** A person has brought the answer to the last request. */
   recovery?: { at: string; evidence: string; record_hash: string };
