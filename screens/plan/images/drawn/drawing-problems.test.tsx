@@ -11,7 +11,7 @@ test('each reason why images were not drawn leads to where the seller settles it
   const cases: [code: string, kind: string, button: string, leadsTo: string][] = [
     ['conservative_full_frame', 'main', '换照片', 'photos'],
     ['sku_anchor_missing', 'sku', '换照片', 'photos'],
-    ['text_overflow', 'detail', '改文字', 'i1'],
+    ['text_overflow', 'detail', '修改这张', 'i1'],
     ['specification_overflow', 'sku', '改规格', 'plan-copy'],
     ['missing_confirmed_field', 'detail', '补充资料', 'plan-basic'],
     ['style_mismatch', 'main', '改店铺风格', 'style'],

@@ -26,7 +26,7 @@ export function DrawingProblems({ editor, plan, change, changePhotos }: Props) {
   const { job, open, navigate } = editor;
   const wayOut = ({ code, slots: [slot] }: Problem): [label: string, take: () => unknown] => {
     if (STYLE.test(code)) return ['改店铺风格', () => open('style')];
-    if (TEXT.test(code) && slot?.kind !== 'sku') return ['改文字', () => change(slot?.plan_image_id ?? '')];
+    if (TEXT.test(code) && slot?.kind !== 'sku') return ['修改这张', () => change(slot?.plan_image_id ?? '')];
     if (slot?.kind === 'sku' && (TEXT.test(code) || FACTS.test(code)))
       return [
         '改规格',

@@ -60,7 +60,10 @@ export function ProductionBar({ product, plan, view, toPlanned, follow }: Props)
         hint={`${completed < total ? '全部' : '整套'}通过后才能验收`}
       />
     );
-  if (state === 'needs_review') return <SuiteBar text="资料补齐后才能做图" hint={paidText(plan)} isMissing />;
+  if (state === 'needs_review') {
+    const text = plan.v2 ? '资料补齐后才能做图' : `还差 ${remaining} 张，处理好后再开始做图`;
+    return <SuiteBar text={text} hint={paidText(plan)} isMissing />;
+  }
 
   const ids = rejected.map(({ id }) => id);
   const next = paidRequests(slots, ids);

@@ -61,7 +61,7 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       {text === '失败' && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
       )}
-      {text === '缺资料' && <p>{slot.needs_processing || error}</p>}
+      {slot.state === 'needs_review' && <p>{slot.needs_processing || error}</p>}
       {/* Only while the seller compares them with the image, or waits for it. */}
       {words.length > 0 && faults.length === 0 && !unsettled && (
         <p className="hint">规划的文字：{words.join(' · ')}</p>

@@ -1,4 +1,4 @@
-import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
+import { isDrawnHere, isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
@@ -30,7 +30,8 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
   if (state === 'rejected' && attempt && settled?.call_id === attempt.id)
     return { text: '待重做', kind: 'warning' };
   if (state === 'rejected') return { text: '失败', kind: 'error' };
-  if (state === 'needs_review') return { text: '缺资料', kind: 'warning' };
+  if (state === 'needs_review')
+    return { text: isDrawnHere(slot.production) ? '待处理' : '缺资料', kind: 'warning' };
   return { text: '待生成', kind: 'neutral' };
 }
 
