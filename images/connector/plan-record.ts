@@ -134,6 +134,11 @@ export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
   return state === 'submitting' || state === 'submitted';
 }
 
+/** Whether a person has said how the last call has ended. Its answer may still be found. */
+export function isSettled({ asset, attempt, settled }: ConnectorSlot): boolean {
+  return !asset && settled !== undefined && settled.call_id === attempt?.id;
+}
+
 /** Whether the image itself has passed. The seller may have found another fault since. */
 export function hasPassed({ asset, review }: ConnectorSlot): boolean {
   return Boolean(asset && review?.passed && review.anchor_verified && review.asset_sha256 === asset.sha256);

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { ConnectorPlanView, Settlement, Unsettled } from '../../contract/image-production.ts';
+import type {
+  ConnectorPlanView,
+  DiagnosticsView,
+  Settlement,
+  Unsettled,
+} from '../../contract/image-production.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
@@ -55,6 +60,8 @@ test('only a person settles a call, exactly the one that was shown, and the next
       call_id,
     );
     assert.deepEqual([images.requests.images.length, sent(IMAGE_REVIEW), sent(SET_REVIEW)], sentBefore);
+    const told = (await suites.status({ plan_id: plan.id, diagnostics_only: true })) as DiagnosticsView;
+    assert.deepEqual(told.diagnostics, []);
     plan = settled;
     seller.answer = async () => 0;
     await finish(suites, plan);

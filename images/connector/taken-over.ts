@@ -9,6 +9,7 @@ import {
   type ConnectorSlot,
   hasPassed,
   isPaidHere,
+  isSettled,
   isUnanswered,
 } from './plan-record.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
@@ -63,11 +64,6 @@ function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): F
 /** Whether the last call may have cost something, as far as one knows. */
 function mayBePaid(slot: ConnectorSlot): boolean {
   return isUnanswered(slot) || isLost(slot) || slot.state === 'received' || isSettled(slot);
-}
-
-/** Whether a person has said how the last call has ended. Its answer may still be found. */
-function isSettled({ asset, attempt, settled }: ConnectorSlot): boolean {
-  return !asset && settled !== undefined && settled.call_id === attempt?.id;
 }
 
 async function imageFrom(
