@@ -11,6 +11,7 @@ import { currentDigest, readUnchanged, writtenDigest } from '../../platform/dige
 import { insideFolder, partBelow, replaceFile } from '../../platform/files.ts';
 import { nativeImage } from '../../platform/images.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { isAnimated } from '../local/animated-photo.ts';
 import { requireProducer } from './create-plan.ts';
 import { fileName } from './image-files.ts';
 import { validateFrozenPlan } from './plan-checks.ts';
@@ -152,18 +153,11 @@ async function readPicture(
   const found = await stat(file);
   const bytes = found.isFile() && found.size <= LARGEST_IMAGE && (await readUnchanged(file, new_sha256));
   if (!bytes) throw refuse(`本地替换文件超过${LARGEST_IMAGE_MB}MB，或者与登记的哈希不一致`);
-  if (!isStillPng(bytes)) throw refuse('本地替换文件必须是静态的PNG图片');
+  if (imageFormat(bytes) !== IMAGE_FORMATS.png || isAnimated(bytes))
+    throw refuse('本地替换文件必须是静态的PNG图片');
   const picture = await nativeImage.decode(bytes);
   if (picture.width !== width || picture.height !== height) throw refuse('本地替换图片尺寸与目标槽不一致');
   return { bytes, source_path: place };
-}
-
-/** An animated PNG says so before its first picture. */
-function isStillPng(bytes: Buffer): boolean {
-  return (
-    imageFormat(bytes) === IMAGE_FORMATS.png &&
-    !bytes.subarray(0, Math.max(0, bytes.indexOf('IDAT'))).includes('acTL')
-  );
 }
 
 function withPicture(
