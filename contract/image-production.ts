@@ -418,6 +418,8 @@ export interface RejectedSlot {
   reason: string;
 }
 
+/** With these answers, the image service refuses the image's own texts, photos or size. Others concern the whole channel. */
+export const ABOUT_IMAGE: readonly (number | null | undefined)[] = [400, 422];
 /** In characters. */
 export const LONGEST_REASON = 500;
 /** How often an image is made again by itself, or because the seller wants it. */

@@ -22,6 +22,7 @@ export function approvalQuestion(
     ['模型生成', images],
     ['本机绘制', wanted.filter(({ production }) => isDrawnHere(production)).length],
     ['原图直用', wanted.filter(isPassthrough).length],
+    ['只收取已付费的', wanted.filter(({ asset, state }) => !asset && state === 'received').length],
   ] as const;
   const made = others.flatMap(({ slots }) => slots.filter(({ asset }) => asset));
   const known = new Set(made.map(({ content_digest }) => content_digest));

@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { answerIn, readFilledIn } from './filled-in-answer.ts';
 
-const FIELDS = ['attempt_id', 'response', 'task_id', 'evidence'];
+const FIELDS = ['attempt_id', 'response', 'provider_diagnostic', 'task_id', 'evidence'];
+const DIAGNOSTIC = '{\r\n    "attempt_id": "of the diagnostic"\r\n  }';
 const url = 'https://pictures.example/1.png?key=a&size=2';
 const answer = `{\n  "model": "m",\n  "data": [{ "url": "${url}" }]\n}`;
 
@@ -19,7 +20,14 @@ test('an answer is read however it was pasted into the record', () => {
     `[{ "url": "${url}" }]`,
   ];
   for (const response of pasted) {
-    const text = `{\r\n  "attempt_id": "a1",\r\n  "response": ${response},\r\n  "task_id": "",\r\n  "evidence": "客服说"编号一样""\r\n}\r\n`;
+    const fields = [
+      '"attempt_id": "a1"',
+      `"response": ${response}`,
+      `"provider_diagnostic": ${DIAGNOSTIC}`,
+      '"task_id": ""',
+      '"evidence": "客服说"编号一样""',
+    ];
+    const text = `{\r\n  ${fields.join(',\r\n  ')}\r\n}\r\n`;
     const record = readFilledIn(text, FIELDS);
     assert.deepEqual([record?.attempt_id, record?.task_id], ['a1', ''], response);
     assert.match(String(record?.evidence), /^客服说"编号一样/);

@@ -11,7 +11,8 @@ export function readFilledIn(text: string, fields: readonly string[]): Record<st
   const whole = parse(text);
   if (isRecord(whole)) return whole;
   const content = text.trimEnd().replace(/\}$/, '');
-  const [, ...parts] = content.split(new RegExp(`^ *"(${fields.join('|')})" *:`, 'm'));
+  // What stands further in belongs to a field itself.
+  const [, ...parts] = content.split(new RegExp(`^ {2}"(${fields.join('|')})" *:`, 'm'));
   if (parts.length === 0) return undefined;
   const values = parts.filter((_, place) => place % 2 === 1).map(readField);
   return Object.fromEntries(values.map((value, place) => [parts[place * 2], value]));

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDrawnHere } from '../../contract/image-costs.ts';
-import type { ConnectorAttempt, ImageAsset } from '../../contract/image-production.ts';
+import { ABOUT_IMAGE, type ConnectorAttempt, type ImageAsset } from '../../contract/image-production.ts';
 import type { ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
 import { bytesDigest, currentDigest, writtenDigest } from '../../platform/digest.ts';
@@ -266,14 +266,11 @@ async function noteFailure(
   });
   // What keeps a picture from being fetched, such as a host that isn't allowed, would cost the others as well.
   const isMissing = code === 'PROVIDER_IMAGE_MISSING';
-  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status ?? 0));
+  const isOnlyHere = isMissing || (code === 'PROVIDER_REJECTED' && ABOUT_IMAGE.includes(http_status));
   return isOnlyHere
     ? { state: 'failed', error, wasted: isMissing && !wasPaidBefore }
     : { state: 'stopped', error };
 }
-
-/** With these answers, the service refuses the image's own texts, photos or size. Others concern the whole channel. */
-const ABOUT_IMAGE = [400, 422];
 
 /** Where an image stands whose request was cut off, by what the engine knows of the request. */
 export const SLOTS_BY_OUTCOME: Record<RequestOutcome['state'], Partial<ConnectorSlot>> = {

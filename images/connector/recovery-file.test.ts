@@ -60,6 +60,7 @@ test('an answer that a person brings is the picture of exactly its own request, 
   await act('save', { data: { name: '另一个名称' } });
   plan = await suites.plan(await order());
   assert.equal(plan.slots[0]?.reused_from?.plan_id, plan_id);
+  assert.equal(plan.paid_images, 0);
   // One request is told once.
   const told = (await suites.status({ diagnostics_only: true })) as DiagnosticsView[];
   assert.deepEqual(
@@ -75,5 +76,6 @@ test('an answer that a person brings is the picture of exactly its own request, 
   assert.equal(plan.state, 'ready', plan.error);
   assert.equal(images.requests.images.length, 6);
   assert.doesNotMatch(questions.at(-1)?.detail ?? '', /重复扣费/);
+  assert.match(questions.at(-1)?.detail ?? '', /其中模型生成 4 张，只收取已付费的 1 张/);
   await assert.rejects(bring(), /尚无可用成果/);
 });

@@ -241,6 +241,10 @@ function preparationOf({ job, draft: { form }, steps }: Situation): string {
 
 /** Nothing is paid before the seller agrees to it. */
 function imagesToOrder(job: PlannedJob): string {
+  const wasDelivered = Object.values(job.preparation.requests ?? {}).some(
+    ({ module, receipt_id }) => module === 'images' && receipt_id,
+  );
+  if (wasDelivered && areMadeHere(job)) return '安排更新图片（没有变化的会沿用，开始前再问费用）';
   const order = `安排制作 ${job.preparation.image_layers?.plan.count ?? 0} 张图片`;
   return areMadeHere(job) ? `${order}（开始前再问费用）` : order;
 }

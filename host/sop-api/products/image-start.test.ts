@@ -107,6 +107,18 @@ test('what images have waited for keeps no order from going on, and is in the ne
   assert.deepEqual([shows(first), shows(next)], [false, true]);
 });
 
+test('a SKU that has changed in the listing builder since its image was made gets another one', async t => {
+  const { start, work, plan, fill, read } = await openPlanned(t);
+  await start();
+  assert.equal((await plan()).image_draft?.state, 'promoted');
+  const { form } = await read();
+  await fill({ skus: form?.skus?.map(sku => ({ ...sku, value1: `深${sku.value1}` })) });
+  await work('get');
+  const { image_request_id: id = '' } = await start();
+  const { image_plan: images = [] } = (await read()).preparation.requests?.[id]?.input ?? {};
+  assert.ok(images.some(({ kind, copy }) => kind === 'sku' && copy.startsWith('深')));
+});
+
 test('an order from before that nobody can make is given up for one without the images that wait', async t => {
   const { adopt, read, start, store, plan } = await openPlanned(t);
   await adopt({ execution_policy: BY_HAND }, 'listing_prepare');

@@ -19,7 +19,8 @@ test('only what has changed since the images were made costs something again', (
   });
   const slots = [
     made('a'),
-    made('b'),
+    // Its set was never finished.
+    made('b', { fits_set: false }),
     made('wrong', { review: { passed: false } }),
     made('paid', { state: 'received', asset: null, review: null, fits_set: false }),
     made('lost', { state: 'expired', asset: null, review: null }),

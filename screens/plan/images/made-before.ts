@@ -36,9 +36,14 @@ export function madeBefore(
     const same = slots.findLast(
       ({ slot, gone }) => isSame(image, slot) && !image.reference_ids.some(id => gone.includes(id)),
     );
-    return same ? [[image.id, { ...same.slot, id: image.id }] as const] : [];
+    return same ? [[image.id, takenOver(same.slot, image)] as const] : [];
   });
   return new Map(found);
+}
+
+/** As the host takes an image over: with all its tries, and when it has passed, it is only made again if the seller agrees. */
+function takenOver({ asset, state, review, production }: ConnectorSlotView, { id }: ImageSlot): PaidImage {
+  return { id, asset, state, review, production, fits_set: review !== null };
 }
 
 /** Finished and not found wrong, or paid and on its way. */

@@ -2,7 +2,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import { EDITABLE_JOB_STATES } from '../../../contract/listing-jobs.ts';
 import { type DraftRequest, isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
-import { planImages } from '../planned-images.ts';
+import { planImages, reopenImages } from '../planned-images.ts';
 import { change, look, type Services, type Step, type Work } from '../work.ts';
 import { shownContent } from './digests.ts';
 
@@ -48,13 +48,17 @@ export function requestedEdit({ body }: Pick<Work, 'body'>): Omit<DraftRequest, 
   return { patch, draft, material_selection, image_system_version, plan_revision, draft_revision };
 }
 
-/** Brings the images in line with the product. Returns whether that has changed them. A locked product keeps its own. */
+/**
+ * Brings the images in line with the product. Returns whether that has changed them. A locked product keeps its own. The seller
+ * may have changed the product in the listing builder since its images were handed over: then a new version of them begins.
+ */
 async function followProduct({ job, draft, persist }: Work): Promise<boolean> {
   const { preparation, state } = job;
   const images = preparation.operation_plan?.image_draft;
-  if (!images || isFinished(images) || !EDITABLE_JOB_STATES.includes(state)) return false;
+  if (!images || !EDITABLE_JOB_STATES.includes(state)) return false;
   const before = shownContent(preparation);
-  planImages(job, draft, { operation: 'get' });
+  if (isFinished(images)) reopenImages(job, draft);
+  else planImages(job, draft, { operation: 'get' });
   if (shownContent(preparation) === before) return false;
 
   const { confirmed, revision } = preparation;

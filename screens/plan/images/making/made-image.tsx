@@ -21,7 +21,7 @@ import { tryOnceMore } from '../start-images.ts';
 import { duringStep, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
-import { pictureState } from './picture-state.ts';
+import { isRefused, pictureState } from './picture-state.ts';
 import { needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
 import { placeOf } from './settle-images.ts';
 import './made-image.css';
@@ -60,6 +60,11 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       {faults.length > 0 && <p className="made-image-fault">{faults.join('；')}</p>}
       {text === '失败' && error && (
         <p className="made-image-fault">{userErrorText(withoutServiceCode(error))}</p>
+      )}
+      {change && isRefused(slot) && (
+        <div className="controls">
+          <ActionButton onClick={change}>改照片和文字</ActionButton>
+        </div>
       )}
       {slot.state === 'needs_review' && <p>{slot.needs_processing || error}</p>}
       {/* Only while the seller compares them with the image, or waits for it. */}

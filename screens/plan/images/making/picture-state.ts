@@ -1,5 +1,9 @@
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
-import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
+import {
+  ABOUT_IMAGE,
+  type ConnectorPlanView,
+  type ConnectorSlotView,
+} from '../../../../contract/image-production.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { frameTexts } from '../frame-texts.ts';
 import type { WallFrame } from '../wall.tsx';
@@ -33,6 +37,11 @@ export function pictureState(plan: ConnectorPlanView, slot: ConnectorSlotView): 
   if (state === 'needs_review')
     return { text: isDrawnHere(slot.production) ? '待处理' : '缺资料', kind: 'warning' };
   return { text: '待生成', kind: 'neutral' };
+}
+
+/** Whether the image service has refused what the image shows or says. Asked again for the same, it refuses that again. */
+export function isRefused({ asset, state, http_status }: ConnectorSlotView): boolean {
+  return !asset && state === 'rejected' && ABOUT_IMAGE.includes(http_status);
 }
 
 interface Shown {

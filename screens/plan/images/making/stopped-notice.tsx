@@ -11,7 +11,7 @@ import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
-import { pictureState } from './picture-state.ts';
+import { isRefused, pictureState } from './picture-state.ts';
 
 /** What the seller can change in the channel, by the words that a reason then has. */
 const CHANNEL_STEPS = [
@@ -70,7 +70,9 @@ export function StoppedNotice({ plan, view, isOutdated, navigate, open, reviewSe
     return <Notice title="生成结果未知，已停止后续调用" description={openText(plan)} action={action} />;
   if (state === 'manual_review')
     return <Notice {...failedTexts(plan, view.counts.completed)} action={action} />;
-  return state === 'paused' && error ? <Paused error={error} run={approved_at} /> : null;
+  if (state !== 'paused' || !error) return null;
+  const refused = plan.slots.find(isRefused);
+  return <Paused error={error} run={approved_at} change={refused && (() => open(refused.id))} />;
 }
 
 function Notice(texts: Pick<AlertProps, 'title' | 'description' | 'action'>) {
@@ -124,8 +126,15 @@ function numbersOf(
   );
 }
 
-/** `run` is when the run has begun that was stopped. */
-function Paused({ error, run }: { error: string; run: string | null }) {
+interface PausedProps {
+  error: string;
+  /** When the run has begun that was stopped. */
+  run: string | null;
+  /** Shows an image that can't be made as it is. */
+  change?(): void;
+}
+
+function Paused({ error, run, change }: PausedProps) {
   const [inDialog, openDialog] = useState(false);
   // The run after which the seller has changed the channel. The next one can be refused again.
   const [settled, settle] = useState<string | null>('');
@@ -137,12 +146,17 @@ function Paused({ error, run }: { error: string; run: string | null }) {
         title="做图停了下来"
         description={isSettled ? '图片渠道已保存，可以继续做图。' : stoppedText(error)}
         action={
-          step &&
-          !isSettled && (
-            <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openDialog(true)}>
-              {step}
-            </ActionButton>
-          )
+          step
+            ? !isSettled && (
+                <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openDialog(true)}>
+                  {step}
+                </ActionButton>
+              )
+            : change && (
+                <ActionButton size="small" onClick={change}>
+                  去处理
+                </ActionButton>
+              )
         }
       />
       <ImageChannelDialog
