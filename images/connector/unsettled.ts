@@ -6,8 +6,9 @@ import { isSetReviewed, questionOf } from './reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
 function unsettledImage(slot: ConnectorSlot): Unsettled | null {
-  const { state, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
-  if (state === 'qa_unknown' && review)
+  const { state, asset, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
+  // A verdict can still come while the seller is asked.
+  if (state === 'qa_unknown' && review && isOpenReview(review, asset?.sha256 ?? ''))
     return {
       call_id: review.id,
       at: review.started_at,
