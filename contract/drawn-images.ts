@@ -1,13 +1,15 @@
 import { DETAIL_TITLES, type ImageSlot, KIND_NAMES, type SlotRecipe } from './image-suite.ts';
 import type { ProductPlan } from './product-plan.ts';
 
-/** A way to draw an image on this computer, without a model. */
-export type DrawingMethod =
-  | 'local_sku_standardization'
-  | 'local_detail_template'
-  | 'local_standard_hero'
-  | 'local_marketing_v2'
-  | 'local_t1_template';
+/** The ways to draw an image on this computer, without a model. */
+export const DRAWING_METHODS = [
+  'local_sku_standardization',
+  'local_detail_template',
+  'local_standard_hero',
+  'local_marketing_v2',
+  'local_t1_template',
+] as const;
+export type DrawingMethod = (typeof DRAWING_METHODS)[number];
 
 type Drawn = Pick<ImageSlot, 'kind' | 'image_type'> & { recipe?: SlotRecipe | null };
 

@@ -13,3 +13,8 @@ export const MOST_PHOTOS = 25;
 /** All of them together, likewise. */
 export const LARGEST_PHOTOS_MB = 100;
 export const LARGEST_PHOTOS = LARGEST_PHOTOS_MB * MEGABYTE;
+
+/** The most detail images of a listing whose images nobody has planned. */
+export const MOST_DETAILS = 15;
+/** The unit of a quantity, such as "个", in characters. */
+export const LONGEST_UNIT = 16;

@@ -95,6 +95,11 @@ export interface DomainReferences {
 }
 export type StyleReferences = Record<StyleDomain, DomainReferences>;
 
+/** The photo that gives images of one kind their colours. */
+export function stylePhotoId(references?: DomainReferences): string | undefined {
+  return references?.primary_asset_id ?? references?.asset_ids[0];
+}
+
 /** A photo with what an image plan uses it for. */
 export interface PlanningSource extends SourceImage {
   planning_sku_ids?: string[];

@@ -22,6 +22,11 @@ export function bytesDigest(bytes: Uint8Array): string {
   return hash('sha256', bytes, 'hex');
 }
 
+/** Whether something that came from outside can be a digest. */
+export function isDigest(value: unknown): value is string {
+  return typeof value === 'string' && /^[\da-f]{64}$/.test(value);
+}
+
 /** The digests of files that were read before, by path. `file` is the result of `identify` at that time. */
 export type KnownDigests = Map<string, { file: string; sha256: string }>;
 

@@ -16,7 +16,7 @@ test('images of a product that another program has started are drawn here, and e
   program.script({ step_ms: 20 });
   const page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
-  const { button, says } = clicksOn(() => page);
+  const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
 
   const send = await connect(program.root);
@@ -32,11 +32,6 @@ test('images of a product that another program has started are drawn here, and e
     ...{ external_request_id: 'shop-order-1', image_plan_start: 'system_default' },
     template_file: { name: '资料.xlsx', data: template.toString('base64') },
   });
-  await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
-  const openSection = async (name: string) => {
-    await page.locator('.nav-menu button[data-page=new-product]').click();
-    await page.locator(`::-p-xpath(//button[normalize-space(.)="${name}"])`).click();
-  };
 
   const folder = join(program.root, 'photos');
   mkdirSync(folder);
@@ -45,17 +40,17 @@ test('images of a product that another program has started are drawn here, and e
     writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
     return join(folder, name);
   });
-  await openSection('基础资料');
+  await openSection(id, '基础资料');
   const chooser = page.waitForFileChooser();
   await press('添加照片');
   await (await chooser).accept(await Promise.all(photos));
   await says('每个SKU都有');
   await press('生成商品方案');
 
-  await openSection('核对与采用');
+  await openSection(id, '核对与采用');
   await press('新建上架任务');
   await page.waitForSelector('main[data-action-page=builder]');
-  await openSection('商品图片');
+  await openSection(id, '商品图片');
   await press('不需要资质');
   await press('开始做图');
   assert.match(await agree(page, '同意付费并开始'), /本机绘制 7 张\n不付费做图/);

@@ -56,7 +56,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   let page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
   const id = await proposePlan(page);
-  const { button, says } = clicksOn(() => page);
+  const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const paid = () => service.requests.images.length;
   /** Lets the image that is asked for next wait. */
@@ -65,16 +65,11 @@ test('the seller has images made, stopped, continued, made again and accepted, a
     service.next('images', held.promise);
     return () => held.resolve(undefined);
   };
-  const openSection = async (name: string) => {
-    await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
-    await page.locator('.nav-menu button[data-page=new-product]').click();
-    await page.locator(`::-p-xpath(//button[normalize-space(.)="${name}"])`).click();
-  };
-  await openSection('核对与采用');
+  await openSection(id, '核对与采用');
   await press('新建上架任务');
   await page.waitForSelector('main[data-action-page=builder]');
 
-  await openSection('商品图片');
+  await openSection(id, '商品图片');
   await press('不需要资质');
   await press('开始做图');
   const question = await agree(page, '暂不制作');
@@ -102,7 +97,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
 
   program = await openProgram(program.root);
   page = await pageOf(program.window);
-  await openSection('商品图片');
+  await openSection(id, '商品图片');
   await says(`已暂停 · 2/${total} 张已完成 · 已付费 2 次`);
   await press('继续做图');
   await agree(page, '同意付费并开始');

@@ -1,14 +1,17 @@
 import type { ProtocolCapability } from '../image-capabilities.ts';
 import type {
-  ConnectorPlanView,
-  DiagnosticsView,
+  AcceptanceTexts,
   ExtraRetry,
-  FailureReason,
-  ImagePlanState,
   ImageReplacement,
   LabelRect,
   RejectedSlot,
   Settlement,
+} from '../image-decisions.ts';
+import type {
+  ConnectorPlanView,
+  DiagnosticsView,
+  FailureReason,
+  ImagePlanState,
   SourcePhotos,
 } from '../image-production.ts';
 import type { ConnectionTest, ImageChannel, ImageProfileForm } from '../image-profiles.ts';
@@ -40,10 +43,8 @@ export const imageConnectorCommands = {
       id: string;
       request_id: string;
       profile_id: string;
-      /** The next ones are only read when the images weren't designed. */
+      /** The next two are only read when nobody has planned the images. */
       reference_ids?: string[];
-      qualification_ids?: string[];
-      qualification_confirmed?: boolean;
       detail_count?: number;
     },
     ConnectorPlanView
@@ -93,7 +94,7 @@ export const imageConnectorCommands = {
   >(),
   /** Puts the finished images into the listing. */
   'sop.image_accept': page.toHost<
-    { plan_id: string; visual_confirmed: true; evidence?: string; ai_label_evidence?: string },
+    { plan_id: string; visual_confirmed: true } & Partial<AcceptanceTexts>,
     ProductView
   >(),
   /** Saves what the image service's people need to find a request. Null when the seller has chosen no file. */

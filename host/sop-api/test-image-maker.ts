@@ -68,5 +68,5 @@ const suites = openConnector(root, {
 });
 const { approval_digest } = (await suites.status({ plan_id })) as { approval_digest: string };
 await suites.run({ plan_id, approval_digest });
-await suites.settled(plan_id);
+await suites.stopped(plan_id);
 process.exit();

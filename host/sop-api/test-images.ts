@@ -5,13 +5,8 @@ import type { TestContext } from 'node:test';
 import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  RejectedSlot,
-  Settlement,
-  Unsettled,
-} from '../../contract/image-production.ts';
+import type { RejectedSlot, Settlement, Unsettled } from '../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
 import { ARK } from '../../contract/service-addresses.ts';
@@ -171,7 +166,7 @@ export async function orderImages(
   ) {
     const { id: plan_id, approval_digest } = plan;
     await suites.run({ plan_id, approval_digest, rejected_slots });
-    return suites.settled(plan_id);
+    return suites.stopped(plan_id);
   }
 
   /** Settles the first open call of a plan in the first way that is possible. */

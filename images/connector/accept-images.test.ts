@@ -25,14 +25,14 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
   // The listing can't take them now. The plan stays as it was.
   script({ rules: [{ type: 'builder.import_folder', do: 'error', message: '素材目录不可用', times: 2 }] });
   await assert.rejects(accept(id), /素材目录不可用/);
-  assert.equal((await suites.settled(id)).state, 'ready');
+  assert.equal((await suites.stopped(id)).state, 'ready');
 
   // The answer of the sidecar is lost after the images have arrived.
   script({ rules: [{ type: 'builder.import_folder', do: 'exit_after' }] });
   await accept(id).catch(() => {});
   await suites.close();
   suites = open();
-  assert.equal((await suites.settled(id)).state, 'accepted');
+  assert.equal((await suites.stopped(id)).state, 'accepted');
   const imported = sent('builder.import_folder');
   const product = await accept(id);
   assert.equal(sent('builder.import_folder'), imported);

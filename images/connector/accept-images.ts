@@ -1,4 +1,5 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
+import type { AcceptanceTexts } from '../../contract/image-decisions.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -6,7 +7,7 @@ import { requireImage } from './generate-image.ts';
 import { validateFrozenPlan } from './plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
 import { numbersOf } from './problem-texts.ts';
-import { type Evidence, receiptFor, receiptId } from './receipt.ts';
+import { receiptFor, receiptId } from './receipt.ts';
 import { hasWhollyPassed } from './reviews/set-review.ts';
 import { actOn, type Connector, checkExecutionPreconditions, findOrder, readJob } from './surroundings.ts';
 
@@ -24,7 +25,7 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
   if (plan.state === 'accepted') return readProduct(connector, plan);
   if (plan.state !== 'ready' || wish.visual_confirmed !== true)
     throw refuse('请核对所有实际图片、文案与SKU对应关系，并确认使用');
-  const evidence = evidenceOf(wish, plan);
+  const texts = textsOf(wish, plan);
   const { request } = await checkExecutionPreconditions(connector, plan);
   validateFrozenPlan(plan, request.input);
   const changed: ConnectorSlot[] = [];
@@ -40,7 +41,7 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
   // Whoever has edited a file would expect that one in the listing.
   if (lost) throw refuse(`${lost}已换回通过检查的图片。请看过后再验收`);
 
-  const receipt = await receiptFor(checked, request, evidence);
+  const receipt = await receiptFor(checked, request, texts);
   await plans.change(plan.id, { receipt: { id: receiptId(plan), at: new Date().toISOString() } });
   try {
     const product = await actOn(connector, plan.job_id, 'receipt', receipt);
@@ -69,7 +70,7 @@ async function readProduct(connector: Connector, { job_id }: ConnectorPlan): Pro
 }
 
 /** Designed images were made and checked in a known way. Of all others, the seller says how they were. */
-function evidenceOf(wish: Acceptance, { v2, model_info }: ConnectorPlan): Evidence {
+function textsOf(wish: Acceptance, { v2, model_info }: ConnectorPlan): AcceptanceTexts {
   if (v2)
     return {
       evidence: LOOKED_AT,

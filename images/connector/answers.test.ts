@@ -107,7 +107,7 @@ test('whatever a service answers, no image and no check is paid twice', async t 
 
     // The next start of the program finds the same.
     suites = open();
-    const plan = await suites.settled(planned.id);
+    const plan = await suites.stopped(planned.id);
     assert.equal(plan.state, state, `${name}: ${plan.error}`);
     assert.match(plan.error, error, name);
     if (state === 'uncertain') await assert.rejects(finish(suites, plan), /结果未知/, name);

@@ -2,28 +2,24 @@ import { randomUUID } from 'node:crypto';
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import type { PlanQualification, PlanReference } from '../../contract/image-production.ts';
 import { type ImageProfile, isSameChannel } from '../../contract/image-profiles.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
-import { channelProducer, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
+import type { PlanningSource } from '../../contract/image-suite.ts';
+import { channelProducer, type ProductionRequest } from '../../contract/orders.ts';
 import { isQualification } from '../../contract/product-photos.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
-import { endpoint, requireOfficialHost } from '../channels/address.ts';
-import { validateBundle } from '../design/sop-image-director/index.ts';
+import { requireOfficialHost } from '../channels/address.ts';
 import { VERSION } from '../design/sop-image-prompt-orchestrator/index.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
-import { DEFAULT_PROFILE, PROTOCOL } from '../providers/sop-seedream-flash.ts';
-import { modelOf, needsInput } from './plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
-import { promptsFor } from './prompts.ts';
+import { designedImages } from './designed-plan.ts';
+import type { ConnectorPlan } from './plan-record.ts';
+import type { PlannedImages } from './planned-images.ts';
 import { bindRights } from './rights-binding.ts';
 import { type Connector, type ImageOrder, readOpenOrder, requireSameFiles } from './surroundings.ts';
 import { takeOverImages } from './taken-over.ts';
-import { templateSlots } from './template-plan.ts';
+import { templateImages } from './template-plan.ts';
 
 export type PlanWish = PayloadOf<'sop.image_plan'>;
 
-const JOB_ID = /^[\da-f]{64}$/;
 const REQUEST_ID = /^[\w-]{1,100}$/;
 const USUAL_COST_NOTICE = '费用以服务商当前实际计费为准';
 
@@ -35,8 +31,7 @@ export function costNotice({ price_note }: Pick<ImageProfile, 'price_note'>): st
 /** Plans how the images of an order are made. It sends nothing. The same order and channel lead to the same plan again. */
 export async function createImagePlan(wish: PlanWish, connector: Connector): Promise<ConnectorPlan> {
   const { id, request_id, profile_id } = wish;
-  if (!JOB_ID.test(String(id)) || !REQUEST_ID.test(String(request_id)))
-    throw refuse('请选择本款明确的图片请求');
+  if (!isDigest(id) || !REQUEST_ID.test(String(request_id))) throw refuse('请选择本款明确的图片请求');
   const order = await readOpenOrder(connector, id, request_id);
   const profile = (await connector.channels.list()).find(channel => channel.id === profile_id);
   const adopted = order.job.preparation?.operation_plan?.adopted_version?.image_profile;
@@ -49,55 +44,6 @@ export async function createImagePlan(wish: PlanWish, connector: Connector): Pro
   const isDesigned = input.image_system_version === 2 && input.image_content_version === 3;
   const images = isDesigned ? designedImages(input, profile) : templateImages(input, profile, wish);
   return takeOverImages(await storePlan(order, profile, images, connector), connector);
-}
-
-/** What is different between plans. */
-interface PlannedImages {
-  v2: boolean;
-  slots: ConnectorSlot[];
-  /** The photos that they are made from. */
-  photos: PlanningSource[];
-  /** What was chosen. The same choice leads to the same plan. */
-  draft: unknown;
-  model: string;
-  model_name: string;
-  provider: string;
-}
-
-function designedImages(input: ProductionInput, profile: ImageProfile): PlannedImages {
-  if (
-    profile.protocol !== PROTOCOL ||
-    modelOf(profile) !== DEFAULT_PROFILE.model ||
-    endpoint(profile.base_url) !== DEFAULT_PROFILE.base_url
-  )
-    throw refuse('V2图片计划当前只支持国内Ark Seedream 5.0 Flash');
-  const { image_plan: images = [], facts = [], form, count_contract } = input;
-  if (!Array.isArray(images) || images.length === 0) throw refuse('V2图片计划缺少已冻结的动态图片规划');
-  const sources = sourceImages(input);
-  const suite = { image_system_version: 2, image_content_version: 3, images, count_contract };
-  validateBundle(suite, { facts, skus: form?.skus, sources });
-  return {
-    v2: true,
-    slots: plannedSlots(input, images, profile),
-    photos: usedPhotos(sources, images),
-    draft: images,
-    model: DEFAULT_PROFILE.model,
-    model_name: 'Seedream 5.0 Flash',
-    provider: 'Seedream',
-  };
-}
-
-function templateImages(input: ProductionInput, profile: ImageProfile, wish: PlanWish): PlannedImages {
-  const { reference_ids, detail_count } = wish;
-  const model = modelOf(profile);
-  return {
-    v2: false,
-    slots: templateSlots(input, profile, wish),
-    photos: sourceImages(input),
-    draft: { images: input.image_plan, reference_ids, detail_count },
-    ...{ model, model_name: model },
-    provider: capabilityFor(profile.protocol).provider,
-  };
 }
 
 async function storePlan(
@@ -166,17 +112,6 @@ export function requireProducer({ producer }: ProductionRequest, own: string): v
   if (producer && producer !== own) throw refuse('原请求已由其他执行方接单，请继续原执行方，不重复生成');
 }
 
-/** The photos that the images are made from, and the main ones of the product. */
-function usedPhotos(sources: PlanningSource[], images: ImageSlot[]): PlanningSource[] {
-  const named = new Set(
-    images.flatMap(({ reference_ids, style_ref_ids = [] }) => [...reference_ids, ...style_ref_ids]),
-  );
-  return sources.filter(
-    ({ asset_id, role, planning_primary }) =>
-      planning_primary || role === 'product_primary' || named.has(asset_id),
-  );
-}
-
 function referenceTo(photo: PlanningSource): PlanReference {
   const { asset_id, name, sha256, path, role, planning_primary, sku_ids = [] } = photo;
   return {
@@ -195,33 +130,4 @@ function qualificationsOf({ input }: ProductionRequest): PlanQualification[] {
   return attachments
     .filter(file => isQualification([file]))
     .map(({ id, asset_id, name, sha256, path = '' }) => ({ id: asset_id || id, name, sha256, path }));
-}
-
-function plannedSlots(input: ProductionInput, images: ImageSlot[], profile: ImageProfile): ConnectorSlot[] {
-  const promptOf = promptsFor(input, profile);
-  return images.map((image, index): ConnectorSlot => {
-    const { prompt_bundle: _compact, state: _state, production, ...slot } = image;
-    const issue = image.needs_input && needsInput(image);
-    const { references, prompt_bundle } = promptOf(image);
-    return {
-      ...slot,
-      plan_image_id: image.id,
-      order: image.order || index + 1,
-      state: issue ? 'needs_review' : 'queued',
-      failure_reasons: issue ? [{ code: issue.code, reason: issue.reason }] : [],
-      production: { method: production?.method ?? 'provider_full_generation' },
-      prompt_bundle,
-      content_digest: contentDigest(image, profile, references),
-    };
-  });
-}
-
-/** Of all that is drawn: equal digests are the same picture. Revisions don't count. */
-function contentDigest(image: ImageSlot, profile: ImageProfile, references: PlanningSource[]): string {
-  const { kind, copy, manual_theme = '', width, height, recipe } = image;
-  return writtenDigest({
-    ...{ kind, copy, manual_theme, width, height, design: recipe?.design_digest },
-    references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
-    profile: { id: profile.id, protocol: profile.protocol, model: modelOf(profile) },
-  });
 }

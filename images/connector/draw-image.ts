@@ -1,6 +1,6 @@
 import type { DrawingMethod } from '../../contract/drawn-images.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
-import type { PlanningSource, SlotRecipe } from '../../contract/image-suite.ts';
+import { type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import type { StoreStyleVisual } from '../../contract/store-styles.ts';
@@ -8,7 +8,7 @@ import { bytesDigest, readUnchanged, writtenDigest } from '../../platform/digest
 import { insideFolder, replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
-import { planningContext } from '../design/planning-context.ts';
+import { type PlanningContext, planningContext } from '../design/planning-context.ts';
 import type { Draw, DrawnImage } from '../local/drawn-image.ts';
 import { renderDetail } from '../local/sop-detail-image.ts';
 import { renderT1 } from '../local/sop-marketing-template.ts';
@@ -19,13 +19,20 @@ import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
 import { heroPhoto, skuPresentation } from './drawn-slots.ts';
-import type { Made } from './generate-image.ts';
 import { pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
 
+/** What became of an image, and whether the others can go on. */
+export type Made =
+  | { state: 'made' }
+  /** Only this image has a problem. `wasted`: it was paid just now all the same. */
+  | { state: 'failed'; error: string; wasted: boolean }
+  /** The others would meet the same, or nobody knows what has become of this one. */
+  | { state: 'stopped'; error: string };
+
 /** An image that is to be drawn, with all that it may show. */
-interface Subject {
+interface Subject extends PlanningContext {
   slot: ConnectorSlot;
   /** All images of the plan. */
   slots: ConnectorSlot[];
@@ -46,18 +53,15 @@ const DRAWINGS: Record<DrawingMethod, (subject: Subject) => Promise<Drawing>> = 
   local_sku_standardization: drawSku,
   local_standard_hero: drawHero,
   local_t1_template: drawCards,
-  local_marketing_v2: async ({ slot, input, ...subject }) => ({
-    ...(await renderM2({ ...subject, ...planningContext(input), slot: plannedImage(slot) })),
-    photo: photoOf(slot.recipe, input),
-    asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(slot) },
+  local_marketing_v2: async subject => ({
+    ...(await renderM2({ ...subject, slot: plannedImage(subject.slot) })),
+    photo: photoOf(subject),
+    asset: { template_id: 'M2', recipe_version: 2, ...recipeMarks(subject) },
   }),
-  local_detail_template: async ({ slot, input, ...subject }) => ({
-    ...(await renderDetail({
-      ...{ ...subject, ...planningContext(input) },
-      ...{ recipe: slot.recipe ?? {}, number: slot.order },
-    })),
-    photo: photoOf(slot.recipe, input),
-    asset: { detail_type: slot.recipe?.detail_type, ...recipeMarks(slot) },
+  local_detail_template: async subject => ({
+    ...(await renderDetail({ ...subject, recipe: subject.slot.recipe ?? {}, number: subject.slot.order })),
+    photo: photoOf(subject),
+    asset: { detail_type: subject.slot.recipe?.detail_type, ...recipeMarks(subject) },
   }),
 };
 
@@ -71,15 +75,10 @@ export async function drawSlotImage(
   const source = slot.production.method as DrawingMethod;
   const style_visual = plan.style_profiles?.[0]?.visual;
   try {
-    const drawn = await DRAWINGS[source]({
-      slot,
-      slots: plan.slots,
-      input,
-      draw,
-      style_visual,
-      output_directory,
+    const { bytes, analysis, transform, photo, asset } = await DRAWINGS[source]({
+      ...planningContext(input),
+      ...{ slot, slots: plan.slots, input, draw, style_visual, output_directory },
     });
-    const { bytes, analysis, transform, photo, asset } = drawn;
     const style_review =
       style_visual &&
       (await inspect({
@@ -115,19 +114,17 @@ export async function drawSlotImage(
   }
 }
 
-async function drawSku({ slot, slots, input, ...subject }: Subject): Promise<Drawing> {
+async function drawSku({ slot, slots, input, sources, ...subject }: Subject): Promise<Drawing> {
   const { photo, version, presentation } = skuPresentation(plannedImage(slot), input);
   const { width, height } = slot;
-  const background = subject.style_visual?.background ?? '#ffffff';
   const bytes = await readPhoto(photo);
   const isFramed = await isAnyFramed(skuPhotos(slots, input), subject.draw);
   const drawn = await standardize({
-    ...{ ...subject, bytes, width, height, background },
+    ...{ ...subject, bytes, width, height },
     ...{ version, presentation, isFramed },
   });
-  const { asset_ids = [], primary_asset_id } = input.style_references?.sku ?? {};
-  const style_id = primary_asset_id ?? asset_ids[0];
-  const style = planningContext(input).sources.find(({ asset_id }) => asset_id === style_id);
+  const style_id = stylePhotoId(input.style_references?.sku);
+  const style = sources.find(({ asset_id }) => asset_id === style_id);
   if (!style || input.image_content_version !== 2) return { ...drawn, photo };
   const styled = await applySkuStyle({
     ...{ draw: subject.draw, bytes: drawn.bytes, style_bytes: await readPhoto(style) },
@@ -159,43 +156,34 @@ async function isAnyFramed(photos: PlanningSource[], draw: Draw): Promise<boolea
 
 async function drawHero({ slot, input, ...subject }: Subject): Promise<Drawing> {
   const photo = heroPhoto(plannedImage(slot), input);
-  const { width, height, recipe } = slot;
-  const background =
-    subject.style_visual?.background ?? (recipe?.background as StoreStyleVisual['background']);
-  const bytes = await readPhoto(photo);
+  const { width, height, recipe: { version, background } = {} } = slot;
   const drawn = await standardizeHero({
-    ...subject,
-    bytes,
-    width,
-    height,
-    background,
-    version: recipe?.version,
+    ...{ ...subject, width, height, version },
+    bytes: await readPhoto(photo),
+    background: background as StoreStyleVisual['background'],
   });
   return { ...drawn, photo, asset: { recipe_version: 1 } };
 }
 
-async function drawCards({ slot, input, output_directory, ...subject }: Subject): Promise<Drawing> {
-  const { facts, skus, sources } = planningContext(input);
+async function drawCards(subject: Subject): Promise<Drawing> {
+  const { slot, sources, output_directory } = subject;
   const own = slot.recipe as unknown as T1Recipe;
-  const { recipe, sources: photos } = await resolveSceneRecipe(own, [], sources, output_directory);
-  const drawn = await renderT1({ ...subject, facts, skus, recipe, sources: photos });
-  const card_sources = recipe.cards.map(({ card_id, asset_id, asset_sha }) => ({
-    card_id,
-    asset_id,
-    asset_sha,
-  }));
+  const resolved = await resolveSceneRecipe(own, [], sources, output_directory);
+  const card_sources = resolved.recipe.cards.map(({ card_id, asset_id, asset_sha }) => {
+    return { card_id, asset_id, asset_sha };
+  });
   return {
-    ...drawn,
-    photo: photoOf(slot.recipe, input),
+    ...(await renderT1({ ...subject, ...resolved })),
+    photo: photoOf(subject),
     asset: { template_id: 'T1', recipe_version: 1, card_sources },
   };
 }
 
-function photoOf(recipe: SlotRecipe = {}, input: ProductionInput): PlanningSource | undefined {
-  return planningContext(input).sources.find(({ asset_id }) => asset_id === recipe.primary_asset_id);
+function photoOf({ slot: { recipe }, sources }: Subject): PlanningSource | undefined {
+  return sources.find(({ asset_id }) => asset_id === recipe?.primary_asset_id);
 }
 
-function recipeMarks({ recipe, fact_ids }: ConnectorSlot): Partial<ImageAsset> {
+function recipeMarks({ slot: { recipe, fact_ids } }: Subject): Partial<ImageAsset> {
   return { recipe_digest: writtenDigest(recipe), fact_ids };
 }
 

@@ -12,6 +12,7 @@ import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
 import { colorPhoto } from '../local/sop-detail-image.ts';
+import type { SkuPresentation } from '../local/sop-sku-standardize.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
 
 /** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
@@ -73,19 +74,13 @@ function productPhotos(image: ImageSlot, input: ProductionInput): PlanningSource
 }
 
 /** What the image of a SKU shows: its photo, its text, and how many pieces belong to it if more than one photo tells that. */
-export interface SkuPresentation {
+interface ShownSku {
   photo: PlanningSource;
   version: 3 | 4;
-  presentation: {
-    specification: string;
-    quantity?: number;
-    unit?: string;
-    source_quantity?: number;
-    source_unit?: string;
-  };
+  presentation: SkuPresentation;
 }
 
-export function skuPresentation(image: ImageSlot, input: ProductionInput): SkuPresentation {
+export function skuPresentation(image: ImageSlot, input: ProductionInput): ShownSku {
   const { sku_ids, copy } = image;
   const sku = input.form?.skus?.find(({ id }) => id === sku_ids[0]);
   if (!sku)

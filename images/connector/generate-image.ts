@@ -17,7 +17,7 @@ import type {
   RequestOutcome,
 } from '../providers/multi-link-image-provider/request.ts';
 import { ProviderError } from '../providers/provider-error.ts';
-import { drawSlotImage } from './draw-image.ts';
+import { drawSlotImage, type Made } from './draw-image.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';
 import {
   type ConnectorPlan,
@@ -35,14 +35,6 @@ import type { Connector } from './surroundings.ts';
 /** How far the proportions of a picture may be from those that were asked for. */
 const RATIO_TOLERANCE = 0.02;
 const TRANSFORM = '按相同比例缩放至交付尺寸，原生成图保留';
-
-/** What became of an image, and whether the others can go on. */
-export type Made =
-  | { state: 'made' }
-  /** Only this image has a problem. `wasted`: it was paid just now all the same. */
-  | { state: 'failed'; error: string; wasted: boolean }
-  /** The others would meet the same, or nobody knows what has become of this one. */
-  | { state: 'stopped'; error: string };
 
 /**
  * Orders one image and stores it, or draws it here. The request is on disk before anything is sent, and the image before it

@@ -37,7 +37,7 @@ test('the seller agrees once to what a plan can cost, and works on while its ima
   await images.taken('images');
   await act('save', { form: { ...form, skus, title: '另一个标题' } });
   held.resolve(undefined);
-  const done = await suites.settled(plan_id);
+  const done = await suites.stopped(plan_id);
   assert.deepEqual([done.state, done.error, done.remaining], ['ready', '', 0]);
   assert.deepEqual([images.requests.images.length, sent(IMAGE_REVIEW)], [5, 5]);
   assert.equal((await suites.run({ plan_id, approval_digest })).state, 'ready');
@@ -75,7 +75,7 @@ test('what changes before the seller has agreed stops a plan, and costs nothing'
     await assert.rejects(run(), error);
     await channels.change(async () => [channel as never]);
     suites = open();
-    assert.equal((await suites.settled(plan_id)).state, 'planned');
+    assert.equal((await suites.stopped(plan_id)).state, 'planned');
   }
   assert.deepEqual([questions.length, images.requests.images.length], [3, 0]);
   assert.match(questions[0]?.detail ?? '', /约 0.40 元/);
@@ -103,7 +103,7 @@ test('a pause and the end of the program wait for the image that is under way', 
   await images.taken('images');
   assert.equal((await suites.pause(plan.id)).pause_requested, true);
   answers[0].resolve(undefined);
-  const paused = await suites.settled(plan.id);
+  const paused = await suites.stopped(plan.id);
   assert.deepEqual([paused.state, paused.remaining, paused.pause_requested], ['paused', 4, false]);
 
   await suites.run(run);
@@ -112,7 +112,7 @@ test('a pause and the end of the program wait for the image that is under way', 
   answers[1].resolve(undefined);
   await closed;
   suites = open();
-  const found = await suites.settled(plan.id);
+  const found = await suites.stopped(plan.id);
   assert.deepEqual([found.state, found.remaining], ['paused', 3]);
   assert.equal((await finish(suites, found)).state, 'ready');
   assert.equal(images.requests.images.length, 5);
@@ -268,7 +268,7 @@ test('the first channel makes no more images as soon as the seller has ordered t
   const start = { operation: 'start', profile_id: other };
   const { image_request_id: request_id } = await act<{ image_request_id: string }>('image_workbench', start);
   held.resolve(undefined);
-  const stopped = await suites.settled(plan_id);
+  const stopped = await suites.stopped(plan_id);
   assert.deepEqual([stopped.state, stopped.remaining], ['paused', 4]);
   assert.match(stopped.error, /已改用另一个渠道/);
   assert.equal((await read()).preparation.status, '准备中');

@@ -6,21 +6,20 @@ import { refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
-import { beginLabelReview, type LabelWish, writeAuxiliaryLabels } from './ai-labels.ts';
 import { createImagePlan, type PlanWish } from './create-plan.ts';
+import { beginLabelReview, type LabelWish, writeAuxiliaryLabels } from './decisions/ai-labels.ts';
+import { exportRecovery, type RecoveryWish, recoverResponse } from './decisions/recovery-file.ts';
+import { replaceImage } from './decisions/replace-image.ts';
+import { type SettleWish, settleCall } from './decisions/settle-call.ts';
 import { executePlan } from './execute-plan.ts';
 import type { ConnectorPlan } from './plan-record.ts';
 import { diagnosticsView, planView } from './plan-view.ts';
 import { type ImagePlans, openPlans } from './plans.ts';
 import { tellProduct } from './product-progress.ts';
 import { recoverPlan } from './recover-plan.ts';
-import { exportRecovery, type RecoveryWish, recoverResponse } from './recovery-file.ts';
 import { checkReferences } from './reference-check.ts';
-
-import { replaceImage } from './replace-image.ts';
 import { confirmReferenceRights, type RightsConfirmation, type RightsRegistry } from './rights-binding.ts';
 import { approveRun, type RunWish } from './run-plan.ts';
-import { type SettleWish, settleCall } from './settle-call.ts';
 import { sourceImageDiagnostics } from './source-photos.ts';
 import type { Connector, ConnectorOptions } from './surroundings.ts';
 
@@ -54,7 +53,7 @@ export interface ImageConnector {
   /** After a start: finds out what has become of the plans that the last end of the program has cut off. Sends nothing. */
   recover(): Promise<void>;
   /** The plan, as soon as nobody works on it any more. */
-  settled(id: string): Promise<ConnectorPlanView>;
+  stopped(id: string): Promise<ConnectorPlanView>;
   /** The number of plans that are worked on. */
   underWay(): number;
   /** Lets all plans stop after the image that is under way. `resume` lets the next ones begin again. */
@@ -103,6 +102,13 @@ export function create(options: ConnectorOptions): ImageConnector {
 
   async function view(connector: Connector, id: unknown, thumbnails = true): Promise<ConnectorPlanView> {
     return planView(await found(connector, id), connector, { thumbnails });
+  }
+
+  /** Shows a plan as somebody has left it. The product learns it as well. */
+  async function viewChanged(plan: ConnectorPlan): Promise<ConnectorPlanView> {
+    const connector = await open();
+    void tellProduct(connector, plan);
+    return view(connector, plan.id);
   }
 
   function begin(id: string, connector: Connector): void {
@@ -211,23 +217,15 @@ export function create(options: ConnectorOptions): ImageConnector {
     },
     async settle(wish) {
       const { plan, cancelled } = await alone(wish.plan_id, connector => settleCall(wish, connector));
-      const connector = await open();
-      if (!cancelled) void tellProduct(connector, plan);
-      return { ...(await view(connector, plan.id)), ...(cancelled && { cancelled }) };
+      return cancelled ? { ...(await view(await open(), plan.id)), cancelled } : viewChanged(plan);
     },
     exportRecovery: wish => alone(wish.plan_id, connector => exportRecovery(wish, connector)),
     async recoverResponse(wish) {
       const plan = await alone(wish.plan_id, connector => recoverResponse(wish, connector));
-      if (!plan) return null;
-      const connector = await open();
-      void tellProduct(connector, plan);
-      return view(connector, plan.id);
+      return plan && viewChanged(plan);
     },
     async label(wish) {
-      const plan = await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector));
-      const connector = await open();
-      void tellProduct(connector, plan);
-      return view(connector, plan.id);
+      return viewChanged(await alone(wish.plan_id, connector => writeAuxiliaryLabels(wish, connector)));
     },
     async reviewLabels(plan_id) {
       await alone(plan_id, async connector => {
@@ -250,7 +248,7 @@ export function create(options: ConnectorOptions): ImageConnector {
       const cutOff = connector.plans.readAll().filter(({ state }) => state === 'working');
       for (const { id } of cutOff) await found(connector, id);
     },
-    async settled(id) {
+    async stopped(id) {
       await running.get(id);
       return view(await open(), id);
     },

@@ -6,10 +6,10 @@ import { type ImageInProduction, type ImageSlot, KIND_NAMES } from '../../contra
 import type { ProductionInput } from '../../contract/orders.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
+import { planningContext } from '../design/planning-context.ts';
 import { validateCounts, validateSlot } from '../design/sop-image-director/index.ts';
 import { ROLE_LABELS } from '../design/sop-image-director/roles.ts';
-import { DEFAULT_PROFILE } from '../providers/sop-seedream-flash.ts';
+import { modelOf } from '../providers/sop-seedream-flash.ts';
 import { type ConnectorPlan, plannedImage } from './plan-record.ts';
 import { numberOf, problemText } from './problem-texts.ts';
 import { requireSuite, templateIssue } from './template-plan.ts';
@@ -44,6 +44,14 @@ export function slotBinding(
 export function labelOf(slot: Parameters<typeof slotBinding>[0]): string {
   if (slot.kind === 'sku') return KIND_NAMES.sku;
   return slotBinding(slot).role_label ?? slot.label ?? plainPurpose(slot);
+}
+
+/** Fails when the seller has agreed to another state of the plan. */
+export function requireShown(
+  { approval_digest }: Pick<ConnectorPlan, 'approval_digest'>,
+  plan: ConnectorPlan,
+): void {
+  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
 }
 
 /** What keeps a plan from being made at all. With the order's input, the plan is also compared with that. */
@@ -114,7 +122,7 @@ export function validateFrozenPlan(plan: ConnectorPlan, input: ProductionInput):
   }
   const issues = v2PlanIssues(plan, input);
   if (issues.length > 0) throw refuse(issues.map(({ reason }) => reason).join('；'));
-  const context = { facts: input.facts, skus: input.form?.skus, sources: sourceImages(input) };
+  const context = planningContext(input);
   for (const slot of plan.slots) {
     if (slot.recipe?.image_system_version !== 2 || slot.production.method.startsWith('local_'))
       throw refuse('V2图片槽禁止本地最终制作');
@@ -135,11 +143,6 @@ export function checkProfileDrift({ profile }: ConnectorPlan, channels: ImagePro
     current.base_url === profile.base_url &&
     modelOf(current) === modelOf(profile);
   if (!isSame) throw refuse(`图片渠道“${profile.name}”换了服务或模型，请改回原来的设置，再继续做图`);
-}
-
-/** The model that a channel uses. Sellers can type a short name for it. */
-export function modelOf({ model }: Pick<ImageProfile, 'model'>): string {
-  return model === DEFAULT_PROFILE.model_alias ? DEFAULT_PROFILE.model : model;
 }
 
 /** As it is after it was stored. */

@@ -1,12 +1,11 @@
 import { isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
+import type { ExtraRetryAuthorization, LocalReplacement, Settled } from '../../contract/image-decisions.ts';
 import type {
   ConnectorAttempt,
-  ExtraRetryAuthorization,
   FailureReason,
   ImageAsset,
   ImagePlanState,
   ImageSlotState,
-  LocalReplacement,
   ModelInfo,
   PlanQualification,
   PlanReceipt,
@@ -14,7 +13,6 @@ import type {
   ReusedImage,
   ReviewJournal,
   SetReview,
-  Settled,
   SlotReview,
 } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';

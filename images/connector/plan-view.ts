@@ -10,8 +10,9 @@ import type {
 } from '../../contract/image-production.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { cachedThumbnail } from '../../platform/thumbnails.ts';
+import { extraRetries } from './decisions/extra-retry.ts';
+import { unsettledCall } from './decisions/unsettled.ts';
 import { expectedCosts, paidImages } from './expected-costs.ts';
-import { extraRetries } from './extra-retry.ts';
 import { classifyFailureReasons } from './failure-reasons.ts';
 import { labelOf, slotBinding, v2PlanIssues } from './plan-checks.ts';
 import {
@@ -23,7 +24,6 @@ import {
   isUnanswered,
 } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
-import { unsettledCall } from './unsettled.ts';
 
 /** A plan as pages see it. Lists of plans are without pictures. */
 export async function planView(

@@ -1,5 +1,5 @@
 import { isDrawnHere, isLost } from '../../contract/image-costs.ts';
-import type { Unsettled } from '../../contract/image-production.ts';
+import type { Unsettled } from '../../contract/image-decisions.ts';
 import { imageNumbers, KIND_NAMES } from '../../contract/image-suite.ts';
 import { linesOf } from '../../contract/image-texts.ts';
 import type { ConnectorSlot } from './plan-record.ts';

@@ -8,11 +8,11 @@ import {
   type PromptInput,
   promptProduct,
 } from '../design/sop-image-prompt-orchestrator/index.ts';
-import { referencesForSlot } from '../design/sop-product-anchors.ts';
+import { isPrimary, referencesForSlot } from '../design/sop-product-anchors.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
 
 /** What the image service gets for an image. */
-export interface PromptedImage {
+interface PromptedImage {
   references: PlanningSource[];
   prompt_bundle: PromptBundle;
 }
@@ -37,8 +37,10 @@ export function promptsFor(
 
 /** Photos that show a style can be done without, and after them further views of the product. */
 function fitting(photos: PlanningSource[], limit: number): PlanningSource[] {
-  const rankOf = ({ role, planning_primary }: PlanningSource) =>
-    planning_primary || role === 'product_primary' ? 0 : role === 'style_reference' ? 2 : 1;
+  const rankOf = (photo: PlanningSource) => {
+    if (isPrimary(photo)) return 0;
+    return photo.role === 'style_reference' ? 2 : 1;
+  };
   const kept = photos.toSorted((one, other) => rankOf(one) - rankOf(other)).slice(0, limit);
   return photos.filter(photo => kept.includes(photo));
 }

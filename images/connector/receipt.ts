@@ -1,4 +1,5 @@
 import { isDrawnHere } from '../../contract/image-costs.ts';
+import type { AcceptanceTexts } from '../../contract/image-decisions.ts';
 import type { SlotReview } from '../../contract/image-production.ts';
 import type {
   DeliveredAsset,
@@ -16,12 +17,6 @@ import { referencesForSlot } from '../design/sop-product-anchors.ts';
 import { create as createLineage } from '../plans/sop-image-lineage.ts';
 import { slotBinding } from './plan-checks.ts';
 import { type ConnectorPlan, type MadeSlot, plannedImage } from './plan-record.ts';
-
-/** What the seller says about the images, and about how they show that AI has made them. */
-export interface Evidence {
-  evidence: string;
-  ai_label_evidence: string;
-}
 
 /** The parts of an order that its receipt repeats: the images were made for exactly these. */
 const REPEATED = [
@@ -45,7 +40,7 @@ export function receiptId({ id }: Pick<ConnectorPlan, 'id'>): string {
 export async function receiptFor(
   plan: ConnectorPlan,
   request: ProductionRequest,
-  { evidence, ai_label_evidence }: Evidence,
+  { evidence, ai_label_evidence }: AcceptanceTexts,
 ): Promise<Record<string, unknown>> {
   const { job_id, builder_id, request_id, input_revision, input_digest, producer } = plan;
   const slots = plan.slots as MadeSlot[];

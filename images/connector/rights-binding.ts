@@ -6,7 +6,7 @@ import type {
   RightsIdentity,
   RightsSnapshot,
 } from '../../contract/image-rights.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { type ConnectorPlan, isUnanswered } from './plan-record.ts';
@@ -14,7 +14,6 @@ import type { ImagePlans } from './plans.ts';
 
 export type RightsRegistry = ReturnType<typeof imageRights>;
 
-const DIGEST = /^[\da-f]{64}$/;
 const UNKNOWN_RIGHTS = 'evidence_unavailable';
 const SETTLED: readonly string[] = ['declared', 'verified'];
 
@@ -68,7 +67,7 @@ export async function confirmReferenceRights(
   if (state === 'accepted' || isBusy || wasBegun)
     throw refuse('当前图片计划已执行或验收，不能修改许可快照；请创建新的图片规划版本');
   if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请重新打开后再确认');
-  if (!DIGEST.test(String(source_sha256)) || !references.some(({ sha256 }) => sha256 === source_sha256))
+  if (!isDigest(source_sha256) || !references.some(({ sha256 }) => sha256 === source_sha256))
     throw refuse('参考图SHA与当前图片计划不匹配');
   const known = binding.reference_rights.find(right => right.source_sha256 === source_sha256);
   if (known && SETTLED.includes(known.status)) return plan;

@@ -1,6 +1,6 @@
 import type { PayloadOf } from '../../contract/commands/index.ts';
 import { isDrawnHere, isPaidFor, retriesLeft } from '../../contract/image-costs.ts';
-import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-production.ts';
+import { LONGEST_REASON, type RejectedSlot } from '../../contract/image-decisions.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
@@ -8,10 +8,10 @@ import { NOT_OPEN_YET } from '../../contract/phrases.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { approvalQuestion } from './approval-question.ts';
 import { costNotice, createImagePlan, type PlanWish, requireProducer } from './create-plan.ts';
+import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './decisions/extra-retry.ts';
 import { expectedCosts } from './expected-costs.ts';
-import { isCarriedOut, readExtraRetry, requireLastResort, withExtraTry } from './extra-retry.ts';
 import { requireImage } from './generate-image.ts';
-import { checkProfileDrift, requireInputs, validateFrozenPlan } from './plan-checks.ts';
+import { checkProfileDrift, requireInputs, requireShown, validateFrozenPlan } from './plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
@@ -88,10 +88,6 @@ export async function approveRun(wish: RunWish, connector: Connector): Promise<A
     };
   });
   return { plan: started, begins: true };
-}
-
-export function requireShown({ approval_digest }: RunWish, plan: ConnectorPlan): void {
-  if (approval_digest !== plan.approval_digest) throw refuse('图片计划有改动，请核对后再开始');
 }
 
 /** Fails when a plan can't go on as it is now. Returns the images that the seller wants made again. */

@@ -24,7 +24,7 @@ test('a changed product waits for the images of its last plan, and does not pay 
   }
   const next = await planWith('墨绿色');
   await assert.rejects(finish(suites, next), /还在按原来的规划制作/);
-  await suites.settled(plan_id);
+  await suites.stopped(plan_id);
   script({ rules: [] });
   const done: ConnectorPlanView = await finish(suites, next);
   assert.deepEqual([done.state, images.requests.images.length], ['ready', total + 1], done.error);

@@ -1,29 +1,32 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
 import { skuValues } from '../../contract/fact-texts.ts';
+import { MOST_DETAILS } from '../../contract/image-limits.ts';
 import type { FailureReason } from '../../contract/image-production.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { ImageKind, ImageSlot } from '../../contract/image-suite.ts';
+import type { ContentBundle, ImageKind, ImageSlot } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
-import { writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
+import { planningContext } from '../design/planning-context.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
+import { capabilityFor } from '../providers/sop-image-capabilities.ts';
+import { modelOf } from '../providers/sop-seedream-flash.ts';
 import { drawnBeside, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
 import type { ConnectorSlot } from './plan-record.ts';
+import { newSlot, type PlannedImages } from './planned-images.ts';
 import { promptsFor } from './prompts.ts';
 
 /** What a local program may choose for images that nobody has planned. */
-export interface TemplateWish {
+interface TemplateWish {
   /** Photos that show a style. */
   reference_ids?: string[];
   detail_count?: number;
 }
 
-const MOST_DETAILS = 15;
 /** What the main images of a product show when nobody has planned them. Its detail images go through the same subjects. */
 const USUAL_SUBJECTS = [
   '产品主体',
@@ -39,11 +42,24 @@ const USUAL_SUBJECTS = [
 ];
 
 /** How the images of an order are made that weren't designed: most are drawn here, and a model paints the others as a whole. */
-export function templateSlots(
+export function templateImages(
   input: ProductionInput,
   profile: ImageProfile,
   wish: TemplateWish,
-): ConnectorSlot[] {
+): PlannedImages {
+  const { reference_ids, detail_count } = wish;
+  const model = modelOf(profile);
+  return {
+    v2: false,
+    slots: templateSlots(input, profile, wish),
+    photos: sourceImages(input),
+    draft: { images: input.image_plan, reference_ids, detail_count },
+    ...{ model, model_name: model },
+    provider: capabilityFor(profile.protocol).provider,
+  };
+}
+
+function templateSlots(input: ProductionInput, profile: ImageProfile, wish: TemplateWish): ConnectorSlot[] {
   if (profile.protocol === 'jimeng46_cv')
     throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
   requirePrimary(sourceImages(input));
@@ -52,30 +68,25 @@ export function templateSlots(
   if (input.image_content_version === 2) requireSuite(input);
   const promptOf = promptsFor(input, profile);
   const counts: Record<ImageKind, number> = { main: 0, detail: 0, sku: 0 };
-  return images.map((image): ConnectorSlot => {
-    const { prompt_bundle: _compact, state: _state, production: _production, ...slot } = image;
-    counts[image.kind] += 1;
+  return images.map(image => {
+    const { kind, copy, scene, recipe, width, height, sku_ids } = image;
+    counts[kind] += 1;
     const method = drawingMethod(image);
     const issue = templateIssue(image, input);
     const painted = !method && !issue ? promptOf(image) : undefined;
-    const references = issue ? [] : referencesForSlot(sourceImages(input), image, input);
-    return {
-      ...slot,
-      plan_image_id: image.id,
-      order: counts[image.kind],
-      state: issue ? 'needs_review' : 'queued',
-      failure_reasons: issue ? [issue] : [],
-      production: { method: method ?? 'provider_full_generation' },
-      ...(painted && { prompt_bundle: painted.prompt_bundle }),
-      content_digest: writtenDigest({
-        ...{ method, kind: image.kind, copy: image.copy, scene: image.scene, recipe: image.recipe },
-        ...{ width: image.width, height: image.height, sku_ids: image.sku_ids },
-        references: references.map(({ asset_id, sha256, role }) => [asset_id, sha256, role]),
+    return newSlot(image, {
+      order: counts[kind],
+      method: method ?? 'provider_full_generation',
+      issue,
+      prompt_bundle: painted?.prompt_bundle,
+      content: {
+        ...{ method, kind, copy, scene, recipe, width, height, sku_ids },
+        references: issue ? [] : referencesForSlot(sourceImages(input), image, input),
         beside: method && !issue && drawnBeside(image, input),
         styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
-      }),
-    };
+      },
+    });
   });
 }
 
@@ -95,18 +106,9 @@ export function templateIssue(
 
 /** Fails when the product's data don't give exactly these images any more. */
 export function requireSuite(input: ProductionInput): void {
-  const {
-    image_plan: images,
-    detail_plan,
-    style_references,
-    image_support,
-    facts,
-    form,
-    selling_points,
-  } = input;
+  const { image_plan: images, detail_plan, style_references, image_support } = input;
   const bundle = { image_content_version: 2, images, detail_plan, style_references, image_support };
-  const context = { sources: sourceImages(input), facts, skus: form?.skus, selling_points };
-  validateBundle(bundle as Parameters<typeof validateBundle>[0], context);
+  validateBundle(bundle as ContentBundle, planningContext(input));
 }
 
 /** What was chosen for images that nobody has planned. */

@@ -27,6 +27,11 @@ export function isAnchor({ role, planning_primary }: PlanningSource): boolean {
   return anchorRoles.has(role) || planning_primary === true;
 }
 
+/** Whether a photo shows the whole product. */
+export function isPrimary({ role, planning_primary }: PlanningSource): boolean {
+  return role === 'product_primary' || planning_primary === true;
+}
+
 export function requirePrimary(sources: PlanningSource[]): void {
   if (!sources.some(isPrimary)) throw refuse('商品还没有真实产品主图，请先在图片素材中指定一张');
 }
@@ -178,10 +183,6 @@ function namedPhotos(
     if (!photo) throw refuse(messages.unknown);
     return photo;
   });
-}
-
-function isPrimary({ role, planning_primary }: PlanningSource): boolean {
-  return role === 'product_primary' || planning_primary === true;
 }
 
 /** The seller may have an image made from another photo of the product. Its recipe names that photo. */

@@ -1,4 +1,4 @@
-import type { AuxiliaryLabel, LabelRect } from '../../contract/image-production.ts';
+import type { AuxiliaryLabel, LabelRect } from '../../contract/image-decisions.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { Rect } from '../../contract/store-styles.ts';
 import type { ImageSize } from '../../platform/images.ts';

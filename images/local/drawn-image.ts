@@ -18,7 +18,7 @@ export interface DrawnImage {
   analysis: DrawnAnalysis;
 }
 
-export interface DrawnTransform {
+interface DrawnTransform {
   version: number;
   background: StoreStyleVisual['background'];
   text_policy: string;

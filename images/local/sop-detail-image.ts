@@ -1,4 +1,9 @@
-import type { ImageSlot, PlanningSource, SlotRecipe } from '../../contract/image-suite.ts';
+import {
+  type ImageSlot,
+  type PlanningSource,
+  type SlotRecipe,
+  stylePhotoId,
+} from '../../contract/image-suite.ts';
 import { DEFAULT_VISUAL, type Rect, type StoreStyleVisual } from '../../contract/store-styles.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../platform/digest.ts';
 import { type DetailContext, textForDetail, validateDetail } from '../design/sop-detail-template/index.ts';
@@ -40,8 +45,7 @@ export async function renderDetail(input: DetailInput): Promise<DrawnImage> {
   const primary = find(recipe.primary_asset_id);
   const closeUp = detail_type === 'D4' ? find(recipe.detail_asset_id) : undefined;
   const shown = closeUp ?? primary;
-  const { primary_asset_id, asset_ids = [] } = style_references?.detail ?? {};
-  const model = recipe.content_version === 2 ? find(primary_asset_id ?? asset_ids[0]) : undefined;
+  const model = recipe.content_version === 2 ? find(stylePhotoId(style_references?.detail)) : undefined;
   const [photo, colors, behind] = await Promise.all([
     readPhoto(shown),
     readPhoto(model ?? colorPhoto(sources) ?? primary),

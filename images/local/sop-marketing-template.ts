@@ -19,7 +19,7 @@ export interface T1Context {
   skus?: DraftSku[];
 }
 
-export interface T1Input extends T1Context {
+interface T1Input extends T1Context {
   draw: Draw;
   recipe: T1Recipe;
   /** Of the stores that the image is for. */

@@ -1,4 +1,9 @@
-import type { ImageSlot, PlanningSource, StyleReferences } from '../../contract/image-suite.ts';
+import {
+  type ImageSlot,
+  type PlanningSource,
+  type StyleReferences,
+  stylePhotoId,
+} from '../../contract/image-suite.ts';
 import { DEFAULT_VISUAL, type StoreStyleVisual } from '../../contract/store-styles.ts';
 import { bytesDigest, readUnchanged } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -7,7 +12,7 @@ import { type Draw, type DrawnImage, drawPage, photoForPage } from './drawn-imag
 import type { MarketingDrawing } from './pages/marketing-v2.page.ts';
 import { validateVisual } from './sop-store-style.ts';
 
-export interface M2Input extends EvidenceData {
+interface M2Input extends EvidenceData {
   draw: Draw;
   slot: ImageSlot;
   style_references?: StyleReferences | null;
@@ -30,11 +35,10 @@ export async function renderM2({ draw, slot, style_visual, ...context }: M2Input
   validateSlot(slot, context);
   const { recipe = {}, order } = slot;
   const { primary_asset_id, detail_asset_id, detail_region, text = { title: '', body: '' } } = recipe;
-  const { hero } = context.style_references ?? {};
   const find = (id?: string | null) => context.sources?.find(({ asset_id }) => asset_id === id);
   const primary = find(primary_asset_id);
   const subject = find(detail_asset_id) ?? primary;
-  const model = find(hero?.primary_asset_id ?? hero?.asset_ids[0]);
+  const model = find(stylePhotoId(context.style_references?.hero));
   const style = validateVisual(style_visual ?? DEFAULT_VISUAL);
   const [photo, colors] = await Promise.all([readPhoto(subject), readPhoto(model ?? primary)]);
 

@@ -1,3 +1,4 @@
+import { LONGEST_UNIT } from '../../contract/image-limits.ts';
 import { isFilled } from '../../contract/payload.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import type { DrawnImage } from './drawn-image.ts';
@@ -24,7 +25,6 @@ export interface SkuPresentation {
 }
 
 const MOST_COPIES = 4;
-const LONGEST_UNIT = 16;
 
 const REFUSALS = {
   unsupported_recipe_version: 'SKU图的制作方式不受支持，请重新规划图片',
@@ -39,13 +39,11 @@ const REFUSALS = {
 /** The image of a SKU, from its own photo. */
 export async function standardize({ version = 1, presentation, ...input }: SkuInput): Promise<DrawnImage> {
   const content = contentOf(version, presentation);
-  const { bytes, background, margin, measures } = await drawStandard(input, 'SKU原图', content);
+  const { bytes, transform, measures } = await drawStandard(input, 'SKU原图', content);
   return {
     bytes,
     transform: {
-      fit: 'contain',
-      background,
-      margin,
+      ...transform,
       version,
       text_policy: TEXT_POLICIES[version] ?? 'preserve_source',
       ...(version > 1 && { crop: 'deterministic_visible_bounds' }),

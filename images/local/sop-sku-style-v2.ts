@@ -6,7 +6,7 @@ import type { SkuStyleDrawing } from './pages/sku-style.page.ts';
 import { STANDARD } from './standard-image.ts';
 
 /** The colour that a SKU image has from the photo whose style the seller has chosen. */
-export interface StylePalette {
+interface StylePalette {
   version: 2;
   /** Of the photo. */
   asset_id: string;

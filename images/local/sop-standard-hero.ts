@@ -14,7 +14,7 @@ export async function standardizeHero({ version = VERSION, ...input }: HeroInput
     throw new NeedsReviewError('标准主图配方版本不受支持，请重新规划图片', 'unsupported_recipe_version', {
       recipe_version: version,
     });
-  const { bytes, background, margin, measures } = await drawStandard(input, '标准主图的照片', {});
+  const { bytes, transform, measures } = await drawStandard(input, '标准主图的照片', {});
   const { bounds_kind } = measures;
   if (bounds_kind === 'conservative_full_frame')
     throw new NeedsReviewError(
@@ -25,9 +25,7 @@ export async function standardizeHero({ version = VERSION, ...input }: HeroInput
   return {
     bytes,
     transform: {
-      fit: 'contain',
-      background,
-      margin,
+      ...transform,
       version,
       recipe_version: version,
       image_type: 'standard_hero',

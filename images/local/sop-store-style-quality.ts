@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { DRAWING_METHODS } from '../../contract/drawn-images.ts';
 import type { Rect, StoreStyleVisual, StyleQualityReport } from '../../contract/store-styles.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { nativeImage } from '../../platform/images.ts';
@@ -17,14 +18,6 @@ interface StyledImage {
 
 type Metrics = StyleQualityReport['metrics'];
 
-/** Images that are drawn here keep the real product, so they can follow a store's style. */
-const METHODS = [
-  'local_sku_standardization',
-  'local_standard_hero',
-  'local_t1_template',
-  'local_marketing_v2',
-  'local_detail_template',
-];
 /** Around the product these have nothing but the background. The value is the height of the texts above it. */
 const PLAIN: Readonly<Record<string, number>> = { local_sku_standardization: 112, local_standard_hero: 0 };
 
@@ -43,7 +36,9 @@ export async function inspect({
   visual,
   profile_digest,
 }: StyledImage & { analysis: Pick<DrawnAnalysis, 'subject_rect'> }): Promise<StyleQualityReport> {
-  if (!METHODS.includes(method)) throw refuse('店铺风格仅支持保留真实主体的本地生产线');
+  // Only what is drawn here is sure to show the real product.
+  if (!DRAWING_METHODS.some(known => known === method))
+    throw refuse('店铺风格仅支持保留真实主体的本地生产线');
   const picture = await nativeImage.decode(bytes);
   const { width, height } = picture;
   const rect = analysis.subject_rect;

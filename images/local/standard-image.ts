@@ -13,8 +13,6 @@ export interface StandardInput {
   /** In pixels, by default 1024 a side. */
   width?: number;
   height?: number;
-  /** What stays free at each side. A store's style may want more. */
-  margin?: number;
   background?: StoreStyleVisual['background'];
   /** Of the stores that the image is for. */
   style_visual?: StoreStyleVisual;
@@ -22,7 +20,10 @@ export interface StandardInput {
   isFramed?: boolean;
 }
 
-export const STANDARD = { width: 1024, height: 1024, margin: 64 } as const;
+export const STANDARD = { width: 1024, height: 1024 } as const;
+
+/** What stays free at each side. A store's style may want more. */
+const LEAST_MARGIN = 64;
 
 const ANY_SIZE = { min: 0, max: 1 };
 
@@ -46,7 +47,7 @@ export async function drawStandard(
   const { width = STANDARD.width, height = STANDARD.height } = input;
   const background = style_visual?.background ?? input.background ?? '#ffffff';
   const styleMargin = Math.round((style_visual?.safe_margin_ratio ?? 0) * Math.max(width, height));
-  const margin = Math.max(input.margin ?? STANDARD.margin, styleMargin);
+  const margin = Math.max(LEAST_MARGIN, styleMargin);
   const argument: StandardDrawing = {
     photo: await readPhoto(bytes, name, isWhole),
     isWhole,
@@ -61,7 +62,11 @@ export async function drawStandard(
   };
   const page = new URL('./pages/standard-image.page.ts', import.meta.url);
   const { picture, measures } = await drawPage(draw, { page, width, height, argument, messages: MESSAGES });
-  return { bytes: picture, background, margin, measures: measures as unknown as StandardMeasures };
+  return {
+    bytes: picture,
+    transform: { fit: 'contain', background, margin },
+    measures: measures as unknown as StandardMeasures,
+  };
 }
 
 async function readPhoto(bytes: Buffer, name: string, isWhole: boolean): Promise<string> {

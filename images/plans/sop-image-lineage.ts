@@ -8,7 +8,7 @@ import type {
 import type { DeliveredAsset, UsedPicture } from '../../contract/orders.ts';
 import { asList, isRecord } from '../../contract/payload.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
-import { writtenDigest } from '../../platform/digest.ts';
+import { isDigest, writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
 
 /** An image as it was planned and made. */
@@ -39,8 +39,6 @@ const LOCAL_RENDERERS = new Map<unknown, Renderer>([
   ['local_marketing_v2', renderer('sop-marketing-v2-renderer', '2')],
   ['local_detail_template', renderer('sop-detail-template-renderer', '1')],
 ]);
-
-const DIGEST = /^[0-9a-f]{64}$/;
 
 /** What the images of an order are traced back to. */
 export function requirement({ source_images = [] }: { source_images?: Photo[] }): LineageRequirement {
@@ -112,8 +110,7 @@ function isLineage(value: unknown): value is LineageRecord {
 function isComponent(value: unknown): boolean {
   if (!isRecord(value)) return false;
   const { type, id, sha256 } = value;
-  const isDigest = sha256 === null || (typeof sha256 === 'string' && DIGEST.test(sha256));
-  return typeof type === 'string' && typeof id === 'string' && isDigest;
+  return typeof type === 'string' && typeof id === 'string' && (sha256 === null || isDigest(sha256));
 }
 
 /** Fails when the photos that an image says it was made from aren't in its record. */

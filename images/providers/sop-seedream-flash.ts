@@ -20,6 +20,11 @@ export const DEFAULT_PROFILE = Object.freeze({
   model_alias,
 });
 
+/** The model that a channel uses. Sellers can type a short name for it. */
+export function modelOf({ model }: { model: string }): string {
+  return model === model_alias ? model_id : model;
+}
+
 /** The wanted size: a text such as "2K" or "2048x2048", or a width and a height in pixels. */
 export interface ImageSize {
   size?: string;

@@ -66,9 +66,17 @@ export function clicksOn(current: () => Page) {
     await page.waitForSelector(list, { hidden: true });
   }
 
+  /** Opens a section of a product on its way to a listing. */
+  async function openSection(id: string, name: string): Promise<void> {
+    const page = current();
+    await page.evaluate(id => localStorage.setItem('sop.selected', id), id);
+    await page.locator('.nav-menu button[data-page=new-product]').click();
+    await page.locator(`::-p-xpath(//button[normalize-space(.)="${name}"])`).click();
+  }
+
   function says(text: string): Promise<unknown> {
     return current().waitForFunction(text => document.body.textContent.includes(text), { polling: 50 }, text);
   }
 
-  return { button, press, answer, fill, choose, tick, says };
+  return { button, press, answer, fill, choose, tick, openSection, says };
 }

@@ -1,4 +1,5 @@
 import type { Attachment, ReferenceBinding } from '../../contract/attachments.ts';
+import { LONGEST_UNIT } from '../../contract/image-limits.ts';
 import { isOpenOrder, type ProductionInput, type ProductionRequest } from '../../contract/orders.ts';
 import { isRecord } from '../../contract/payload.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
@@ -61,8 +62,6 @@ const ROLES = new Map<unknown, SourceImageRole>(
     [role, ...ROLE_WORDS[role]].map(word => [word, role] as const),
   ),
 );
-
-const LONGEST_UNIT = 16;
 
 /** How many pieces a photo shows, and in which unit. Nothing when neither is given. */
 export function depictedOf(image: { depicted_quantity?: unknown; depicted_unit?: unknown }): DepictedPair {

@@ -1,6 +1,7 @@
 import type { DraftSku } from '../../../contract/drafts.ts';
 import { says } from '../../../contract/fact-pieces.ts';
 import { factText, generalFacts } from '../../../contract/fact-texts.ts';
+import { LONGEST_UNIT } from '../../../contract/image-limits.ts';
 import type {
   DetailRow,
   DetailType,
@@ -32,7 +33,6 @@ export interface DetailText {
 /** A template has room for this many characters in one text, and for this many steps. */
 export const LONGEST_TEXT = 200;
 const MOST_STEPS = 20;
-const LONGEST_UNIT = 16;
 
 /** The text of each kind of detail image. Refuses when the product's data don't have it. */
 const TEXTS: Record<DetailType, (data: DetailData & { facts: ImageFact[] }) => DetailText> = {

@@ -1,4 +1,4 @@
-import type { LabelRect } from '../../../contract/image-production.ts';
+import type { LabelRect } from '../../../contract/image-decisions.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { TextTools } from './texts.page.ts';
 
@@ -13,7 +13,7 @@ export interface LabelDrawing {
 
 export default async function drawLabel(
   { image, text, rect, colors }: LabelDrawing,
-  { newCanvas, loadPicture, fitText, writeText }: PictureTools & TextTools,
+  { newCanvas, loadPicture, refusal, fitText, writeText }: PictureTools & TextTools,
 ) {
   const { canvas, pen } = newCanvas(innerWidth, innerHeight);
   pen.drawImage(await loadPicture(image), 0, 0, canvas.width, canvas.height);
@@ -22,7 +22,7 @@ export default async function drawLabel(
   pen.fillRect(x, y, width, height);
   const place = { width: width - 2 * padding, height: font_size, sizes: [font_size, font_size] } as const;
   const fitted = fitText(pen, text, place);
-  if (!fitted) throw Object.assign(new Error(text), { details: { reason: 'text_overflow' } });
+  if (!fitted) throw refusal('text_overflow');
   writeText(pen, fitted, { x: x + padding, y: y + (height - fitted.height) / 2, color: colors.text });
   return { picture: canvas.toDataURL() };
 }

@@ -29,6 +29,12 @@ export default function colorTools() {
   /** Anything darker than light yellow looks dirty. Caramel goes with it. */
   const YELLOW = { from: 58, to: 112 };
   const CARAMEL = { hue: 58, chroma: 0.08 };
+  /** A hue that stands out less, as a share of the product, is chance. */
+  const LEAST_WEIGHT = 0.002;
+  /** A design has at least the first, and doesn't shout beyond the second. */
+  const CHROMA = { least: 0.05, most: 0.11 };
+  /** In degrees. What is nearer looks like the same hue. */
+  const APART = 45;
 
   /** A palette from the colours that stand out in a picture. */
   function paletteOf(picture: CanvasImageSource): Palette {
@@ -80,13 +86,12 @@ export default function colorTools() {
       group.hue += hue * chroma;
       group.chroma += chroma * chroma;
     }
-    const enough = opaque * 0.002;
     const found = groups
-      .filter(({ weight }) => weight > enough)
+      .filter(({ weight }) => weight > opaque * LEAST_WEIGHT)
       .toSorted((a, b) => b.weight - a.weight)
       .map(({ weight, hue, chroma }) => ({
         hue: hue / weight,
-        chroma: Math.min(0.11, Math.max(0.05, chroma / weight)),
+        chroma: Math.min(CHROMA.most, Math.max(CHROMA.least, chroma / weight)),
       }));
     const [main] = found;
     if (!main) {
@@ -94,7 +99,7 @@ export default function colorTools() {
       return chroma > TINT.from ? [{ hue, chroma: TINT.chroma }] : [];
     }
     const apart = ({ hue }: typeof COOL) => Math.abs(((hue - main.hue + 540) % 360) - 180);
-    return [main, ...found.filter(hue => apart(hue) > 45)];
+    return [main, ...found.filter(hue => apart(hue) > APART)];
   }
 
   /** Whether a pixel is like the picture's edge at its left or right. */

@@ -3,6 +3,7 @@ import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { ProductTools } from './products.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A detail image. Shoppers see all of a listing below each other, as one page. */
@@ -36,12 +37,12 @@ interface FittedList {
 
 export default async function drawDetail(
   { type, number, height: HEIGHT, title, body, rows, photo, colors, background, crop, style }: DetailDrawing,
-  tools: PictureTools & ProductTools & TextTools & ColorTools,
+  tools: PictureTools & SubjectTools & ProductTools & TextTools & ColorTools,
 ) {
   type Ground = Palette['grounds'][number];
 
-  const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, font, paletteOf } = tools;
-  const { loadProduct, partFor, drawPart } = tools;
+  const { newCanvas, loadPicture, fillBox, refusal, subjectOf, paletteOf } = tools;
+  const { loadProduct, partFor, placeIn, drawPart, fitText, writeText, firstClause, font } = tools;
   const WIDTH = 750;
   const MIDDLE = WIDTH / 2;
   /** Free at each side of texts, and of the boxes that they stand in. */
@@ -49,6 +50,10 @@ export default async function drawDetail(
   const BOX_EDGE = 28;
   const COLUMN = WIDTH - 2 * EDGE;
   const GAP = 32;
+  /** Between a title and its text, and between the parts of a text. */
+  const TEXT_GAP = 18;
+  /** Between the product and the edge of its window. */
+  const WINDOW_PADDING = 40;
   /** In a long list the place is needed for the texts. */
   const COLUMN_GAP = { usual: 44, long: 24 };
   const LONG_LIST = 12;
@@ -105,22 +110,24 @@ export default async function drawDetail(
     const padding = ground ? GAP : 0;
     const headTop = ground ? BOX_EDGE + padding : EDGE;
     const head = fitText(pen, title, { width: COLUMN, height: 40, sizes: [28, SMALLEST], weight: 700 });
-    const top = headTop + (head?.height ?? 0) + 18;
+    const top = headTop + (head?.height ?? 0) + TEXT_GAP;
     /** All of the image is coloured, and the product stands in a window. */
     const isCard = ground !== undefined && number % 2 === 0;
     const isStaged = isCard ? !isFramed : background !== undefined;
-    const stagePadding = isStaged ? Math.min(40, (COLUMN - style.subject_ratio.min * WIDTH) / 2) : 0;
+    const stagePadding = isStaged
+      ? Math.min(WINDOW_PADDING, (COLUMN - style.subject_ratio.min * WIDTH) / 2)
+      : 0;
     const productBottom = HEIGHT - Math.max(isCard ? EDGE : 44, marginOf(HEIGHT));
     const gap = isCard ? 0 : GAP;
     const room = productBottom - leastHeight() - 2 * stagePadding - gap - padding - top;
     const [statement, more] = fitStatement(room);
     if (!head || !statement) throw noRoom(fitStatement(room + leastHeight()).length > 0);
 
-    const moreTop = top + statement.height + 18;
+    const moreTop = top + statement.height + TEXT_GAP;
     const bottom = (more ? moreTop + more.height : top + statement.height) + padding;
     if (ground) {
       const height = (isCard ? HEIGHT - BOX_EDGE : bottom) - BOX_EDGE;
-      fillBox({ x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height }, ground.color);
+      fillBox(pen, { x: BOX_EDGE, y: BOX_EDGE, width: WIDTH - 2 * BOX_EDGE, height }, ground.color, CORNER);
     }
     // Nobody reads a long text whose lines begin at different places.
     const isLong = Math.max(statement.lines.length, more?.lines.length ?? 0) > 3;
@@ -132,7 +139,7 @@ export default async function drawDetail(
     if (!isStaged) return drawProduct(place);
     // Any product can be seen on a light ground. What the program cuts from white needs white around it.
     if (background) await drawBackground(background, place);
-    else if (!isClean || ground === strong) fillBox(place, style.background);
+    else if (!isClean || ground === strong) fillBox(pen, place, style.background, CORNER);
     return drawProduct({
       x: place.x + stagePadding,
       y: place.y + stagePadding,
@@ -148,7 +155,7 @@ export default async function drawDetail(
     const [first, rest] = firstClause(body) ?? [];
     const clause = first && fit(first, STATEMENTS[0]);
     const more = rest && fit(rest, STATEMENTS[2]);
-    if (clause && more && clause.height + 18 + more.height <= room) return [clause, more];
+    if (clause && more && clause.height + TEXT_GAP + more.height <= room) return [clause, more];
     const statements = type === 'D2' ? [LOUD, ...STATEMENTS] : STATEMENTS;
     for (const letters of statements) {
       const fitted = fit(body, letters);
@@ -162,19 +169,11 @@ export default async function drawDetail(
     const image = await loadPicture(picture);
     const scale = Math.max(width / image.naturalWidth, height / image.naturalHeight);
     const [w, h] = [image.naturalWidth * scale, image.naturalHeight * scale];
-    drawInFrame(
-      image,
-      { x: x + (width - w) / 2, y: y + (height - h) / 2, width: w, height: h },
-      { x, y, width, height },
-    );
-  }
-
-  function drawInFrame(picture: CanvasImageSource, { x, y, width, height }: Rect, frame: Rect): void {
     pen.save();
     pen.beginPath();
-    pen.roundRect(frame.x, frame.y, frame.width, frame.height, CORNER);
+    pen.roundRect(x, y, width, height, CORNER);
     pen.clip();
-    pen.drawImage(picture, x, y, width, height);
+    pen.drawImage(image, x + (width - w) / 2, y + (height - h) / 2, w, h);
     pen.restore();
   }
 
@@ -191,11 +190,8 @@ export default async function drawDetail(
 
     write('title', head, { x: MIDDLE, y: EDGE, color: palette.ink, align: 'center' });
     const boxTop = bottom - fitted.height - padding;
-    if (ground)
-      fillBox(
-        { x: BOX_EDGE, y: boxTop, width: WIDTH - 2 * BOX_EDGE, height: fitted.height + 2 * padding },
-        ground.color,
-      );
+    const box = { x: BOX_EDGE, y: boxTop, width: WIDTH - 2 * BOX_EDGE, height: bottom + padding - boxTop };
+    if (ground) fillBox(pen, box, ground.color, CORNER);
     writeList(fitted, boxTop + padding, ground ?? plain);
     return drawProduct({ x: EDGE, y: top, width: COLUMN, height: boxTop - GAP - top });
   }
@@ -257,7 +253,7 @@ export default async function drawDetail(
       const x = EDGE + Math.floor(index / inColumn) * (width + columnGap);
       const color = ground.ink;
       if (index % inColumn === 0) y = top;
-      else fillBox({ x, y: y - 1, width, height: 2 }, color, { opacity: FAINT, corner: 0 });
+      else fillBox(pen, { x, y: y - 1, width, height: 2 }, color, 0, FAINT);
       y += padding;
       write(`row-${index + 1}`, text, { x: x + markWidth(size), y, color });
       if (amount) {
@@ -297,27 +293,16 @@ export default async function drawDetail(
 
   function drawProduct(place: Rect): Rect {
     const { min, max } = style.subject_ratio;
-    const room = {
-      width: Math.min(place.width, max * WIDTH, WIDTH - 2 * marginOf(WIDTH)),
-      height: Math.min(place.height, max * HEIGHT),
-    };
-    const part = partFor(product, room);
-    const { width, height } = part;
-    const sharpest = Math.max(LARGEST_SCALE, leastHeight() / height);
-    const scale = Math.min(room.width / width, room.height / height, sharpest);
-    const rect = {
-      x: Math.round((WIDTH - width * scale) / 2),
-      y: Math.round(place.y + (place.height - height * scale) / 2),
-      width: Math.round(width * scale),
-      height: Math.round(height * scale),
-    };
+    const most = { width: Math.min(max * WIDTH, WIDTH - 2 * marginOf(WIDTH)), height: max * HEIGHT };
+    const sharpest = Math.max(LARGEST_SCALE, leastHeight() / product.core.height);
+    const rect = placeIn(product, place, most, sharpest);
     if (Math.max(rect.width / WIDTH, rect.height / HEIGHT) < min - 1 / WIDTH) throw noRoom(true);
     if (isFramed) {
       // Otherwise a photo on white would have no end.
       const { x, y, width, height } = rect;
-      fillBox({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 }, palette.ink, { opacity: FAINT });
+      fillBox(pen, { x: x - 1, y: y - 1, width: width + 2, height: height + 2 }, palette.ink, CORNER, FAINT);
     }
-    drawPart(pen, product, part, rect, CORNER);
+    drawPart(pen, product, partFor(product, rect), rect, CORNER);
     regions.product = rect;
     return rect;
   }
@@ -325,19 +310,6 @@ export default async function drawDetail(
   function write(name: string, text: FittedText, place: Parameters<typeof writeText>[2]): void {
     regions[name] = writeText(pen, text, place);
     text_measurements[name] = { lines: text.lines, size: text.size };
-  }
-
-  function fillBox(
-    { x, y, width, height }: Rect,
-    color: string,
-    { opacity = 1, corner = CORNER } = {},
-  ): void {
-    pen.globalAlpha = opacity;
-    pen.fillStyle = color;
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, corner);
-    pen.fill();
-    pen.globalAlpha = 1;
   }
 
   /** Says what a person can do. With a smaller product, the texts would fit. */
@@ -352,9 +324,5 @@ export default async function drawDetail(
     return isProductLarge && least > 25
       ? refusal('product_too_large', `店铺风格要求商品占图片的${least}%以上，文字放不下，请调小这个比例`)
       : refusal('text_overflow', `${what}，一张图放不下，${advice}`);
-  }
-
-  function refusal(reason: string, message: string): Error {
-    return Object.assign(new Error(message), { details: { reason } });
   }
 }

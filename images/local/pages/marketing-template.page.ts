@@ -21,7 +21,8 @@ export default async function drawTemplate(
   { photo, cards, title, subtitle, footer, safe_margin: SAFE, style }: TemplateDrawing,
   tools: PictureTools & ProductTools & TextTools & ColorTools,
 ) {
-  const { newCanvas, loadProduct, partFor, drawPart, fitText, writeText, paletteOf } = tools;
+  const { newCanvas, fillBox, refusal, fitText, writeText, paletteOf } = tools;
+  const { loadProduct, partFor, placeIn, drawPart } = tools;
   const SIZE = 1024;
   const MIDDLE = SIZE / 2;
   const TEXT_WIDTH = SIZE - 2 * SAFE;
@@ -58,13 +59,9 @@ export default async function drawTemplate(
   const { place, side } = arrange();
 
   const groundTop = cardEnd - side - GAP;
-  if (isFramed)
-    fill({ x: EDGE, y: EDGE, width: SIZE - 2 * EDGE, height: SIZE - 2 * EDGE }, CORNER, pale.color);
-  fill(
-    { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop },
-    CORNER,
-    strong.color,
-  );
+  const ground = { x: EDGE, y: groundTop, width: SIZE - 2 * EDGE, height: SIZE - EDGE - groundTop };
+  if (isFramed) fillBox(pen, { ...ground, y: EDGE, height: ground.width }, pale.color, CORNER);
+  fillBox(pen, ground, strong.color, CORNER);
   drawPart(pen, product, partFor(product, place), place, CARD_CORNER);
   const regions = {
     title: writeText(pen, fitted.title, { x: MIDDLE, y: titleTop, color: ink, align: 'center' }),
@@ -93,7 +90,7 @@ export default async function drawTemplate(
 
   function fit(text: string, place: Parameters<typeof fitText>[2]): FittedText {
     const fitted = fitText(pen, text.trim(), place);
-    if (!fitted) throw Object.assign(new Error(text), { details: { reason: 'text_overflow', text } });
+    if (!fitted) throw refusal('text_overflow', text);
     return fitted;
   }
 
@@ -110,30 +107,19 @@ export default async function drawTemplate(
     const shareOf = ({ place }: (typeof choices)[number]) => Math.max(place.width, place.height) / SIZE;
     const { min } = style.subject_ratio;
     const choice = choices.find(choice => shareOf(choice) >= Math.max(min, USUAL_SHARE)) ?? choices.at(-1);
-    if (!choice || shareOf(choice) < min)
-      throw Object.assign(new Error('layout_overlap'), { details: { reason: 'layout_overlap' } });
+    if (!choice || shareOf(choice) < min) throw refusal('layout_overlap');
     return choice;
   }
 
   function placeAbove(end: number): Rect {
     const margin = Math.max(SAFE, Math.ceil(style.safe_margin_ratio * SIZE));
-    const room = { width: SIZE - 2 * margin, height: end - textEnd - 2 * GAP };
+    const y = textEnd + GAP;
     const largest = style.subject_ratio.max * SIZE;
-    const { width, height } = partFor(product, { ...room, width: Math.min(room.width, largest) });
-    const scale = Math.min(room.width / width, room.height / height, largest / Math.max(width, height));
-    const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
-    return {
-      x: Math.round(MIDDLE - size.width / 2),
-      y: Math.round(textEnd + GAP + (room.height - size.height) / 2),
-      ...size,
-    };
-  }
-
-  function fill({ x, y, width, height }: Rect, corner: number, color: string): void {
-    pen.fillStyle = color;
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, corner);
-    pen.fill();
+    return placeIn(
+      product,
+      { x: margin, y, width: SIZE - 2 * margin, height: end - GAP - y },
+      { width: largest, height: largest },
+    );
   }
 
   /** The middle of what a photo shows. */

@@ -3,6 +3,7 @@ import type { Rect, StoreStyleVisual } from '../../../contract/store-styles.ts';
 import type { ColorTools, Palette } from './colors.page.ts';
 import type { PictureTools } from './pictures.page.ts';
 import type { ProductTools } from './products.page.ts';
+import type { SubjectTools } from './subjects.page.ts';
 import type { FittedText, TextTools } from './texts.page.ts';
 
 /** A marketing image. Eight of them stand side by side, and on a phone each is as wide as a thumb. */
@@ -39,10 +40,10 @@ interface Texts {
 
 export default async function drawMarketing(
   { photo, crop, colors, style, number, title, body }: MarketingDrawing,
-  tools: PictureTools & ProductTools & TextTools & ColorTools,
+  tools: PictureTools & SubjectTools & ProductTools & TextTools & ColorTools,
 ) {
-  const { newCanvas, loadPicture, subjectOf, fitText, writeText, firstClause, paletteOf } = tools;
-  const { loadProduct, partFor, drawPart } = tools;
+  const { newCanvas, loadPicture, fillBox, refusal, subjectOf, paletteOf } = tools;
+  const { loadProduct, partFor, placeIn, drawPart, fitText, writeText, firstClause } = tools;
   const SIZE = 1024;
   /** What is left of the background around the coloured ground. */
   const EDGE = 24;
@@ -101,8 +102,8 @@ export default async function drawMarketing(
   // A photo below the ground is as wide, so that both look like one card in two parts.
   const edge = isFramed && !isTile ? Math.min(place.x, WIDEST_EDGE) : EDGE;
   const inner = SIZE - 2 * edge;
-  fill({ x: edge, y: edge, width: inner, height: isTile ? inner : textEnd + PADDING - edge }, CORNER, color);
-  if (hasWindow) fill(windowBelow(textEnd), WINDOW_CORNER, style.background);
+  fill({ x: edge, y: edge, width: inner, height: isTile ? inner : textEnd + PADDING - edge }, color, CORNER);
+  if (hasWindow) fill(windowBelow(textEnd), style.background, WINDOW_CORNER);
   const subject_rect = turned(place);
   drawPart(pen, product, partFor(product, place), subject_rect, isTile ? WINDOW_CORNER : CORNER);
   const top = look.isBelow ? SIZE - textEnd : EDGE + PADDING;
@@ -124,7 +125,7 @@ export default async function drawMarketing(
       if (Math.max(place.width, place.height) >= style.subject_ratio.min * SIZE) return { texts, place };
       reason = 'layout_overlap';
     }
-    throw Object.assign(new Error(reason), { details: { reason } });
+    throw refusal(reason);
   }
 
   function fitTexts(room: number, smallest: number): Texts | undefined {
@@ -170,19 +171,12 @@ export default async function drawMarketing(
         : [PADDING, 0];
     const top = frame.y + above;
     const margin = Math.max(frame.x + around, Math.ceil(style.safe_margin_ratio * SIZE));
-    const room = { width: SIZE - 2 * margin, height: SIZE - margin - top };
     const largest = style.subject_ratio.max * SIZE;
-    const { width, height } = partFor(product, {
-      width: Math.min(room.width, largest),
-      height: Math.min(room.height, largest),
-    });
-    const scale = Math.min(room.width / width, room.height / height, largest / Math.max(width, height));
-    const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
-    return {
-      x: Math.round((SIZE - size.width) / 2),
-      y: Math.round(top + (room.height - size.height) / 2),
-      ...size,
-    };
+    return placeIn(
+      product,
+      { x: margin, y: top, width: SIZE - 2 * margin, height: SIZE - margin - top },
+      { width: largest, height: largest },
+    );
   }
 
   /** How wide the product itself is in its place. */
@@ -195,11 +189,7 @@ export default async function drawMarketing(
     return look.isBelow ? { ...place, y: SIZE - place.y - place.height } : place;
   }
 
-  function fill(place: Rect, corner: number, color: string): void {
-    const { x, y, width, height } = turned(place);
-    pen.fillStyle = color;
-    pen.beginPath();
-    pen.roundRect(x, y, width, height, corner);
-    pen.fill();
+  function fill(place: Rect, color: string, corner: number): void {
+    fillBox(pen, turned(place), color, corner);
   }
 }

@@ -1,7 +1,7 @@
-import type { SubjectTools } from './subjects.page.ts';
+import type { Rect } from '../../../contract/store-styles.ts';
 
 /** What drawing pages do with pictures. */
-export type PictureTools = ReturnType<typeof pictureTools> & SubjectTools;
+export type PictureTools = ReturnType<typeof pictureTools>;
 
 export default function pictureTools() {
   function newCanvas(width: number, height: number, background?: string) {
@@ -23,5 +23,25 @@ export default function pictureTools() {
     return picture;
   }
 
-  return { newCanvas, loadPicture };
+  function fillBox(
+    pen: CanvasRenderingContext2D,
+    { x, y, width, height }: Rect,
+    color: string,
+    corner: number,
+    opacity = 1,
+  ): void {
+    pen.globalAlpha = opacity;
+    pen.fillStyle = color;
+    pen.beginPath();
+    pen.roundRect(x, y, width, height, corner);
+    pen.fill();
+    pen.globalAlpha = 1;
+  }
+
+  /** Why an image can't be drawn. The host may have a better message for the reason. */
+  function refusal(reason: string, message = reason): Error {
+    return Object.assign(new Error(message), { details: { reason } });
+  }
+
+  return { newCanvas, loadPicture, fillBox, refusal };
 }

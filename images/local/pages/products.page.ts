@@ -1,7 +1,7 @@
 import type { SlotRecipe } from '../../../contract/image-suite.ts';
 import type { Rect } from '../../../contract/store-styles.ts';
 import type { PictureTools } from './pictures.page.ts';
-import type { Subject } from './subjects.page.ts';
+import type { Subject, SubjectTools } from './subjects.page.ts';
 
 /** How images show the product of a photo. */
 export type ProductTools = ReturnType<typeof productTools>;
@@ -23,11 +23,7 @@ export interface ShownProduct {
 type Size = Pick<Rect, 'width' | 'height'>;
 type Span = [start: number, end: number];
 
-export default function productTools({
-  newCanvas,
-  loadPicture,
-  subjectOf,
-}: Pick<PictureTools, 'newCanvas' | 'loadPicture' | 'subjectOf'>) {
+export default function productTools({ newCanvas, loadPicture, subjectOf }: PictureTools & SubjectTools) {
   /** The longer side of the small picture in which things are looked for. */
   const SMALL = 192;
   /** Two pixels of it differ more than this where a thing begins, and less on a wall. */
@@ -192,6 +188,20 @@ export default function productTools({
     return { x, y: isStrip ? Math.max(y - ofFloor, reach.y) : y, width, height };
   }
 
+  /** Where a product stands that is as large as its room and the store's style allow: in the middle. */
+  function placeIn(product: ShownProduct, { x, y, ...free }: Rect, most: Size, sharpest = Infinity): Rect {
+    const room = { width: Math.min(free.width, most.width), height: Math.min(free.height, most.height) };
+    const part = partFor(product, room);
+    const scale = Math.min(room.width / part.width, room.height / part.height, sharpest);
+    const width = Math.round(part.width * scale);
+    const height = Math.round(part.height * scale);
+    return {
+      x: Math.round(x + (free.width - width) / 2),
+      y: Math.round(y + (free.height - height) / 2),
+      ...{ width, height },
+    };
+  }
+
   /** A part of the product's picture. Beyond the picture's edge, its wall is repeated as in a mirror. */
   function drawPart(
     pen: CanvasRenderingContext2D,
@@ -218,5 +228,5 @@ export default function productTools({
     pen.restore();
   }
 
-  return { loadProduct, shownProduct, partFor, drawPart };
+  return { loadProduct, shownProduct, partFor, placeIn, drawPart };
 }

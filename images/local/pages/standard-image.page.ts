@@ -50,7 +50,8 @@ export default async function drawStandard(
   }: StandardDrawing,
   tools: PictureTools & SubjectTools & ProductTools & TextTools,
 ): Promise<StandardMeasures & { picture: string }> {
-  const { newCanvas, loadPicture, subjectOf, shownProduct, partFor, drawPart, fitText, writeText } = tools;
+  const { newCanvas, loadPicture, refusal, subjectOf, fitText, writeText } = tools;
+  const { shownProduct, partFor, drawPart } = tools;
   /** Where the texts are. Below them is the place for a bar in the colour of the store. */
   const CAPTIONS = [
     [{ middle: 56, height: 64, sizes: [64, 24], color: '#1f1f1f' }],
@@ -104,10 +105,6 @@ export default async function drawStandard(
     source_size,
     text_measurements,
   };
-
-  function refusal(reason: string): Error {
-    return Object.assign(new Error(reason), { details: { reason } });
-  }
 
   function write(text: FittedText, { middle, color }: { middle: number; color: string }) {
     const y = Math.round(middle - text.height / 2);

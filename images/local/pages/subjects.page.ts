@@ -1,6 +1,6 @@
 import type { Rect } from '../../../contract/store-styles.ts';
 import type { Cells, CellTools } from './cells.page.ts';
-import type pictureTools from './pictures.page.ts';
+import type { PictureTools } from './pictures.page.ts';
 import type { Paper, PaperTools } from './white-paper.page.ts';
 
 /** Cuts a product out of its photo. */
@@ -27,13 +27,16 @@ export default function subjectTools({
   FAR,
   findPaper,
   contrastsOf,
-}: Pick<ReturnType<typeof pictureTools>, 'newCanvas'> & CellTools & PaperTools) {
+}: PictureTools & CellTools & PaperTools) {
   /** A pixel with less than this can't be seen. */
   const VISIBLE_ALPHA = 3;
   /** As a share of the photo. Round corners of a screenshot have less. */
   const LEAST_TRANSPARENT = 0.01;
   /** A line around a photo isn't wider, as a share of its size. */
   const WIDEST_FRAME = 0.015;
+  /** Such a line has the same light nearly everywhere, and another one than what is inside. */
+  const SAME_LIGHT = { within: 8, share: 0.95 };
+  const LEAST_STEP = 4;
   /** A product that differs less from the paper has no edge through which paper could shine. */
   const LEAST_CONTRAST = 24;
   /** How much darker than paper a product is that can't be taken for its shadow. */
@@ -114,15 +117,17 @@ export default function subjectTools({
     const widest = Math.ceil(Math.max(width, height) * WIDEST_FRAME);
     /** The lightness of a line of pixels, if it is the same everywhere. */
     const lineLight = (first: number, step: number, length: number): number | undefined => {
-      const lights = new Uint8Array(length).map((_, place) => Number(data[(first + place * step) * 4 + 1]));
+      const lights = new Uint8Array(length).map((_, place) =>
+        Number(data[(first + place * step) * 4 + GREEN]),
+      );
       const middle = Number(lights.toSorted()[length >> 1]);
-      const same = lights.filter(light => Math.abs(light - middle) < 8).length;
-      return same > length * 0.95 ? middle : undefined;
+      const same = lights.filter(light => Math.abs(light - middle) < SAME_LIGHT.within).length;
+      return same > length * SAME_LIGHT.share ? middle : undefined;
     };
     const frameWidth = (line: (depth: number) => number | undefined): number => {
       const inside = line(widest) ?? 255;
       for (let depth = widest - 1; depth >= 0; depth -= 1)
-        if (Math.abs((line(depth) ?? inside) - inside) > 4) return depth + 1;
+        if (Math.abs((line(depth) ?? inside) - inside) > LEAST_STEP) return depth + 1;
       return 0;
     };
     const left = frameWidth(depth => lineLight(depth, width, height));
@@ -237,14 +242,8 @@ export default function subjectTools({
     /** Compressed photos have spots around dark things. */
     const spotsAt = (pixel: number) => 3 + noise * 2 + Number(contrasts[cellOf(pixel)]) * 0.1;
 
-    const eachAround = (pixel: number, reach: number, visit: (near: number) => void) => {
-      const x = pixel % width;
-      const y = (pixel - x) / width;
-      const right = Math.min(width - 1, x + reach);
-      const bottom = Math.min(height - 1, y + reach);
-      for (let row = Math.max(0, y - reach); row <= bottom; row += 1)
-        for (let column = Math.max(0, x - reach); column <= right; column += 1) visit(row * width + column);
-    };
+    const eachAround = (pixel: number, reach: number, visit: (near: number) => void) =>
+      eachNear({ columns: width, rows: height }, pixel, visit, reach);
     const touchesPaper = (pixel: number, reach: number) => {
       let touches = false;
       eachAround(pixel, reach, near => {

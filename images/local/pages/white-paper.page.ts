@@ -19,6 +19,8 @@ export interface Paper {
 /** What the paper of a photo is like wherever nothing lies on it. */
 interface Plain {
   noise: number;
+  /** What differs by more than this is something else. */
+  steadiness: number;
   /** How much redder and how much bluer than green it is. */
   tint: number[];
   white: Float32Array;
@@ -64,15 +66,16 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     if (sides.some(side => side.filter(isWhiteCell).length < side.length * PAPER_AT_SIDE)) return undefined;
     const relief = reliefOf(cells);
     if (hasStep(cells, relief, start)) return undefined;
+    const noise = usualOf(
+      start.map(cell => Number(relief[cell])),
+      0.8,
+    );
+    if (noise > MOST_NOISE) return undefined;
     const plain: Plain = {
-      noise: usualOf(
-        start.map(cell => Number(relief[cell])),
-        0.8,
-      ),
+      ...{ noise, steadiness: 2 + noise * 2 },
       tint: [0, 1].map(part => usualOf(start.map(cell => Number(tintOf(cells, cell)[part])))),
       white: lightWithoutShadows(cells, start),
     };
-    if (plain.noise > MOST_NOISE) return undefined;
     const isDim = usualOf(start.map(cell => Number(light[cell]))) < PURE_WHITE;
     let distance = spreadPaper(cells, relief, start, plain);
     if (isDim) {
@@ -88,7 +91,7 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     if (isDim || !(isOnColor || hasWhiteProduct)) addHoles(cells, relief, distance, plain);
     const reached = edge.filter(cell => touchesPaper(cells, distance, cell));
     if (reached.length < edge.length * PAPER_AT_EDGE) return undefined;
-    const { noise, white } = plain;
+    const { white } = plain;
     const canFade = !isDim && !isOnColor && (isVague || !hasWhiteProduct);
     return { distance, white, noise, canFade, colors: extendPaper(cells, distance) };
   }
@@ -100,9 +103,9 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     return [row(0), row(rows - 1), column(0), column(columns - 1)];
   }
 
-  function hasShadows({ light }: Cells, distance: Uint8Array, { noise, white }: Plain): boolean {
+  function hasShadows({ light }: Cells, distance: Uint8Array, { steadiness, white }: Plain): boolean {
     const isShadow = (steps: number, cell: number) =>
-      steps === 0 && Number(light[cell]) < Number(white[cell]) - 2 - noise * 2;
+      steps === 0 && Number(light[cell]) < Number(white[cell]) - steadiness;
     return distance.filter(isShadow).length > distance.length * SHADOWS;
   }
 
@@ -212,8 +215,7 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
 
   /** Marks the paper with 0, and everything else as far from it. */
   function spreadPaper(cells: Cells, relief: Float32Array, start: number[], plain: Plain): Uint8Array {
-    const { noise, tint, white } = plain;
-    const steadiness = 2 + noise * 2;
+    const { steadiness, tint, white } = plain;
     const darkness = cells.light.map((light, cell) => Number(white[cell]) - light);
     const isSteady = new Uint8Array(darkness.length);
     for (const [cell, dark] of darkness.entries())
@@ -256,11 +258,11 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
   }
 
   /** Whether much of the product is nearly as light as the paper. What is just as light may be paper itself. */
-  function isWhite({ light }: Cells, distance: Uint8Array, { noise, white }: Plain): boolean {
+  function isWhite({ light }: Cells, distance: Uint8Array, { steadiness, white }: Plain): boolean {
     let [nearly, all] = [0, 0];
     for (const [cell, steps] of distance.entries()) {
       const lightest = Number(white[cell]);
-      if (steps === 0 || Number(light[cell]) >= lightest - 2 - noise * 2) continue;
+      if (steps === 0 || Number(light[cell]) >= lightest - steadiness) continue;
       all += 1;
       if (Number(light[cell]) > lightest * FAINT) nearly += 1;
     }
@@ -275,9 +277,8 @@ export default function paperTools({ eachNear, areasOf }: CellTools) {
     cells: Cells,
     relief: Float32Array,
     distance: Uint8Array,
-    { noise, tint, white }: Plain,
+    { steadiness, tint, white }: Plain,
   ): void {
-    const steadiness = 2 + noise * 2;
     const isLikePaper = (cell: number) =>
       Math.abs(Number(white[cell]) - Number(cells.light[cell])) <= steadiness + 3 &&
       !isTinted(cells, cell, tint, 4);

@@ -8,6 +8,7 @@ import {
   type RightsEvidence,
 } from '../../../contract/image-rights.ts';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
+import { isDigest } from '../../../platform/digest.ts';
 import { RightsError } from './rights-error.ts';
 
 type Readers = { [Field in keyof ImageRights]: (value: unknown, field: string) => ImageRights[Field] };
@@ -46,7 +47,6 @@ const SUBJECTS = {
 const EVIDENCE = ['source_ref', 'verified_at', 'basis'];
 const REFERENCE_RIGHT = ['source_sha256', 'status', 'evidence_ref', 'verified_at', 'basis'];
 const PROFILE_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/;
-const DIGEST = /^[0-9a-f]{64}$/;
 const ISO_DATE = /^\d{4}-\d{2}-\d{2}(?:T|$)/;
 const LONGEST_NAME = 300;
 const LONGEST_TEXT = 2000;
@@ -131,8 +131,7 @@ function readReferenceRights(value: unknown): ReferenceRight[] {
 function readReferenceRight(value: unknown): ReferenceRight {
   const record = readRecord(value, REFERENCE_RIGHT, 'reference_right');
   const { source_sha256, status, evidence_ref, ...evidence } = record;
-  if (typeof source_sha256 !== 'string' || !DIGEST.test(source_sha256))
-    throw invalid('reference_source_sha256_invalid');
+  if (!isDigest(source_sha256)) throw invalid('reference_source_sha256_invalid');
   const { source_ref, ...read } = readEvidence({ ...evidence, source_ref: evidence_ref }, 'reference');
   const right = {
     source_sha256,

@@ -1,6 +1,7 @@
 import type { PayloadOf } from '../../../contract/commands/index.ts';
 import { areDesigned } from '../../../contract/drawn-images.ts';
-import type { ConnectorPlanView, ExtraRetry, RejectedSlot } from '../../../contract/image-production.ts';
+import type { ExtraRetry, RejectedSlot } from '../../../contract/image-decisions.ts';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import { ask } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -9,9 +10,8 @@ import { imageOrder, plannedImages } from '../image-source.ts';
 import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 import { failureOutcome } from '../open-product/outcomes.ts';
 import { DESIGNED, draftContent, SUITE_PLACE, saveDraft } from './edited-draft.ts';
-import { placeOf } from './making/settle-images.ts';
 import { isOrderCurrent } from './production.ts';
-import { takeStep } from './steps.ts';
+import { placeOf, takeStep } from './steps.ts';
 
 /**
  * Orders the planned images, and has them made when the seller agrees to the costs. Each step can be repeated: after an

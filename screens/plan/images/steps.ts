@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import type { ConnectorSlotView } from '../../../contract/image-production.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { ActionButtonProps } from '../../kit/actions/index.ts';
 import { followedState } from '../../kit/followed-state.ts';
@@ -22,6 +23,11 @@ const INTERRUPTED: Partial<Record<Step, string>> = {
   ordering: '准备做图时中断了，还没有付费。请再点一次，会接着做。',
   accepting: '图片可能还没有放进商品，都保留着。请再点一次“验收图片”，不会重复放入。',
 };
+
+/** Where the drawer of an image shows how a click in it has ended. */
+export function placeOf({ id }: Pick<ConnectorSlotView, 'id'>): string {
+  return `images.made:${id}`;
+}
 
 /** By the product's id. A question stays open when the seller looks at another page. */
 const steps = followedState<Record<string, Step | undefined>>({});

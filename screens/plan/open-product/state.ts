@@ -1,13 +1,12 @@
 import type { CopyValues } from '../../../contract/copy-skills.ts';
 import type { DraftAsset, DraftAttribute, DraftForm } from '../../../contract/drafts.ts';
+import type { AcceptanceTexts, RejectedSlot } from '../../../contract/image-decisions.ts';
 import type { ListedImagePlan } from '../../../contract/image-plans.ts';
-import type { RejectedSlot } from '../../../contract/image-production.ts';
 import { EDITABLE_JOB_STATES, type JobView } from '../../../contract/listing-jobs.ts';
 import type { PreparationRecord, ProductFact } from '../../../contract/preparation.ts';
 import type { ExecutionPolicy } from '../../../contract/product-plan.ts';
 import type { StoreStyleVisual } from '../../../contract/store-styles.ts';
 import { followedState } from '../../kit/followed-state.ts';
-import type { AcceptanceTexts } from '../images/drawn/acceptance-texts.ts';
 import type { DraftEdits } from '../images/edited-draft.ts';
 import type { DetailWish } from '../plan-editor/images/detail-images.ts';
 import type { T1Form } from '../plan-editor/images/marketing-form.ts';
@@ -52,7 +51,6 @@ export interface UnsavedInput extends Partial<CopyValues> {
   image_draft?: DraftEdits;
   /** Finished images that the seller wants made again. */
   rejected_images?: RejectedSlot[];
-  /** What the seller says about finished images when they accept them. */
   acceptance?: Partial<AcceptanceTexts>;
   /** The next ones belong to the plan editor. */
   instruction?: string;

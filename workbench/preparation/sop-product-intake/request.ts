@@ -5,6 +5,7 @@ import {
   LARGEST_IMAGE_MB,
   LARGEST_PHOTOS,
   LARGEST_PHOTOS_MB,
+  LONGEST_UNIT,
   MOST_PHOTOS,
 } from '../../../contract/image-limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
@@ -47,8 +48,6 @@ export interface CheckedPhoto extends Omit<IntakePhoto, 'data' | 'mime'> {
 }
 
 const LONGEST_TEXT = 20_000;
-/** In UTF-16 units. */
-const LONGEST_UNIT = 16;
 
 /**
  * Refuses everything that the model couldn't use, so that nothing is paid for it. In place of its content, a photo can

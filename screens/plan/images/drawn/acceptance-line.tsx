@@ -1,9 +1,10 @@
 import { Input } from 'antd';
 import { Fragment, useId } from 'react';
+import type { AcceptanceTexts } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { type AcceptanceTexts, acceptanceTexts } from './acceptance-texts.ts';
+import { acceptanceTexts } from './acceptance-texts.ts';
 import './drawn.css';
 
 const FIELDS: Record<keyof AcceptanceTexts, string> = {

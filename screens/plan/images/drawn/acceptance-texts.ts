@@ -1,18 +1,11 @@
 import { isPaidFor } from '../../../../contract/image-costs.ts';
+import type { AcceptanceTexts } from '../../../../contract/image-decisions.ts';
 import type { ConnectorPlanView } from '../../../../contract/image-production.ts';
 import type { UnsavedInput } from '../../open-product/index.ts';
 
-/** What a listing keeps about images that weren't designed together. */
-export interface AcceptanceTexts {
-  /** What was looked at. */
-  evidence: string;
-  /** How they say that they were made with AI. */
-  ai_label_evidence: string;
-}
-
 const LOOKED_AT = '每张图片都通过了检查，商家看过后验收';
 
-/** As long as the seller types nothing else, they say what the program knows. */
+/** What the listing keeps about images that nobody has designed. What the seller types counts more than what the program knows. */
 export function acceptanceTexts(
   { slots, model_info }: Pick<ConnectorPlanView, 'slots' | 'model_info'>,
   { acceptance }: Readonly<UnsavedInput>,

@@ -1,10 +1,7 @@
 import { Radio } from 'antd';
 import { useState } from 'react';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  LabelRect,
-} from '../../../../contract/image-production.ts';
+import type { LabelRect } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { KIND_NAMES } from '../../../../contract/image-suite.ts';
 import { type ActionButtonProps, RunButton } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';

@@ -2,11 +2,8 @@ import { LoadingOutlined, PictureOutlined } from '@ant-design/icons';
 import { Input } from 'antd';
 import { useState } from 'react';
 import { isDrawnHere } from '../../../../contract/image-costs.ts';
-import {
-  type ConnectorPlanView,
-  type ConnectorSlotView,
-  LONGEST_REASON,
-} from '../../../../contract/image-production.ts';
+import { LONGEST_REASON } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { linesOf } from '../../../../contract/image-texts.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -18,12 +15,11 @@ import { useProduct } from '../../open-product/open-products.ts';
 import { DrawnImage } from '../drawn/drawn-image.tsx';
 import { OutcomeInSight } from '../notices.tsx';
 import { tryOnceMore } from '../start-images.ts';
-import { duringStep, useStep } from '../steps.ts';
+import { duringStep, placeOf, useStep } from '../steps.ts';
 import { ImageStep } from '../suite-bar.tsx';
 import { OpenCall } from './open-call.tsx';
 import { isRefused, pictureState } from './picture-state.ts';
 import { needsExtraTry, reasonFor, rejectImage, whyNotAgain } from './rejected-images.ts';
-import { placeOf } from './settle-images.ts';
 import './made-image.css';
 
 /** The id of the field. */

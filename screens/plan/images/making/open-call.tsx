@@ -1,10 +1,6 @@
 import { Alert } from 'antd';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  Settlement,
-  Unsettled,
-} from '../../../../contract/image-production.ts';
+import type { Settlement, Unsettled } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import { withoutServiceCode } from '../../../kit/service-code.ts';

@@ -1,9 +1,6 @@
 import { isPaidFor, retriesLeft } from '../../../../contract/image-costs.ts';
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  RejectedSlot,
-} from '../../../../contract/image-production.ts';
+import type { RejectedSlot } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import type { OpenProduct, UnsavedInput } from '../../open-product/index.ts';
 
 /** The finished images that the next run makes again. A reason is about the picture that the seller has seen. */

@@ -3,7 +3,8 @@ import { test } from 'node:test';
 import { SIDECAR_ENDED } from '../../../../contract/phrases.ts';
 import { createOpenProduct } from '../../open-product/index.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
-import { acceptImages, placeOf, settleCall } from './settle-images.ts';
+import { placeOf } from '../steps.ts';
+import { acceptImages, settleCall } from './settle-images.ts';
 
 let count = 0;
 

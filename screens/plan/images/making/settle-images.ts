@@ -1,23 +1,14 @@
-import type {
-  ConnectorPlanView,
-  ConnectorSlotView,
-  Settlement,
-} from '../../../../contract/image-production.ts';
+import type { AcceptanceTexts, Settlement } from '../../../../contract/image-decisions.ts';
+import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { NO_LIMIT, STEP_LIMIT } from '../../../kit/time-limit.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
-import type { AcceptanceTexts } from '../drawn/acceptance-texts.ts';
 import { SUITE_PLACE } from '../edited-draft.ts';
 import { readPlans } from '../production.ts';
-import { takeStep } from '../steps.ts';
+import { placeOf, takeStep } from '../steps.ts';
 
 /** Copying many images takes long on some computers. The next click then waits for the same work. */
 const ACCEPTANCE_LIMIT = { ...STEP_LIMIT, unanswered: '软件没有回应，图片是否已放进商品还未知' };
-
-/** Where the drawer of an image shows how a click in it has ended. */
-export function placeOf({ id }: Pick<ConnectorSlotView, 'id'>): string {
-  return `images.made:${id}`;
-}
 
 /** Puts the finished images into the listing. `texts` are only needed when nobody has designed them. */
 export function acceptImages(

@@ -96,7 +96,12 @@ export function openPointOf(image: ImageSlot, draft: ImageDraft): OpenPoint | un
 
 /** Images that can't be made yet, together when the same settles them. Only designed ones are made without each other. */
 function waiting(draft: ImageDraft): OpenPoint[] {
-  const point = areDesigned(draft) ? waitingPoint : openPoint;
+  const point = (images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] => {
+    const [kind, effect] = areDesigned(draft)
+      ? (['waiting', images.length > 1 ? '先不做' : '这张先不做'] as const)
+      : (['open', '补好才能开始做图'] as const);
+    return images.length > 0 ? [{ kind, text: `${subject(images)}${lack}，${effect}`, images, way }] : [];
+  };
   const lacking = (lack: Lack) => draft.images.filter(image => lackOf(image, draft) === lack);
   const [skus, others] = partition(lacking('缺资料'), ({ kind }) => kind === 'sku');
   const photos = lacking('缺照片');
@@ -109,17 +114,6 @@ function waiting(draft: ImageDraft): OpenPoint[] {
       point([image], '的文字要改', { label: '修改文字', image: image.id }),
     ),
   ];
-}
-
-function waitingPoint(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
-  if (images.length === 0) return [];
-  const text = `${subject(images)}${lack}，${images.length > 1 ? '先不做' : '这张先不做'}`;
-  return [{ kind: 'waiting', text, images, way }];
-}
-
-function openPoint(images: ImageSlot[], lack: string, way: WayOut): OpenPoint[] {
-  if (images.length === 0) return [];
-  return [{ kind: 'open', text: `${subject(images)}${lack}，补好才能开始做图`, images, way }];
 }
 
 /** A listing needs a main image and a detail image. Without one of each that can be made, none is ordered. */

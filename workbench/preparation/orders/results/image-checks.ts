@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import type { Payload } from '../../../../contract/commands/index.ts';
 import { IMAGE_EXTENSIONS } from '../../../../contract/image-formats.ts';
-import { MOST_IMAGES } from '../../../../contract/image-limits.ts';
+import { MOST_DETAILS, MOST_IMAGES } from '../../../../contract/image-limits.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
 import type { DeliveredAsset, ProductionInput } from '../../../../contract/orders.ts';
 import { isFilled, isRecord } from '../../../../contract/payload.ts';
@@ -15,7 +15,6 @@ import { plannedSlots, requirePlanned, slotOf } from './plan/index.ts';
 type Kind = DeliveredAsset['kind'];
 
 const MAIN_IMAGES = 10;
-const MOST_DETAILS = 15;
 /** The height of detail images that the newer template draws. */
 const SHORT_DETAIL = 900;
 

@@ -1,5 +1,5 @@
 import type { Payload } from '../../../../../contract/commands/index.ts';
-import type { ContentBundle, ImageSlot } from '../../../../../contract/image-suite.ts';
+import { type ContentBundle, type ImageSlot, stylePhotoId } from '../../../../../contract/image-suite.ts';
 import type {
   BackgroundReceipt,
   DeliveredAsset,
@@ -36,13 +36,12 @@ export function requireLaidOut(
   images: PlannedImage[],
   context: PlanningContext,
 ): void {
-  const { style_references } = order;
   validateBundle({ ...order, images: images.map(({ slot }) => slot) } as ContentBundle, context);
   requireSameParts(receipt, order, PLAN_PARTS);
-  const { asset_ids = [], primary_asset_id = null } = style_references?.sku ?? {};
   for (const { slot, image } of images) {
     if (slot.kind === 'sku' || slot.image_type === 'standard_hero') requirePhotoOnly({ slot, image });
-    if (slot.kind === 'sku') requirePalette(image, context.sources, primary_asset_id ?? asset_ids[0]);
+    if (slot.kind === 'sku')
+      requirePalette(image, context.sources, stylePhotoId(order.style_references?.sku));
   }
 }
 

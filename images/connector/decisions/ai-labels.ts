@@ -1,15 +1,16 @@
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { AuxiliaryLabel, ImageAsset, LabelRect } from '../../contract/image-production.ts';
-import { asList, isRecord } from '../../contract/payload.ts';
-import { bytesDigest, currentDigest, readUnchanged } from '../../platform/digest.ts';
-import { insideFolder, replaceFile } from '../../platform/files.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../local/ai-label.ts';
-import { fileName, ORIGINALS } from './image-files.ts';
-import { requireInputs } from './plan-checks.ts';
-import type { ConnectorPlan, MadeSlot } from './plan-record.ts';
-import { keepPictures } from './retries.ts';
-import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import type { AuxiliaryLabel, LabelRect } from '../../../contract/image-decisions.ts';
+import type { ImageAsset } from '../../../contract/image-production.ts';
+import { asList, isRecord } from '../../../contract/payload.ts';
+import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
+import { insideFolder, replaceFile } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { AI_LABEL, labelRect, overlapsProviderLabel, renderAiLabel } from '../../local/ai-label.ts';
+import { fileName, ORIGINALS } from '../image-files.ts';
+import { requireInputs } from '../plan-checks.ts';
+import type { ConnectorPlan, MadeSlot } from '../plan-record.ts';
+import { keepPictures } from '../retries.ts';
+import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 
 export type LabelWish = PayloadOf<'sop.image_auxiliary_label'>;
 

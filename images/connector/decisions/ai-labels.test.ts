@@ -3,12 +3,12 @@ import { copyFileSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
-import type { LabelRect } from '../../contract/image-production.ts';
-import { orderImages } from '../../host/sop-api/test-images.ts';
-import { bytesDigest } from '../../platform/digest.ts';
-import { fileName, ORIGINALS } from './image-files.ts';
-import type { ConnectorSlot } from './plan-record.ts';
-import { openPlans } from './plans.ts';
+import type { LabelRect } from '../../../contract/image-decisions.ts';
+import { orderImages } from '../../../host/sop-api/test-images.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
+import { fileName, ORIGINALS } from '../image-files.ts';
+import type { ConnectorSlot } from '../plan-record.ts';
+import { openPlans } from '../plans.ts';
 
 test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {
   const { open, wish, finish, root, folder, sent, questions } = await orderImages(t, { drawn: true });
@@ -62,7 +62,7 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   await assert.rejects(suites.label({ plan_id, items }), /禁止重复覆盖/);
 
   await suites.reviewLabels(plan_id);
-  const { state, error } = await suites.settled(plan_id);
+  const { state, error } = await suites.stopped(plan_id);
   assert.equal(state, 'ready', error);
   assert.equal(sent('builder.sop_single_image_review'), checks + skus.length);
   assert.equal(questions.length, asked);

@@ -1,4 +1,4 @@
-import { isFilled, isRecord } from '../../contract/payload.ts';
+import { isFilled, isRecord } from '../../../contract/payload.ts';
 
 /** Around what is copied out of a chat. */
 const QUOTES = /^[\s"“”]+|[\s"“”]+$/g;

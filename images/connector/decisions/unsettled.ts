@@ -1,20 +1,16 @@
-import { isLost } from '../../contract/image-costs.ts';
-import type { Unsettled } from '../../contract/image-production.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
-import { isOpenReview } from './reviews/journal.ts';
-import { isSetReviewed, questionOf } from './reviews/set-review.ts';
+import { isLost } from '../../../contract/image-costs.ts';
+import type { Unsettled } from '../../../contract/image-decisions.ts';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from '../plan-record.ts';
+import { isOpenReview } from '../reviews/journal.ts';
+import { isSetReviewed, questionOf } from '../reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
 function unsettledImage(slot: ConnectorSlot): Unsettled | null {
   const { state, asset, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
   // A verdict can still come while the seller is asked.
   if (state === 'qa_unknown' && review && isOpenReview(review, asset?.sha256 ?? ''))
-    return {
-      call_id: review.id,
-      at: review.started_at,
-      provider_request_id: '',
-      settlements: ['review_again'],
-    };
+    return unsettledReview(review);
   if (!attempt) return null;
   const call = { call_id: attempt.id, at: attempt.at, provider_request_id };
   // The service's records may also show that the image was paid, though nobody can get it any more.
@@ -33,13 +29,11 @@ function unsettledSet(plan: ConnectorPlan): Unsettled | null {
     set_qa?.failed_slot_ids.length === 0 &&
     slots.every(hasPassed) &&
     !isSetReviewed(plan);
-  if (!hasFailed && !isOpenReview(review, asset_sha256)) return null;
-  return {
-    call_id: review.id,
-    at: review.started_at,
-    provider_request_id: '',
-    settlements: ['review_again'],
-  };
+  return hasFailed || isOpenReview(review, asset_sha256) ? unsettledReview(review) : null;
+}
+
+function unsettledReview({ id: call_id, started_at: at }: ReviewJournal): Unsettled {
+  return { call_id, at, provider_request_id: '', settlements: ['review_again'] };
 }
 
 /** Without `slot_id`, the call is the check of the whole set. */

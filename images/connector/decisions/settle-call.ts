@@ -1,10 +1,11 @@
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { Settled, Settlement, Unsettled } from '../../contract/image-production.ts';
-import type { Question } from '../../platform/desktop/page-messages.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
-import { callText } from './problem-texts.ts';
-import { hasOpenEnds, takeUpAnswers } from './recover-plan.ts';
-import { type Connector, findOrder } from './surroundings.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import type { Settled, Settlement, Unsettled } from '../../../contract/image-decisions.ts';
+import type { ReviewJournal } from '../../../contract/image-production.ts';
+import type { Question } from '../../../platform/desktop/page-messages.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import { callText } from '../problem-texts.ts';
+import { hasOpenEnds, takeUpAnswers } from '../recover-plan.ts';
+import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
 export type SettleWish = PayloadOf<'sop.image_settle'>;
@@ -76,7 +77,7 @@ function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settle
       ...slot,
       ...{ ...known, state: 'downloaded', error: undefined },
       quality_review_attempt: undefined,
-      quality_review_attempt_history: review ? [...earlier, { ...review, status: 'set_aside' }] : earlier,
+      quality_review_attempt_history: setAside(review, earlier),
     };
   });
 }
@@ -87,8 +88,13 @@ function withoutSetReview({
 }: ConnectorPlan): Partial<ConnectorPlan> {
   return {
     ...{ set_qa: undefined, set_qa_attempt: undefined },
-    set_qa_attempt_history: review ? [...earlier, { ...review, status: 'set_aside' }] : earlier,
+    set_qa_attempt_history: setAside(review, earlier),
   };
+}
+
+/** The same question may be asked again then. */
+function setAside(review: ReviewJournal | undefined, earlier: ReviewJournal[]): ReviewJournal[] {
+  return review ? [...earlier, { ...review, status: 'set_aside' }] : earlier;
 }
 
 function questionAbout(

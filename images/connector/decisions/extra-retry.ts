@@ -1,14 +1,15 @@
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import { retriesLeft } from '../../contract/image-costs.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { retriesLeft } from '../../../contract/image-costs.ts';
 import {
   type ExtraRetry,
   type ExtraRetryAuthorization,
   LONGEST_REASON,
   type RejectedSlot,
-} from '../../contract/image-production.ts';
-import { asList, isFilled, isRecord } from '../../contract/payload.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from './plan-record.ts';
+} from '../../../contract/image-decisions.ts';
+import { asList, isFilled, isRecord } from '../../../contract/payload.ts';
+import { isDigest } from '../../../platform/digest.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { type ConnectorPlan, type ConnectorSlot, canBeMadeAgain, hasPassed } from '../plan-record.ts';
 
 const LONGEST_ID = 200;
 
@@ -27,7 +28,7 @@ export function readExtraRetry({
     throw refuse('再做一次要单独确认费用，请重新确认', 400);
   if (!isFilled(evidence) || evidence.length > LONGEST_REASON)
     throw refuse(`请填写再做一次的原因，最多 ${LONGEST_REASON} 字`, 400);
-  if (!/^[\da-f]{64}$/.test(String(asset_sha256))) throw refuse('追加重试授权缺少有效图片哈希', 400);
+  if (!isDigest(asset_sha256)) throw refuse('追加重试授权缺少有效图片哈希', 400);
   const [rejected, ...more] = asList(rejected_slots) as Partial<RejectedSlot>[];
   if (more.length > 0 || rejected?.id !== slot_id || rejected?.asset_sha256 !== asset_sha256)
     throw refuse('再做一次只能用于一张图片，请重新确认', 400);

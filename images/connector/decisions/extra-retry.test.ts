@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { cpSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { ConnectorPlanView } from '../../contract/image-production.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';
@@ -32,7 +32,7 @@ test('one decision pays for one more try of one image, and the whole set is chec
   };
   const run = async (choice: ReturnType<typeof decide>) => {
     const answer = await suites.run(choice);
-    plan = await suites.settled(plan.id);
+    plan = await suites.stopped(plan.id);
     return answer;
   };
   const counts = () => [images.requests.images.length, questions.length, sent(SET_REVIEW)];
@@ -65,7 +65,7 @@ test('one decision pays for one more try of one image, and the whole set is chec
   const [files, copy] = [join(root, 'runtime/image-connector'), join(root, 'copy')];
   cpSync(files, copy, { recursive: true });
   held.resolve(undefined);
-  plan = await suites.settled(plan.id);
+  plan = await suites.stopped(plan.id);
   await suites.close();
   const whole = plan;
   cpSync(files, join(root, 'whole'), { recursive: true });

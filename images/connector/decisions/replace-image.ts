@@ -1,31 +1,31 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import { isDrawnHere } from '../../contract/image-costs.ts';
-import { IMAGE_FORMATS, imageFormat } from '../../contract/image-formats.ts';
-import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../contract/image-limits.ts';
-import type { ImageAsset, ImageReplacement } from '../../contract/image-production.ts';
-import { isFilled } from '../../contract/payload.ts';
-import { currentDigest, readUnchanged, writtenDigest } from '../../platform/digest.ts';
-import { insideFolder, partBelow, replaceFile } from '../../platform/files.ts';
-import { nativeImage } from '../../platform/images.ts';
-import { refuse } from '../../platform/refusal.ts';
-import { isAnimated } from '../local/animated-photo.ts';
-import { requireProducer } from './create-plan.ts';
-import { fileName } from './image-files.ts';
-import { validateFrozenPlan } from './plan-checks.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import { isDrawnHere } from '../../../contract/image-costs.ts';
+import type { ImageReplacement } from '../../../contract/image-decisions.ts';
+import { IMAGE_FORMATS, imageFormat } from '../../../contract/image-formats.ts';
+import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../contract/image-limits.ts';
+import type { ImageAsset } from '../../../contract/image-production.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import { currentDigest, isDigest, readUnchanged, writtenDigest } from '../../../platform/digest.ts';
+import { insideFolder, partBelow, replaceFile } from '../../../platform/files.ts';
+import { nativeImage } from '../../../platform/images.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { isAnimated } from '../../local/animated-photo.ts';
+import { requireProducer } from '../create-plan.ts';
+import { fileName } from '../image-files.ts';
+import { requireShown, validateFrozenPlan } from '../plan-checks.ts';
 import {
   type ConnectorPlan,
   type ConnectorSlot,
   isUnanswered,
   type MadeSlot,
   type StoredReplacement,
-} from './plan-record.ts';
-import { numberOf } from './problem-texts.ts';
-import { hasOpenEnds } from './recover-plan.ts';
-import { requireShown } from './run-plan.ts';
-import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
+} from '../plan-record.ts';
+import { numberOf } from '../problem-texts.ts';
+import { hasOpenEnds } from '../recover-plan.ts';
+import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 
 type Wish = PayloadOf<'sop.image_run'>;
 
@@ -35,7 +35,6 @@ const SOURCE = 'user-local-replacement';
 /** Only whole sets of this size. */
 const NUMBER_OF_IMAGES = 19;
 const ID = /^[\w-]{1,100}$/;
-const DIGEST = /^[\da-f]{64}$/;
 const TEXTS = ['copy', 'scene', 'evidence', 'ai_label_evidence'] as const;
 /** In characters. */
 const LONGEST: Partial<Record<(typeof TEXTS)[number], number>> = { copy: 1000, scene: 2000 };
@@ -102,7 +101,7 @@ function readReplacement({ plan_id: _id, approval_digest: _digest, local_replace
     ID.test(String(decision_id)) &&
     isFilled(slot_id) &&
     isFilled(source_path) &&
-    [expected_old_sha256, new_sha256].every(digest => DIGEST.test(String(digest)));
+    [expected_old_sha256, new_sha256].every(isDigest);
   if (!isKnown) throw refuse('本地替换的编号、文件或哈希无效', 400);
   if (!TEXTS.every(key => isFilled(given[key]) && given[key].trim().length <= (LONGEST[key] ?? Infinity)))
     throw refuse('本地替换缺少图片文字、画面说明、替换依据或AI标识说明，或者内容过长', 400);

@@ -1,20 +1,20 @@
 import { stat } from 'node:fs/promises';
-import type { PayloadOf } from '../../contract/commands/index.ts';
-import type { ConnectorAttempt } from '../../contract/image-production.ts';
-import { isFilled } from '../../contract/payload.ts';
-import type { ProviderDiagnostic } from '../../contract/provider-diagnostic.ts';
-import type { Question } from '../../platform/desktop/page-messages.ts';
-import { writtenDigest } from '../../platform/digest.ts';
-import { readLimited, replaceFile } from '../../platform/files.ts';
-import { refuse } from '../../platform/refusal.ts';
+import type { PayloadOf } from '../../../contract/commands/index.ts';
+import type { ConnectorAttempt } from '../../../contract/image-production.ts';
+import { isFilled } from '../../../contract/payload.ts';
+import type { ProviderDiagnostic } from '../../../contract/provider-diagnostic.ts';
+import type { Question } from '../../../platform/desktop/page-messages.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { readLimited, replaceFile } from '../../../platform/files.ts';
+import { refuse } from '../../../platform/refusal.ts';
+import { hasShapeOf } from '../generate-image.ts';
+import { fileName } from '../image-files.ts';
+import { labelOf } from '../plan-checks.ts';
+import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
+import { callText } from '../problem-texts.ts';
+import { takeUpAnswers } from '../recover-plan.ts';
+import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 import { answerIn, readFilledIn } from './filled-in-answer.ts';
-import { hasShapeOf } from './generate-image.ts';
-import { fileName } from './image-files.ts';
-import { labelOf } from './plan-checks.ts';
-import type { ConnectorPlan, ConnectorSlot } from './plan-record.ts';
-import { callText } from './problem-texts.ts';
-import { takeUpAnswers } from './recover-plan.ts';
-import { type Connector, checkExecutionPreconditions } from './surroundings.ts';
 
 export type RecoveryWish = PayloadOf<'sop.image_recovery_export'>;
 

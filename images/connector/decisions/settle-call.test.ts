@@ -1,15 +1,14 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
+import type { Settlement, Unsettled } from '../../../contract/image-decisions.ts';
 import type {
   ConnectorPlanView,
   DiagnosticsView,
   ReviewJournal,
-  Settlement,
-  Unsettled,
-} from '../../contract/image-production.ts';
-import { openOrderedImages } from '../../host/sop-api/test-images.ts';
-import type { ConnectorPlan } from './plan-record.ts';
+} from '../../../contract/image-production.ts';
+import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+import type { ConnectorPlan } from '../plan-record.ts';
 import { unsettledCall } from './unsettled.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
