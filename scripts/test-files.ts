@@ -7,6 +7,8 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 export interface TestFiles {
   /** They need nothing but Node. */
   modules: string[];
+  /** They open a browser that nobody sees, as for drawing. */
+  browsers: string[];
   screens: string[];
   /** They open windows. */
   windows: string[];
@@ -22,8 +24,10 @@ export function findTests(parts: string[] = []): TestFiles {
     .toSorted();
   const windows = tests.filter(file => /^(tests|platform\/desktop)\//.test(file));
   const screens = tests.filter(file => file.startsWith('screens/'));
-  const modules = tests.filter(file => !windows.includes(file) && !screens.includes(file));
-  return { modules, screens, windows };
+  const others = tests.filter(file => !windows.includes(file) && !screens.includes(file));
+  const browsers = others.filter(file => file.endsWith('.browser.test.ts'));
+  const modules = others.filter(file => !browsers.includes(file));
+  return { modules, browsers, screens, windows };
 }
 
 /** Windows writes paths with a backslash. */

@@ -38,8 +38,8 @@ async function runTests(name: string, files: string[], ...options: string[]): Pr
     : [await run(name, [...options, '--test', '--test-timeout=120000', ...files])];
 }
 
-const { modules, screens, windows } = findTests(wanted);
-if (modules.length + screens.length + windows.length === 0) {
+const { modules, browsers, screens, windows } = findTests(wanted);
+if (modules.length + browsers.length + screens.length + windows.length === 0) {
   throw new Error(`No test has a name with ${wanted.join(' or ')}`);
 }
 
@@ -47,7 +47,7 @@ await openDisplay();
 buildScreens();
 const passed = [
   ...(wanted.length === 0 ? await check() : []),
-  ...(await runTests('modules', modules)),
+  ...(await runTests('modules', [...modules, ...browsers])),
   ...(await runTests('screens', screens, '--import', './tests/setup/screens.ts')),
   // One after the other: they use real windows, and only one window can have the focus.
   ...(await runTests('windows', windows, '--test-concurrency=1')),

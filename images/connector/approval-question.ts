@@ -58,9 +58,9 @@ function againText([least, most]: CostRange): string {
   return least < most ? `没通过检查的会重做，每张最多 ${MOST_RETRIES} 次` : '没通过检查也不会自动重做';
 }
 
-/** Only a person has said that its last call never ran, or gave nothing. */
-function mayBePaidTwice({ asset, attempt, settled }: ConnectorSlot): boolean {
-  return !asset && settled !== undefined && settled.call_id === attempt?.id;
+/** Only a person has said that an earlier call never ran, or gave nothing. The service may have refused others since. */
+function mayBePaidTwice({ asset, state, settled }: ConnectorSlot): boolean {
+  return !asset && state !== 'received' && settled !== undefined && settled.settlement !== 'review_again';
 }
 
 function leftToCheck(slots: ConnectorSlot[]): string {

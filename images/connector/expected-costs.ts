@@ -34,16 +34,17 @@ export function expectedCosts(plan: ConnectorPlan, rejected: readonly string[] =
   return { images, paid, checks: [checks[0] + sets, checks[1] + sets * (1 + paid[1] - paid[0])] };
 }
 
-/** How many images were paid so far. One that was made again counts again. */
+/** How many images were paid so far. One that was made again counts again, and so does one that the seller has given up. */
 export function paidImages({ slots }: Pick<ConnectorPlan, 'slots'>): number {
   return slots.reduce((sum, slot) => {
-    const { asset, state, quality_retries = 0, reused_from, settled, production } = slot;
-    if (!isPaidFor(production)) return sum;
+    const { asset, state, quality_retries = 0, reused_from, settled, settled_history = [] } = slot;
+    if (!isPaidFor(slot.production)) return sum;
     const made = quality_retries + (asset || state === 'received' || isLost(slot) ? 1 : 0);
-    const isOwn = reused_from === undefined || settled?.call_id === reused_from.attempt_id;
-    // The first picture was paid with an earlier plan.
-    if (!isOwn) return sum + Math.max(0, made - 1);
-    const isDiscarded = settled?.settlement === 'discard_result' && !reused_from;
-    return sum + made + (isDiscarded ? 1 : 0);
+    const all = settled ? [...settled_history, settled] : settled_history;
+    const own = all.filter(({ call_id }) => call_id !== reused_from?.attempt_id);
+    const discarded = own.filter(({ settlement }) => settlement === 'discard_result').length;
+    // The first picture was paid with an earlier plan, unless nothing has come of that call.
+    const isTaken = reused_from !== undefined && own.length === all.length;
+    return sum + discarded + (isTaken ? Math.max(0, made - 1) : made);
   }, 0);
 }

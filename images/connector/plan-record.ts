@@ -106,6 +106,7 @@ export interface ConnectorSlot extends Omit<ImageInProduction, 'state' | 'prompt
   extra_tries?: number;
   /** How a person has settled the last call that needed it. */
   settled?: Settled;
+  settled_history?: Settled[];
   reused_from?: ReusedImage;
   /** A person has brought the answer to the last request. */
   recovery?: { at: string; evidence: string; record_hash: string };
@@ -129,6 +130,11 @@ export function plannedImage(slot: ConnectorSlot): ImageInProduction {
 /** Whether a request was sent whose result nobody knows. */
 export function isUnanswered({ state }: Pick<ConnectorSlot, 'state'>): boolean {
   return state === 'submitting' || state === 'submitted';
+}
+
+/** Whether a person has said how the last call has ended. Its answer may still be found. */
+export function isSettled({ asset, attempt, settled }: ConnectorSlot): boolean {
+  return !asset && settled !== undefined && settled.call_id === attempt?.id;
 }
 
 /** Whether the image itself has passed. The seller may have found another fault since. */

@@ -20,6 +20,7 @@ import {
   type ConnectorSlot,
   hasPassed,
   isPassthrough,
+  isSettled,
   isUnanswered,
 } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
@@ -153,14 +154,17 @@ async function slotView(
   };
 }
 
-/** The requests of a plan that gave no image. `all` are the plans: what a later one has taken over is told there. */
+/**
+ * The requests of a plan that gave no image, but for those that the seller has settled. `all` are the plans: what a later one
+ * has taken over is told there.
+ */
 export function diagnosticsView(plan: ConnectorPlan, all: readonly ConnectorPlan[]): DiagnosticsView {
   const { id: plan_id, job_id, request_id, profile, slots, state } = plan;
   const subject = { plan_id, job_id, request_id, plan_label: profile.name || plan_id };
   const later = all.slice(all.findIndex(({ id }) => id === plan_id) + 1).flatMap(({ slots }) => slots);
   const taken = new Set(later.map(({ reused_from }) => reused_from?.attempt_id));
   const diagnostics = slots
-    .filter(slot => !slot.asset && (isUnanswered(slot) || slot.state === 'rejected'))
+    .filter(slot => !slot.asset && (isUnanswered(slot) || slot.state === 'rejected') && !isSettled(slot))
     .filter(({ attempt }) => !attempt || !taken.has(attempt.id))
     .map((slot): DiagnosticsEntry => ({ ...subject, ...diagnosticOf(slot) }));
   return {

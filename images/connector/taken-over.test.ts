@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import { MODEL_BUSY } from '../../contract/phrases.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { requestFolder } from '../../workbench/preparation/files/index.ts';
 
 test('a changed product waits for the images of its last plan, and does not pay for them again', async t => {
   const { images, open, wish, finish, read, act, order, script, sent } = await openOrderedImages(t);
@@ -33,4 +36,34 @@ test('a changed product waits for the images of its last plan, and does not pay 
   const last = await planWith('深蓝色');
   const missing = last.slots.filter(slot => !slot.asset).map(slot => slot.id);
   assert.deepEqual(missing, [id, done.slots.find(({ kind }) => kind === 'sku')?.id]);
+});
+
+test('the next plans know what a person has said of a call, and which plan has paid for an image', async t => {
+  const { images, open, wish, finish, settle, questions, root, act, order } = await openOrderedImages(t);
+  const suites = open();
+  const rename = async (name: string) => {
+    await act('save', { data: { name } });
+    return suites.plan(await order());
+  };
+  images.next('images', 'break-off');
+  await settle(suites, await finish(suites, await suites.plan(wish)));
+  const second = await finish(suites, await rename('第二个名称'));
+  assert.match(questions.at(-1)?.detail ?? '', /其中 1 张以前发送过请求，可能重复扣费/);
+  assert.deepEqual([second.state, second.paid_images], ['ready', second.total], second.error);
+
+  // The third plan has an image made again. The file is lost before the next one takes it over.
+  const taken = await rename('第三个名称');
+  const [{ id, asset } = assert.fail()] = taken.slots;
+  const rejected = { id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' };
+  const third = await finish(suites, taken, [rejected]);
+  assert.equal(third.state, 'ready', third.error);
+  const folder = requestFolder(root, third.job_id, third.request_id);
+  rmSync(join(folder, third.slots[0]?.asset?.path ?? ''));
+  const paid = images.requests.images.length;
+  const last = await finish(suites, await rename('第四个名称'));
+  assert.deepEqual(
+    [last.state, last.paid_images, images.requests.images.length],
+    ['ready', 0, paid],
+    last.error,
+  );
 });

@@ -4,7 +4,14 @@ import type { ImageAsset } from '../../contract/image-production.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import { insideFolder, readIfPresent, replaceFile } from '../../platform/files.ts';
 import { fileName, ORIGINALS, pathOf } from './image-files.ts';
-import { type ConnectorPlan, type ConnectorSlot, hasPassed, isUnanswered } from './plan-record.ts';
+import {
+  type ConnectorPlan,
+  type ConnectorSlot,
+  hasPassed,
+  isPaidHere,
+  isSettled,
+  isUnanswered,
+} from './plan-record.ts';
 import { hasOpenEnds, UNKNOWN } from './recover-plan.ts';
 import type { Connector } from './surroundings.ts';
 
@@ -51,9 +58,12 @@ function findSame({ content_digest }: ConnectorSlot, others: ConnectorPlan[]): F
   const refused = all.findIndex(({ slot }) => slot.quality_retries || (slot.review && !hasPassed(slot)));
   const same = refused < 0 ? all : all.slice(0, refused + 1);
   const called = same.find(({ slot }) => slot.attempt);
-  const isPaid =
-    called && (isUnanswered(called.slot) || isLost(called.slot) || called.slot.state === 'received');
-  return same.find(isUsable) ?? (isPaid ? called : undefined);
+  return same.find(isUsable) ?? (called && mayBePaid(called.slot) ? called : undefined);
+}
+
+/** Whether the last call may have cost something, as far as one knows. */
+function mayBePaid(slot: ConnectorSlot): boolean {
+  return isUnanswered(slot) || isLost(slot) || slot.state === 'received' || isSettled(slot);
 }
 
 async function imageFrom(
@@ -65,11 +75,13 @@ async function imageFrom(
   const { attempt, asset, reused_from } = slot;
   const origin = { plan_id: plan.id, slot_id: slot.id, attempt_id: attempt?.id ?? null };
   const call: Partial<ConnectorSlot> = {
-    ...{ state: slot.state, attempt, error: slot.error, reused_from: reused_from ?? origin },
+    ...{ state: slot.state, attempt, error: slot.error },
+    // It may have been made again since it was taken over itself.
+    reused_from: reused_from && !isPaidHere(slot) ? reused_from : origin,
     ...{ prompt_bundle: slot.prompt_bundle, base_prompt_bundle: slot.base_prompt_bundle },
     ...{ provider_request_id: slot.provider_request_id, provider_diagnostic: slot.provider_diagnostic },
   };
-  if (!asset) return call;
+  if (!asset) return { ...call, ...(isSettled(slot) && { settled: slot.settled }) };
   const [from, to] = [plan, { job_id, request_id }].map(order =>
     connector.folderOf(order.job_id, order.request_id),
   ) as [string, string];

@@ -18,7 +18,7 @@ export async function standardizeHero({ version = VERSION, ...input }: HeroInput
   const { bounds_kind } = measures;
   if (bounds_kind === 'conservative_full_frame')
     throw new NeedsReviewError(
-      '标准主图需要白底或透明背景的照片，这张照片的背景无法去掉。请换一张照片',
+      '标准主图需要白底或透明背景的照片，这张照片的背景无法去掉。请换一张，或到“核对与采用”改用照片上架',
       bounds_kind,
       { ...measures },
     );

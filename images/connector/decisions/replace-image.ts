@@ -173,7 +173,7 @@ function withPicture(
     ...slot,
     ...{ state: 'downloaded', asset, replacement: { copy, scene, ai_label_evidence } },
     ...{ review: undefined, attempt: undefined, http_status: undefined, error: undefined },
-    ...{ provider_request_id: undefined, provider_diagnostic: undefined, settled: undefined },
+    ...{ provider_request_id: undefined, provider_diagnostic: undefined },
     ...{ task_id: undefined, provider_label_position: undefined },
   };
 }

@@ -2,8 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import type { Settlement, Unsettled } from '../../../contract/image-decisions.ts';
-import type { ConnectorPlanView } from '../../../contract/image-production.ts';
+import type {
+  ConnectorPlanView,
+  DiagnosticsView,
+  ReviewJournal,
+} from '../../../contract/image-production.ts';
 import { openOrderedImages } from '../../../host/sop-api/test-images.ts';
+import type { ConnectorPlan } from '../plan-record.ts';
+import { unsettledCall } from './unsettled.ts';
 
 const IMAGE_REVIEW = 'builder.sop_single_image_review';
 const SET_REVIEW = 'builder.sop_image_review';
@@ -56,6 +62,8 @@ test('only a person settles a call, exactly the one that was shown, and the next
       call_id,
     );
     assert.deepEqual([images.requests.images.length, sent(IMAGE_REVIEW), sent(SET_REVIEW)], sentBefore);
+    const told = (await suites.status({ plan_id: plan.id, diagnostics_only: true })) as DiagnosticsView;
+    assert.deepEqual(told.diagnostics, []);
     plan = settled;
     seller.answer = async () => 0;
     await finish(suites, plan);
@@ -66,4 +74,13 @@ test('only a person settles a call, exactly the one that was shown, and the next
   plan = await finish(suites, plan);
   assert.equal(plan.state, 'ready', plan.error);
   assert.equal(images.requests.images.length, paid);
+});
+
+test('a verdict that comes while the seller is asked is not set aside', () => {
+  const checked = (status: ReviewJournal['status']) => {
+    const quality_review_attempt = { id: 'check', asset_sha256: 'a', status } as ReviewJournal;
+    const slot = { id: 'i', state: 'qa_unknown', asset: { sha256: 'a' }, quality_review_attempt };
+    return unsettledCall({ state: 'uncertain', slots: [slot] } as ConnectorPlan, 'i')?.call_id;
+  };
+  assert.deepEqual([checked('unknown'), checked('completed')], ['check', undefined]);
 });

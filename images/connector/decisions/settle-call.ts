@@ -67,13 +67,15 @@ export async function settleCall(
 function settledSlots({ slots }: ConnectorPlan, slot_id: string, settled: Settled): ConnectorSlot[] {
   return slots.map((slot): ConnectorSlot => {
     if (slot.id !== slot_id) return slot;
+    const { settled: last, settled_history = [] } = slot;
+    const known = { settled, settled_history: last ? [...settled_history, last] : settled_history };
     // Its call stays, so that an answer that is found later can still be read.
     if (settled.settlement !== 'review_again')
-      return { ...slot, settled, state: 'rejected', error: undefined };
+      return { ...slot, ...known, state: 'rejected', error: undefined };
     const { quality_review_attempt: review, quality_review_attempt_history: earlier = [] } = slot;
     return {
       ...slot,
-      ...{ settled, state: 'downloaded', error: undefined },
+      ...{ ...known, state: 'downloaded', error: undefined },
       quality_review_attempt: undefined,
       quality_review_attempt_history: setAside(review, earlier),
     };

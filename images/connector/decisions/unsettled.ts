@@ -7,8 +7,10 @@ import { isSetReviewed, questionOf } from '../reviews/set-review.ts';
 
 /** The call of an image that a person has to settle. Nothing is sent for this image before, and no restart settles it. */
 function unsettledImage(slot: ConnectorSlot): Unsettled | null {
-  const { state, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
-  if (state === 'qa_unknown' && review) return unsettledReview(review);
+  const { state, asset, error, attempt, provider_request_id = '', quality_review_attempt: review } = slot;
+  // A verdict can still come while the seller is asked.
+  if (state === 'qa_unknown' && review && isOpenReview(review, asset?.sha256 ?? ''))
+    return unsettledReview(review);
   if (!attempt) return null;
   const call = { call_id: attempt.id, at: attempt.at, provider_request_id };
   // The service's records may also show that the image was paid, though nobody can get it any more.

@@ -1,7 +1,7 @@
 import { Radio } from 'antd';
 import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
-import { areAllDrawn } from '../../../../contract/drawn-images.ts';
+import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
@@ -146,12 +146,19 @@ function madeOption({ job, channels }: Editor): Option {
       ))}
     </Few>
   );
-  const option = { source: 'made', title: `AI制作${count}`, pictures } as const;
+  const isDrawn = areAllDrawn(suite);
+  const title = isDrawn || !areMadeHere(job) ? `制作${count}` : `AI制作${count}`;
+  const option = { source: 'made', title, pictures } as const;
   const progress = imageProgress(job);
   if (progress) return { ...option, text: progress.short };
-  if (!areMadeHere(job))
-    return { ...option, title: `制作${count}`, text: '由录入这个商品的程序制作，做好后自动放入商品' };
-  if (areAllDrawn(suite)) return { ...option, title: `制作${count}`, text: '用商品照片在本机绘制，不收费' };
+  if (!areMadeHere(job)) return { ...option, text: '由录入这个商品的程序制作，做好后自动放入商品' };
+  if (isDrawn) {
+    const needs = images.some(image => drawingMethod(image) === 'local_standard_hero');
+    return {
+      ...option,
+      text: `用商品照片在本机绘制，不收费${needs ? '。主照片要有白底或透明背景' : ''}`,
+    };
+  }
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
   const ask = '做图前先看到费用，再问你一次';
