@@ -61,7 +61,8 @@ async function openJobs(t: TestContext, folder = mkdtempSync(join(tmpdir(), 'ven
   });
   const save = (id: string, changes: Partial<ListingJob>) => jobs.inTurn(id, save => save(changes));
   const parts = join(folder, 'runtime/sop-api/parts');
-  return { folder, parts, get: jobs.get, inTurn: jobs.inTurn, save, stored, change, all: store.readAll };
+  const { readAll: all, close } = store;
+  return { folder, parts, get: jobs.get, inTurn: jobs.inTurn, save, stored, change, all, close };
 }
 
 test('a product with many images takes little room, and is whole for all who work on it', async t => {
@@ -128,12 +129,13 @@ test('a product that an earlier version has stored opens as before, and its part
 test('a product whose parts are lost or damaged is refused and stays as it is, and others open', async t => {
   const first = plannedProduct();
   const second = { ...plannedProduct(), id: 'b'.repeat(64) };
-  const { folder, parts, save } = await openJobs(t);
+  const { folder, parts, save, close } = await openJobs(t);
   await save(first.id, first);
   const [name = ''] = readdirSync(parts);
   const file = join(parts, name);
   Object.assign(second.preparation?.operation_plan?.adopted ?? {}, { title: '衣物收纳箱' });
   await save(second.id, second);
+  await close();
 
   const bytes = readFileSync(file);
   const faults = [
@@ -144,12 +146,13 @@ test('a product whose parts are lost or damaged is refused and stays as it is, a
   ];
   for (const damage of faults) {
     damage();
-    const { get, stored, save } = await openJobs(t, folder);
+    const { get, stored, save, close } = await openJobs(t, folder);
     const before = stored(first.id);
     assert.throws(() => get(first.id), { message: new RegExp(`^准备记录结构无效.*备份.*${name}`) });
     assert.deepEqual(get(second.id), second);
     await save(second.id, second);
     assert.equal(stored(first.id), before);
+    await close();
   }
   writeFileSync(file, bytes);
   assert.deepEqual((await openJobs(t, folder)).get(first.id), first);
