@@ -3,6 +3,7 @@ import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import { channelProducer, type ProductionRequest } from '../../../contract/orders.ts';
 import type { ProductPlan, ProductPlanRecord } from '../../../contract/product-plan.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { addChannel, openProposal, WHOLE_POLICY } from '../test-plan.ts';
 
 type Answer = ResultOf<'sop.preparation_image_workbench'>;
@@ -36,8 +37,9 @@ test('starting the images leaves a plan adopted as it was, with the way to its l
     ['without stores', 'plan_adopt', { product_plan_only: true, execution_policy: BY_HAND }],
     ['whole', 'plan_adopt', { execution_policy: { ...WHOLE_POLICY, ...BY_HAND }, defer_production: true }],
   ];
+  const picture = Buffer.from((await testPhoto('背面.png')).data, 'base64');
   for (const [name, action, body] of kinds) {
-    const { root, adopt, read, work, start, plan } = await openPlanned(t);
+    const { root, act, adopt, attachNew, read, work, start, plan } = await openPlanned(t);
     await adopt(body, action);
     const before = await plan();
     const first = await start();
@@ -60,6 +62,13 @@ test('starting the images leaves a plan adopted as it was, with the way to its l
     await work('save', { patch: { images: themed } });
     const changed = await start();
     assert.notEqual(changed.image_request_id, first.image_request_id, name);
+    assert.deepEqual(marksOf(await plan()), marksOf(before), name);
+
+    // A photo that none of the images shows keeps nobody from them.
+    const { preparation: withPhoto } = await attachNew({ '背面.png': picture });
+    const attachment_id = withPhoto.attachments?.at(-1)?.id;
+    await act('source_images_reclassify', { images: [{ attachment_id, role: 'product_back', sku_ids: [] }] });
+    await start();
     assert.deepEqual(marksOf(await plan()), marksOf(before), name);
 
     addChannel(root, 'other');

@@ -111,7 +111,9 @@ async function keepWhole(work: Work, services: Services, plan: ProductPlanRecord
   const product = plannedProduct(job, draft);
   refresh(product);
   const planned = openImages(product);
-  if (hasNewImages(adopted, planned) || !isMadeBy(profile, plan)) {
+  // What was said about the photos since is taken over like any other change, so nobody has to adopt the plan for it first.
+  const hasNewPhotos = plan.image_anchor_reclassification === true;
+  if (hasNewImages(adopted, planned) || hasNewPhotos || !isMadeBy(profile, plan)) {
     const images = planned?.images.length ? planned.images : adopted.images;
     const choices: Adoption & { listing_draft?: boolean } = {
       product_plan_only: version?.product_plan_only,
