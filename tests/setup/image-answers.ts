@@ -118,7 +118,7 @@ async function draw(photo: Uint8Array | undefined, width: number, height: number
     .split('')
     .map(
       (bit, index) =>
-        `<circle cx="${40 + index * 50}" cy="40" r="20" fill="${bit === '1' ? '#000' : '#fff'}"/>`,
+        `<circle cx="${40 + index * 50}" cy="40" r="20" fill="${bit === '1' ? '#000' : '#fff'}" stroke="#888" stroke-width="6"/>`,
     );
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${dots.join('')}</svg>`;
   const ground = { create: { width, height, channels: 3, background: '#e8e4dc' } } as const;
