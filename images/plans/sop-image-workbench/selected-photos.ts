@@ -70,8 +70,11 @@ export function presentSelection(
       ({ asset_id, sku_ids = [] }) => sku_ids.includes(sku) && !bound.get(asset_id)?.includes(sku),
     );
   const hasMainPhoto = isSame(primary_asset_id) && isUsable(primary_asset_id);
+  // The seller may have chosen the main photo for a SKU, too. As long as no other one is clearer, it stays the main photo.
+  const isStillMain = photos.get(primary_asset_id)?.role === 'product_primary' && isUsable(primary_asset_id);
+  const nextMain = anew?.primary_asset_id ?? (isStillMain ? primary_asset_id : null);
   return {
-    primary_asset_id: hasMainPhoto ? primary_asset_id : (anew?.primary_asset_id ?? null),
+    primary_asset_id: hasMainPhoto ? primary_asset_id : nextMain,
     auxiliary_asset_ids: auxiliary_asset_ids.filter(isUsable),
     detail_asset_ids: detail_asset_ids.filter(isUsable),
     sku_bindings: {

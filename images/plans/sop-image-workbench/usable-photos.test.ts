@@ -4,7 +4,7 @@ import type { ImageDraft, MaterialSelection } from '../../../contract/image-plan
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
 import { testAttachment, testPlannedProduct, testSku } from '../test-planned-product.ts';
-import { newDraftSelection } from './selected-photos.ts';
+import { newDraftSelection, presentSelection } from './selected-photos.ts';
 import { noStyles, syncStyleDomains } from './styles.ts';
 import { projectSources, resolveDraftSources, sourcesSnapshot } from './usable-photos.ts';
 
@@ -33,6 +33,17 @@ test('a draft starts only with photos that leave no doubt', () => {
   const shared = { ...front, sku_ids: ['s1', 's2'] };
   const of_all = { s1: 'front', s2: 'front' };
   assert.deepEqual(chosen([shared, { ...second, role: 'product_front' }]), ['front', of_all], 'one for all');
+});
+
+test('the main photo stays when it is chosen for a SKU, too', () => {
+  const product = testPlannedProduct();
+  const draft = {
+    material_selection: newDraftSelection(sources, [testSku('s1', '小号'), testSku('s2', '大号')]),
+    source_bindings: sources,
+    sku_display: { rows: [] },
+  } as unknown as ImageDraft;
+  const chosen = sources.map(photo => (photo === front ? { ...photo, sku_ids: ['s3'] } : photo));
+  assert.equal(presentSelection({ ...product, sources: chosen }, draft).primary_asset_id, 'front');
 });
 
 test('each photo has the part in a plan that the seller has chosen, else the one that follows from its use', () => {
