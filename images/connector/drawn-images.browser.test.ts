@@ -10,6 +10,7 @@ import { openConnector, orderImages } from '../../host/sop-api/test-images.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
 
 const EVIDENCE = { evidence: '逐张核对过', ai_label_evidence: '没有使用AI生成' };
@@ -151,4 +152,24 @@ test('an image that takes too long to draw does not lack anything, and the selle
   const { state, error, slots } = await finish(suites, await suites.plan(wish));
   assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
   assert.match(error, /绘制超时.*继续做图/);
+});
+
+test('the images of SKUs stand in frames together, also when only one of them has a new photo', async t => {
+  const { open, wish, finish, act, attachNew, order } = await orderImages(t, { drawn: true });
+  const suites = open();
+  await finish(suites, await suites.plan(wish));
+  // Nothing on it can be cut out.
+  const { data } = await testPhoto('桌上.png', { shade: 90 });
+  const { preparation } = await attachNew({ '桌上.png': Buffer.from(data, 'base64') });
+  const shown: Record<string, string[]> = { '白色.png': ['s1'], '桌上.png': ['s2'] };
+  const images = preparation.attachments?.map(({ id, name }) => {
+    return { attachment_id: id, role: 'product_primary', sku_ids: shown[name] ?? [] };
+  });
+  await act('source_images_reclassify', { images });
+  const { slots } = await suites.plan(await order());
+  const left = slots.filter(({ kind, asset }) => kind === 'sku' && !asset);
+  assert.deepEqual(
+    left.flatMap(({ sku_ids }) => sku_ids),
+    ['s1', 's2'],
+  );
 });

@@ -4,7 +4,7 @@ import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
-import { refuse } from '../../platform/refusal.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { planningContext } from '../design/planning-context.ts';
@@ -15,12 +15,15 @@ import { colorPhoto } from '../local/sop-detail-image.ts';
 import type { SkuPresentation } from '../local/sop-sku-standardize.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
 
-/** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
-export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
+/**
+ * What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. `areFramed`: so the SKUs
+ * stand side by side.
+ */
+export function drawnBeside(image: ImageSlot, input: ProductionInput, areFramed: boolean): unknown {
   const { kind } = image;
   if (kind === 'sku') {
     const { photo, presentation } = skuPresentation(image, input);
-    return [photo.asset_id, presentation];
+    return [photo.asset_id, presentation, areFramed];
   }
   return kind === 'detail' ? colorPhoto(sourceImages(input))?.asset_id : undefined;
 }
@@ -112,4 +115,18 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): Shown
     );
   const counted = { quantity, unit, source_quantity: pictured, source_unit: depicted_unit };
   return { photo, version: 3, presentation: { specification, ...counted } };
+}
+
+/** The photos of the SKUs whose images can be drawn. */
+export function skuPhotos(images: ImageSlot[], input: ProductionInput): PlanningSource[] {
+  return images.flatMap(image => {
+    if (image.kind !== 'sku') return [];
+    try {
+      return skuPresentation(image, input).photo;
+    } catch (error) {
+      // The seller learns it from the image itself.
+      if (error instanceof Refusal) return [];
+      throw error;
+    }
+  });
 }
