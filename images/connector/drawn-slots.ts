@@ -1,6 +1,6 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
 import { factText, skuImageText } from '../../contract/fact-texts.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
@@ -11,6 +11,7 @@ import { planningContext } from '../design/planning-context.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { styleDomainOf } from '../design/style-domain.ts';
 import { colorPhoto } from '../local/sop-detail-image.ts';
 import type { SkuPresentation } from '../local/sop-sku-standardize.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
@@ -20,12 +21,15 @@ import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
  * stand side by side.
  */
 export function drawnBeside(image: ImageSlot, input: ProductionInput, areFramed: boolean): unknown {
-  const { kind } = image;
+  const { kind, recipe } = image;
+  // Of the photos that show a style, it has its colours from this one.
+  const style = stylePhotoId(input.style_references?.[styleDomainOf(image)]);
   if (kind === 'sku') {
     const { photo, presentation } = skuPresentation(image, input);
-    return [photo.asset_id, presentation, areFramed];
+    return [photo.asset_id, presentation, areFramed, style];
   }
-  return kind === 'detail' ? colorPhoto(sourceImages(input))?.asset_id : undefined;
+  if (kind === 'detail') return [colorPhoto(sourceImages(input))?.asset_id, style];
+  return recipe?.template_id === 'M2' ? style : undefined;
 }
 
 /** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
