@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
 import type { RejectedSlot, Settlement, Unsettled } from '../../contract/image-decisions.ts';
+import type { DraftEdit } from '../../contract/image-plans.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../contract/image-production.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import { ORDERED_IMAGE_TYPES, type ProductPlan } from '../../contract/product-plan.ts';
@@ -124,13 +125,13 @@ export async function orderImages(
     });
 
   /** Plans the images of the product as it is now, and orders them. */
-  async function order(changes: ProductPlan = {}) {
+  async function order(changes: ProductPlan = {}, patch?: DraftEdit) {
     const execution_policy = {
       ai_image_generation: true,
       image_profile_id: CHANNEL,
       image_types: ORDERED_IMAGE_TYPES,
     };
-    await finishImages({ drawn });
+    await finishImages({ drawn, patch });
     const { operation_plan } = (await read()).preparation;
     const proposed = { ...operation_plan?.proposed, ...changes };
     if (changes.style_profiles) await store({ operation_plan: { ...operation_plan, proposed } });

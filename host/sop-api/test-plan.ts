@@ -4,6 +4,7 @@ import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import { adoptedCopy, COPY_SKILLS } from '../../contract/copy-skills.ts';
 import { categoryNames } from '../../contract/drafts.ts';
+import type { DraftEdit } from '../../contract/image-plans.ts';
 import { isWaiting } from '../../contract/image-suite.ts';
 import type { ExecutionPolicy, ProductPlan, ProductPlanRecord } from '../../contract/product-plan.ts';
 import { planning } from '../../workbench/plan/current-skus.ts';
@@ -27,12 +28,19 @@ export const WHOLE_POLICY: ExecutionPolicy = {
   exception_policy: { mode: 'pause_for_review' },
 };
 
+interface Finishing {
+  drawn?: boolean;
+  /** What the seller chooses for all images. */
+  patch?: DraftEdit;
+}
+
 /** The seller plans images, leaves out those that lack something, and is ready to have the others made, or drawn. */
 const test_finish_images = change(async ({ job, draft, body, persist }) => {
-  const { drawn } = body as { drawn?: boolean };
+  const { drawn, patch } = body as Finishing;
   const version = drawn ? {} : { image_system_version: 2 };
   planImages(job, draft, { operation: 'create', ...version });
   if (drawn) planImages(job, draft, { operation: 'generate' });
+  if (patch) planImages(job, draft, { operation: 'save', patch });
   const { image_draft } = job.preparation.operation_plan ?? {};
   const details = job.preparation.attachments.filter(({ role }) => role === 'product_detail');
   if (details.length > 0) {
@@ -112,7 +120,7 @@ export async function openProposal(
   return {
     ...product,
     adopt,
-    finishImages: (body: { drawn?: boolean } = {}) => act('test_finish_images', body),
+    finishImages: (body: Finishing = {}) => act('test_finish_images', { ...body }),
     adoptImages: (body: Payload) => adopt(body, 'test_adopt_images'),
   };
 }

@@ -6,6 +6,7 @@ import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { openPlans } from './plans.ts';
 
 test('accepted images stand in the listing once, whatever becomes of the answer', async t => {
   const { images, open, wish, finish, folder, read, script, sent, act, order } = await openOrderedImages(t);
@@ -64,6 +65,26 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
   const [changed] = renewed.form.skus ?? [];
   assert.equal(renewed.assets.find(({ id }) => id === changed?.image)?.sha256, asset?.sha256);
   assert.equal(bytesDigest(readFileSync(file)), slots[1]?.asset?.sha256);
+});
+
+test('images on their way into the listing are not made again, and are as before when it has refused them', async t => {
+  const { open, wish, finish, root, store, questions } = await openOrderedImages(t);
+  let suites = open();
+  const done = await finish(suites, await suites.plan(wish));
+  await suites.close();
+  // Another program holds the files back, for example.
+  const plans = await openPlans(join(root, 'runtime'));
+  await plans.change(done.id, { receipt: { id: 'r1', at: done.created_at } });
+  await plans.close();
+  await store({ pending_receipt: { input: {} } });
+  suites = open();
+  const [{ id, asset } = assert.fail()] = done.slots;
+  const again = () => finish(suites, done, [{ id, asset_sha256: asset?.sha256 ?? '', reason: '太暗' }]);
+  const asked = questions.length;
+  await assert.rejects(again(), /正在放进商品/);
+  assert.equal(questions.length, asked);
+  await store({ pending_receipt: undefined });
+  assert.equal((await again()).state, 'ready');
 });
 
 test('finished images stay when the seller adds a photo, plans others and confirms the product', async t => {

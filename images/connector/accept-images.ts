@@ -57,7 +57,7 @@ export async function acceptImages(wish: Acceptance, connector: Connector): Prom
 /** Finds out whether the product has the images, when the answer to their delivery was lost. */
 export async function noteDelivery(plan: ConnectorPlan, connector: Connector): Promise<ConnectorPlan> {
   const { plans } = connector;
-  if (plan.state !== 'ready' || !plan.receipt) return plan;
+  if (plan.state === 'accepted' || !plan.receipt) return plan;
   // Reading the product finishes a delivery that was interrupted.
   const { job, request } = (await findOrder(connector, plan)) ?? {};
   if (request?.state === 'completed' && request.receipt_id === plan.receipt.id)

@@ -42,7 +42,9 @@ export async function createImagePlan(wish: PlanWish, connector: Connector): Pro
   requireProducer(order.request, channelProducer(profile.id));
   const { input } = order.request;
   const isDesigned = input.image_system_version === 2 && input.image_content_version === 3;
-  const images = isDesigned ? designedImages(input, profile) : templateImages(input, profile, wish);
+  const images = isDesigned
+    ? designedImages(input, profile)
+    : await templateImages(input, profile, wish, connector.draw);
   return takeOverImages(await storePlan(order, profile, images, connector), connector);
 }
 

@@ -1,6 +1,6 @@
 import type { DrawingMethod } from '../../contract/drawn-images.ts';
 import type { ImageAsset } from '../../contract/image-production.ts';
-import { type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
+import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ImageTransform, ProductionInput, ProductionRequest } from '../../contract/orders.ts';
 import type { StoreStyleVisual } from '../../contract/store-styles.ts';
@@ -18,7 +18,7 @@ import { applySkuStyle } from '../local/sop-sku-style-v2.ts';
 import { standardizeHero } from '../local/sop-standard-hero.ts';
 import { inspect } from '../local/sop-store-style-quality.ts';
 import { resolveSceneRecipe } from '../local/sop-t1-scenes.ts';
-import { heroPhoto, skuPresentation } from './drawn-slots.ts';
+import { heroPhoto, skuPhotos, skuPresentation } from './drawn-slots.ts';
 import { pathOf } from './image-files.ts';
 import { type ConnectorPlan, type ConnectorSlot, hasPassed, plannedImage } from './plan-record.ts';
 import type { Connector } from './surroundings.ts';
@@ -118,7 +118,7 @@ async function drawSku({ slot, slots, input, sources, ...subject }: Subject): Pr
   const { photo, version, presentation } = skuPresentation(plannedImage(slot), input);
   const { width, height } = slot;
   const bytes = await readPhoto(photo);
-  const isFramed = await isAnyFramed(skuPhotos(slots, input), subject.draw);
+  const isFramed = await areSkusFramed(slots.map(plannedImage), input, subject.draw);
   const drawn = await standardize({
     ...{ ...subject, bytes, width, height },
     ...{ version, presentation, isFramed },
@@ -139,17 +139,13 @@ async function drawSku({ slot, slots, input, sources, ...subject }: Subject): Pr
   };
 }
 
-/** The photos of all SKU images that can be made. */
-function skuPhotos(slots: ConnectorSlot[], input: ProductionInput): PlanningSource[] {
-  return slots.flatMap(slot => {
-    if (slot.kind !== 'sku' || slot.state === 'needs_review') return [];
-    return skuPresentation(plannedImage(slot), input).photo;
-  });
-}
-
 /** Shoppers see all SKUs side by side. When one of them can't be cut out of its photo, all stand in frames. */
-async function isAnyFramed(photos: PlanningSource[], draw: Draw): Promise<boolean> {
-  for (const photo of photos)
+export async function areSkusFramed(
+  images: ImageSlot[],
+  input: ProductionInput,
+  draw: Draw,
+): Promise<boolean> {
+  for (const photo of skuPhotos(images, input))
     if (!(await canBeCutOut(draw, photo.sha256, () => readPhoto(photo)))) return true;
   return false;
 }

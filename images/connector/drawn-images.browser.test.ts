@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
 import { targetStores } from '../../contract/drafts.ts';
+import type { DraftEdit } from '../../contract/image-plans.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { DEFAULT_VISUAL } from '../../contract/store-styles.ts';
 import { openConnector, orderImages } from '../../host/sop-api/test-images.ts';
 import { DrawingError } from '../../platform/desktop/drawing.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { openImageService } from '../../tests/setup/image-service.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { createRegistry } from '../local/sop-store-style.ts';
 
 const EVIDENCE = { evidence: '逐张核对过', ai_label_evidence: '没有使用AI生成' };
@@ -151,4 +153,55 @@ test('an image that takes too long to draw does not lack anything, and the selle
   const { state, error, slots } = await finish(suites, await suites.plan(wish));
   assert.deepEqual([state, slots[0]?.state], ['paused', 'queued']);
   assert.match(error, /绘制超时.*继续做图/);
+});
+
+test('the images of SKUs stand in frames together, also when only one of them has a new photo', async t => {
+  const { open, wish, finish, act, attachNew, order } = await orderImages(t, { drawn: true });
+  const suites = open();
+  await finish(suites, await suites.plan(wish));
+  // Nothing on it can be cut out.
+  const { data } = await testPhoto('桌上.png', { shade: 90 });
+  const { preparation } = await attachNew({ '桌上.png': Buffer.from(data, 'base64') });
+  const shown: Record<string, string[]> = { '白色.png': ['s1'], '桌上.png': ['s2'] };
+  const images = preparation.attachments?.map(({ id, name }) => {
+    return { attachment_id: id, role: 'product_primary', sku_ids: shown[name] ?? [] };
+  });
+  await act('source_images_reclassify', { images });
+  const { slots } = await suites.plan(await order());
+  const left = slots.filter(({ kind, asset }) => kind === 'sku' && !asset);
+  assert.deepEqual(
+    left.flatMap(({ sku_ids }) => sku_ids),
+    ['s1', 's2'],
+  );
+});
+
+test('images of SKUs are drawn anew when the seller chooses another photo for their colours', async t => {
+  const { open, finish, act, attachNew, order } = await orderImages(t, { drawn: true });
+  const files = ['黄色.png', '绿色.png'].map(async (name, place) => {
+    return [name, Buffer.from((await testPhoto(name, { shade: 99 + place })).data, 'base64')] as const;
+  });
+  const { preparation } = await attachNew(Object.fromEntries(await Promise.all(files)));
+  const styles = preparation.attachments?.slice(-2) ?? [];
+  const images = styles.map(({ id }) => ({
+    attachment_id: id,
+    role: 'style_reference',
+    style_domain: 'sku',
+    sku_ids: [],
+  }));
+  await act('source_images_reclassify', { images });
+  const suites = open();
+  const planWith = async (place: number) => {
+    const asset_ids = styles.map(({ id, asset_id }) => asset_id || id);
+    const [none, chosen = ''] = [{ asset_ids: [], primary_asset_id: null }, asset_ids[place]];
+    const patch: DraftEdit = {
+      reference_mode: 'reference',
+      style_references: { hero: none, detail: none, sku: { asset_ids, primary_asset_id: chosen } },
+      style_primary_edits: { sku: { action: 'set', asset_id: chosen, touched: true } },
+    };
+    return suites.plan(await order({}, patch));
+  };
+  await finish(suites, await planWith(0));
+  const { id: plan_id, state, error } = await finish(suites, await planWith(1));
+  assert.equal(state, 'ready', error);
+  await suites.accept({ plan_id, visual_confirmed: true, ...EVIDENCE });
 });

@@ -1,28 +1,35 @@
 import { drawingMethod } from '../../contract/drawn-images.ts';
 import { factText, skuImageText } from '../../contract/fact-texts.ts';
-import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
+import { type ImageSlot, type PlanningSource, stylePhotoId } from '../../contract/image-suite.ts';
 import type { T1Recipe } from '../../contract/marketing-image.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
 import { NOT_OPEN_YET } from '../../contract/phrases.ts';
-import { refuse } from '../../platform/refusal.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
 import { sourceImages } from '../../workbench/sources/sop-source-images.ts';
 import { NeedsReviewError } from '../design/needs-review.ts';
 import { planningContext } from '../design/planning-context.ts';
 import { validateDetail } from '../design/sop-detail-template/index.ts';
 import { validateSlot } from '../design/sop-image-content-v2/index.ts';
 import { isAnchor, referencesForSlot } from '../design/sop-product-anchors.ts';
+import { styleDomainOf } from '../design/style-domain.ts';
 import { colorPhoto } from '../local/sop-detail-image.ts';
 import type { SkuPresentation } from '../local/sop-sku-standardize.ts';
 import { sceneCards, validateSceneCards } from '../local/sop-t1-scenes.ts';
 
-/** What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. */
-export function drawnBeside(image: ImageSlot, input: ProductionInput): unknown {
-  const { kind } = image;
+/**
+ * What an image shows that its own texts and photos don't tell. With anything else, it is drawn anew. `areFramed`: so the SKUs
+ * stand side by side.
+ */
+export function drawnBeside(image: ImageSlot, input: ProductionInput, areFramed: boolean): unknown {
+  const { kind, recipe } = image;
+  // Of the photos that show a style, it has its colours from this one.
+  const style = stylePhotoId(input.style_references?.[styleDomainOf(image)]);
   if (kind === 'sku') {
     const { photo, presentation } = skuPresentation(image, input);
-    return [photo.asset_id, presentation];
+    return [photo.asset_id, presentation, areFramed, style];
   }
-  return kind === 'detail' ? colorPhoto(sourceImages(input))?.asset_id : undefined;
+  if (kind === 'detail') return [colorPhoto(sourceImages(input))?.asset_id, style];
+  return recipe?.template_id === 'M2' ? style : undefined;
 }
 
 /** Fails with a `NeedsReviewError`, or another refusal, when the product's data don't give this image. */
@@ -112,4 +119,18 @@ export function skuPresentation(image: ImageSlot, input: ProductionInput): Shown
     );
   const counted = { quantity, unit, source_quantity: pictured, source_unit: depicted_unit };
   return { photo, version: 3, presentation: { specification, ...counted } };
+}
+
+/** The photos of the SKUs whose images can be drawn. */
+export function skuPhotos(images: ImageSlot[], input: ProductionInput): PlanningSource[] {
+  return images.flatMap(image => {
+    if (image.kind !== 'sku') return [];
+    try {
+      return skuPresentation(image, input).photo;
+    } catch (error) {
+      // The seller learns it from the image itself.
+      if (error instanceof Refusal) return [];
+      throw error;
+    }
+  });
 }

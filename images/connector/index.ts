@@ -92,7 +92,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     return inTurn(plan.id, async () => {
       const before = connector.plans.read(id);
       // As long as the product can't be read, the plan is shown as it is.
-      if (before.state === 'ready') return noteDelivery(before, connector).catch(() => before);
+      if (before.receipt) return noteDelivery(before, connector).catch(() => before);
       const after = await recoverPlan(before, connector);
       // Its product still says what was known before.
       if (after !== before) void tellProduct(connector, after);

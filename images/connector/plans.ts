@@ -13,13 +13,8 @@ export interface ImagePlans {
   add(plan: ConnectorPlan): Promise<ConnectorPlan>;
   /** Settles when the change is safely on disk. A field that becomes undefined is removed. */
   change(id: string, changes: Changes<ConnectorPlan>): Promise<ConnectorPlan>;
-  /** The same for one image. `whole` changes the plan in the same step. */
-  changeSlot(
-    id: string,
-    slot_id: string,
-    changes: Changes<ConnectorSlot>,
-    whole?: Partial<ConnectorPlan>,
-  ): Promise<ConnectorPlan>;
+  /** The same for one image. */
+  changeSlot(id: string, slot_id: string, changes: Changes<ConnectorSlot>): Promise<ConnectorPlan>;
   close(): Promise<void>;
 }
 
@@ -54,9 +49,8 @@ export async function openPlans(state: string): Promise<ImagePlans> {
       return read(plan.id);
     },
     change,
-    changeSlot: (id, slot_id, changes, whole) =>
+    changeSlot: (id, slot_id, changes) =>
       change(id, ({ slots }) => ({
-        ...whole,
         slots: slots.map(slot =>
           slot.id === slot_id
             ? { ...slot, ...(changes instanceof Function ? changes(slot) : changes) }

@@ -31,6 +31,9 @@ const REPEATED = [
   'style_profiles',
 ] as const satisfies (keyof ProductionInput)[];
 
+/** In pixels a side. All of a certificate can be read then, and the listing takes each PNG of this size. */
+const LARGEST_CERTIFICATE = 2400;
+
 /** Where the images of a plan are delivered to. The same plan has the same one. */
 export function receiptId({ id }: Pick<ConnectorPlan, 'id'>): string {
   return `connector-${id}`;
@@ -124,7 +127,8 @@ async function certificates(
   for (const { id, name, sha256, path } of qualifications) {
     const bytes = await readUnchanged(places.get(id) ?? path, sha256);
     if (!bytes) throw refuse(`资质图“${name}”已被改动或删除，请到“基础资料”重新添加这个文件`);
-    const picture = await nativeImage.decode(bytes);
+    const within = { width: LARGEST_CERTIFICATE, height: LARGEST_CERTIFICATE };
+    const picture = await nativeImage.decode(bytes, within);
     const order = images.length + 1;
     const relative = `connector/qualification-${order}.png`;
     const image = await picture.png();

@@ -70,6 +70,11 @@ function mayBeAnswered({ state, attempt, settled }: ConnectorSlot): boolean {
   return state === 'submitting' || (state === 'rejected' && hasNotRun);
 }
 
+/** Where a plan stands when a person has decided about one of its calls. There can be several. */
+export function afterDecision(plan: ConnectorPlan): Pick<ConnectorPlan, 'state' | 'error'> {
+  return hasOpenEnds(plan) ? { state: 'uncertain', error: UNKNOWN } : { state: 'paused', error: undefined };
+}
+
 /** Whether a person has to say what has become of a request or of a check. Until then, nothing of the plan goes on. */
 export function hasOpenEnds(plan: ConnectorPlan): boolean {
   const isOpen = (slot: ConnectorSlot) => isUnanswered(slot) || slot.state === 'qa_unknown';

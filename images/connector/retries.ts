@@ -21,6 +21,7 @@ export async function prepareRetries(id: string, failed: MadeSlot[], connector: 
 }
 
 function withoutImage(slot: ConnectorSlot): ConnectorSlot {
+  const { settled, settled_history = [] } = slot;
   const issues = slot.review?.checks.issues ?? [];
   return {
     ...slot,
@@ -30,6 +31,8 @@ function withoutImage(slot: ConnectorSlot): ConnectorSlot {
     quality_retries: (slot.quality_retries ?? 0) + 1,
     ...{ asset: undefined, review: undefined, fits_set: undefined, attempt: undefined, error: undefined },
     replacement: undefined,
+    // What was said of earlier calls isn't about the next one.
+    ...(settled && { settled: undefined, settled_history: [...settled_history, settled] }),
   };
 }
 

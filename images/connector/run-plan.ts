@@ -96,6 +96,7 @@ async function checkRun(wish: RunWish, connector: Connector): Promise<RejectedSl
   if (isClosing()) throw refuse('软件正在退出或更新，没有开始做图');
   const plan = plans.read(wish.plan_id);
   requireShown(wish, plan);
+  if (plan.receipt) throw refuse('图片正在放进商品，现在不能再做图，请稍后再试');
   const { request } = await checkExecutionPreconditions(connector, plan);
   requireProducer(request, plan.producer);
   if (plan.slots.some(({ production }) => isPaidFor(production)))

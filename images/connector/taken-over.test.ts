@@ -50,6 +50,14 @@ test('the next plans know what a person has said of a call, and which plan has p
   const second = await finish(suites, await rename('第二个名称'));
   assert.match(questions.at(-1)?.detail ?? '', /其中 1 张以前发送过请求，可能重复扣费/);
   assert.deepEqual([second.state, second.paid_images], ['ready', second.total], second.error);
+  // Now that the image is there, the settled call has nothing to do with another one.
+  const [settled = assert.fail()] = second.slots;
+  images.next('images', { status: 400 });
+  const again = { id: settled.id, asset_sha256: settled.asset?.sha256 ?? '', reason: '太暗' };
+  const refused = await finish(suites, second, [again]);
+  assert.deepEqual([refused.state, refused.slots[0]?.asset], ['paused', null], refused.error);
+  assert.equal((await finish(suites, refused)).state, 'ready');
+  assert.doesNotMatch(questions.at(-1)?.detail ?? '', /重复扣费/);
 
   // The third plan has an image made again. The file is lost before the next one takes it over.
   const taken = await rename('第三个名称');

@@ -80,6 +80,7 @@ async function imageFrom(
     reused_from: reused_from && !isPaidHere(slot) ? reused_from : origin,
     ...{ prompt_bundle: slot.prompt_bundle, base_prompt_bundle: slot.base_prompt_bundle },
     ...{ provider_request_id: slot.provider_request_id, provider_diagnostic: slot.provider_diagnostic },
+    ...{ task_id: slot.task_id, provider_label_position: slot.provider_label_position },
   };
   if (!asset) return { ...call, ...(isSettled(slot) && { settled: slot.settled }) };
   const [from, to] = [plan, { job_id, request_id }].map(order =>

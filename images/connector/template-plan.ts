@@ -13,8 +13,10 @@ import { NeedsReviewError } from '../design/needs-review.ts';
 import { planningContext } from '../design/planning-context.ts';
 import { validateBundle } from '../design/sop-image-content-v2/index.ts';
 import { referencesForSlot, requirePrimary } from '../design/sop-product-anchors.ts';
+import type { Draw } from '../local/drawn-image.ts';
 import { capabilityFor } from '../providers/sop-image-capabilities.ts';
 import { modelOf } from '../providers/sop-seedream-flash.ts';
+import { areSkusFramed } from './draw-image.ts';
 import { drawnBeside, refusePaintedParts, requireDrawable } from './drawn-slots.ts';
 import type { ConnectorSlot } from './plan-record.ts';
 import { newSlot, type PlannedImages } from './planned-images.ts';
@@ -42,16 +44,17 @@ const USUAL_SUBJECTS = [
 ];
 
 /** How the images of an order are made that weren't designed: most are drawn here, and a model paints the others as a whole. */
-export function templateImages(
+export async function templateImages(
   input: ProductionInput,
   profile: ImageProfile,
   wish: TemplateWish,
-): PlannedImages {
+  draw: Draw,
+): Promise<PlannedImages> {
   const { reference_ids, detail_count } = wish;
   const model = modelOf(profile);
   return {
     v2: false,
-    slots: templateSlots(input, profile, wish),
+    slots: await templateSlots(input, profile, wish, draw),
     photos: sourceImages(input),
     draft: { images: input.image_plan, reference_ids, detail_count },
     ...{ model, model_name: model },
@@ -59,13 +62,19 @@ export function templateImages(
   };
 }
 
-function templateSlots(input: ProductionInput, profile: ImageProfile, wish: TemplateWish): ConnectorSlot[] {
+async function templateSlots(
+  input: ProductionInput,
+  profile: ImageProfile,
+  wish: TemplateWish,
+  draw: Draw,
+): Promise<ConnectorSlot[]> {
   if (profile.protocol === 'jimeng46_cv')
     throw refuse(`用即梦制作整套图片，${NOT_OPEN_YET}，请换一个渠道`, 503);
   requirePrimary(sourceImages(input));
   const images = input.image_plan?.length ? input.image_plan : usualImages(input, wish);
   for (const image of images) refusePaintedParts(image);
   if (input.image_content_version === 2) requireSuite(input);
+  const areFramed = await areSkusFramed(images, input, draw);
   const promptOf = promptsFor(input, profile);
   const counts: Record<ImageKind, number> = { main: 0, detail: 0, sku: 0 };
   return images.map(image => {
@@ -82,7 +91,7 @@ function templateSlots(input: ProductionInput, profile: ImageProfile, wish: Temp
       content: {
         ...{ method, kind, copy, scene, recipe, width, height, sku_ids },
         references: issue ? [] : referencesForSlot(sourceImages(input), image, input),
-        beside: method && !issue && drawnBeside(image, input),
+        beside: method && !issue && drawnBeside(image, input, areFramed),
         styles: input.style_profiles?.map(({ digest }) => digest),
         ...(painted && { prompt: painted.prompt_bundle.prompt, profile: profile.id, model: profile.model }),
       },

@@ -150,6 +150,10 @@ test('only a reviewed and unchanged picture of the output directory becomes a sc
       error => error instanceof NeedsReviewError && error.analysis.reason === reason,
       reason,
     );
+
+  // An image without scenes can be drawn again when somebody has deleted the directory.
+  const cards = recipe.cards.map(({ generation: _scene, ...card }) => card);
+  await resolveSceneRecipe({ ...recipe, cards }, [], sources, join(folder, 'deleted'));
 });
 
 test('a model is told what the scene is for, how many pieces it shows, and what to mend', async () => {

@@ -103,6 +103,7 @@ export async function resolveSceneRecipe(
     throw review('scene_records_incomplete', { selected, received });
   const other = received.find(card_id => !selected.includes(card_id));
   if (other !== undefined) throw review('card_not_selected', { card_id: other });
+  if (records.length === 0) return { recipe, sources };
 
   const folder = await realpath(output_directory).catch(() => {
     throw review('invalid_output_directory');

@@ -143,7 +143,12 @@ function MainStep({ editor, section }: { editor: Editor; section: PlanPage }) {
     return (
       <div className="controls-end">
         {!hasPlan(job) && !state.work && <span className="hint">约 2 分钟，按模型用量计费</span>}
-        <StepButtons editor={editor} isAlone isSecond={isSecond} />
+        <StepButtons
+          editor={editor}
+          isAlone
+          isSecond={isSecond}
+          finishPage={isDone && section === 'plan-basic' ? () => isPageTaken(product, section) : undefined}
+        />
       </div>
     );
 

@@ -11,7 +11,9 @@ import type { ConnectorSlot } from '../plan-record.ts';
 import { openPlans } from '../plans.ts';
 
 test('SKU images get a mark that says that AI has made them, and are checked again with it', async t => {
-  const { open, wish, finish, root, folder, sent, questions } = await orderImages(t, { drawn: true });
+  const { open, wish, finish, act, order, root, folder, sent, questions } = await orderImages(t, {
+    drawn: true,
+  });
   let suites = open();
   const { id: plan_id, slots } = await finish(suites, await suites.plan(wish));
   await suites.close();
@@ -66,4 +68,16 @@ test('SKU images get a mark that says that AI has made them, and are checked aga
   assert.equal(state, 'ready', error);
   assert.equal(sent('builder.sop_single_image_review'), checks + skus.length);
   assert.equal(questions.length, asked);
+
+  // The next plan has them as they are, and can mark further ones.
+  await act('save', { data: { name: '另一个名称' } });
+  const next = await suites.plan(await order());
+  assert.notEqual(next.id, plan_id);
+  const known = next.slots.flatMap(({ kind, asset, task_id }) =>
+    kind === 'sku' ? [[asset?.auxiliary_label?.text, task_id]] : [],
+  );
+  assert.deepEqual(known, [
+    ['AI生成', 'task-1'],
+    ['AI生成', 'task-1'],
+  ]);
 });

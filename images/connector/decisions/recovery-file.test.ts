@@ -79,3 +79,26 @@ test('an answer that a person brings is the picture of exactly its own request, 
   assert.match(questions.at(-1)?.detail ?? '', /其中模型生成 4 张，只收取已付费的 1 张/);
   await assert.rejects(bring(), /尚无可用成果/);
 });
+
+test('an answer that a person brings leaves the other lost requests to be settled', async t => {
+  const { images, open, wish, finish, bringAnswer, act, read, order } = await openOrderedImages(t);
+  const suites = open();
+  const { form } = await read();
+  const planWith = async (...colours: string[]) => {
+    const skus = form.skus?.map((sku, place) => ({ ...sku, value1: colours[place] }));
+    await act('save', { form: { ...form, skus } });
+    return suites.plan(await order());
+  };
+  const planned = await suites.plan(wish);
+  const { length: others } = planned.slots.filter(({ kind }) => kind !== 'sku');
+  images.next('images', ...Array(others), 'break-off');
+  await finish(suites, await planWith('红色', '蓝色'));
+  images.next('images', ...Array(1), 'break-off');
+  await finish(suites, await planWith('墨绿色', '深蓝色'));
+  // Each of the two plans has lost one of these.
+  const plan = await planWith('红色', '深蓝色');
+  const [first = assert.fail(), second] = plan.slots.filter(({ unsettled }) => unsettled);
+  assert.ok(second);
+  const found = (await bringAnswer(suites, plan, first)) as ConnectorPlanView;
+  assert.deepEqual([found.state, found.slots.filter(({ unsettled }) => unsettled).length], ['uncertain', 1]);
+});

@@ -12,7 +12,7 @@ import { fileName } from '../image-files.ts';
 import { labelOf } from '../plan-checks.ts';
 import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
-import { takeUpAnswers } from '../recover-plan.ts';
+import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
 import { type Connector, checkExecutionPreconditions } from '../surroundings.ts';
 import { answerIn, readFilledIn } from './filled-in-answer.ts';
 
@@ -104,12 +104,16 @@ export async function recoverResponse(
       throw refuse('这张图片的比例和规划的不同，可能是另一次请求的图片。请核对后再导入');
   });
   const recovery = { at: new Date().toISOString(), evidence, record_hash };
-  return plans.changeSlot(
-    plan.id,
-    slot.id,
-    { state: 'received', recovery, ...{ error: undefined, settled: undefined } },
-    { state: 'paused', error: undefined },
-  );
+  const answered: Partial<ConnectorSlot> = {
+    state: 'received',
+    recovery,
+    error: undefined,
+    settled: undefined,
+  };
+  return plans.change(plan.id, current => {
+    const slots = current.slots.map(one => (one.id === slot.id ? { ...one, ...answered } : one));
+    return { slots, ...afterDecision({ ...current, slots }) };
+  });
 }
 
 /** The image whose last request gave none. */

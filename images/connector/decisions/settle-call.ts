@@ -4,7 +4,7 @@ import type { ReviewJournal } from '../../../contract/image-production.ts';
 import type { Question } from '../../../platform/desktop/page-messages.ts';
 import type { ConnectorPlan, ConnectorSlot } from '../plan-record.ts';
 import { callText } from '../problem-texts.ts';
-import { hasOpenEnds, takeUpAnswers } from '../recover-plan.ts';
+import { afterDecision, takeUpAnswers } from '../recover-plan.ts';
 import { type Connector, findOrder } from '../surroundings.ts';
 import { unsettledCall } from './unsettled.ts';
 
@@ -57,9 +57,7 @@ export async function settleCall(
         slot_id === undefined
           ? { ...withoutSetReview(current), settled }
           : { slots: settledSlots(current, slot_id, settled) };
-      // Several checks can have an unknown end.
-      const isOpen = hasOpenEnds({ ...current, ...change });
-      return { ...change, ...(isOpen ? { state: 'uncertain' } : { state: 'paused', error: undefined }) };
+      return { ...change, ...afterDecision({ ...current, ...change }) };
     }),
   };
 }

@@ -74,7 +74,7 @@ function ImageSuite(props: Props) {
   return (
     <>
       {plan && view ? (
-        <SuiteInProduction {...props} {...{ plan, view, production }} />
+        <SuiteInProduction {...props} {...{ plan, view, production }} made={next.made} />
       ) : (
         draft && <SuiteInPlan {...props} draft={draft} made={next.made} />
       )}

@@ -28,7 +28,9 @@ test('only what has changed since the images were made costs something again', (
   const plan = { profile: CHANNEL, state: 'ready', slots, references: [{ id: 'photo', sha256: 'p1' }] };
   const costs = (images: never[], { photo = 'p1', channel = CHANNEL as object, state = 'ready' } = {}) => {
     const job = { preparation: { attachments: [{ id: 'photo', sha256: photo }] } } as never;
-    const found = madeBefore(images, job, [{ ...plan, state }] as never, channel as never);
+    // The seller has sent this one back since.
+    const earlier = { ...plan, state, slots: [made('wrong')] };
+    const found = madeBefore(images, job, [earlier, { ...plan, state }] as never, channel as never);
     const all = images.map(image => found.get((image as { id: string }).id) ?? image);
     return [found.size, ...paidRequests(all).paid];
   };

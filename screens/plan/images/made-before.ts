@@ -33,13 +33,16 @@ export function madeBefore(
     .flatMap(({ slots, references }) => {
       // Another photo can have taken the place of one that was used.
       const gone = references.filter(({ id, sha256 }) => photos.get(id) !== sha256).map(({ id }) => id);
-      return slots.filter(isUsable).map(slot => ({ slot, gone }));
+      return slots.map(slot => ({ slot, gone }));
     });
   const found = images.flatMap(image => {
-    const same = slots.findLast(
-      ({ slot, gone }) => isSame(image, slot) && !image.reference_ids.some(id => gone.includes(id)),
-    );
-    return same ? [[image.id, takenOver(same.slot, image)] as const] : [];
+    const same = slots
+      .filter(({ slot, gone }) => isSame(image, slot) && !image.reference_ids.some(id => gone.includes(id)))
+      .map(({ slot }) => slot);
+    // What was found wrong is made anew, although even earlier orders may have it as well.
+    const refused = same.findLastIndex(slot => slot.quality_retries > 0 || isWrong(slot));
+    const made = same.slice(Math.max(0, refused)).findLast(isUsable);
+    return made ? [[image.id, takenOver(made, image)] as const] : [];
   });
   return new Map(found);
 }
@@ -52,9 +55,13 @@ function takenOver(
   return { id, asset, src, state, review, production, fits_set: review !== null };
 }
 
+function isWrong({ review }: ConnectorSlotView): boolean {
+  return review !== null && !(review.passed && review.anchor_verified);
+}
+
 /** Finished and not found wrong, or paid and on its way. */
-function isUsable({ asset, review, state }: ConnectorSlotView): boolean {
-  return asset ? !review || (review.passed && review.anchor_verified) : state === 'received';
+function isUsable(slot: ConnectorSlotView): boolean {
+  return slot.asset ? !isWrong(slot) : slot.state === 'received';
 }
 
 function isSame(image: ImageSlot, slot: ConnectorSlotView): boolean {

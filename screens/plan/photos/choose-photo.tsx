@@ -4,7 +4,7 @@ import { useState } from 'react';
 import type { PhotoRole } from '../../../contract/attachments.ts';
 import { skuLabel } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { photoOfSku } from '../../../contract/product-photos.ts';
+import { photoId, photoOfSku, photosOf } from '../../../contract/product-photos.ts';
 import { ActionButton, ActionModal, RunButton, useFocusAfter } from '../../kit/actions/index.ts';
 import { EmptyState, LoadingState } from '../../kit/page/index.ts';
 import type { OpenProduct } from '../open-product/index.ts';
@@ -36,15 +36,26 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
     product.tell(PHOTOS_PLACE, null);
     close();
   };
-  const choose = async ({ asset_id }: PlanMaterial) => {
+  const choose = async (photo: string) => {
     if (saving) return;
     setSaving(true);
-    const isDone = await choosePhoto(product, asset_id, forAll ? all.map(({ id }) => id) : skus);
+    const isDone = await choosePhoto(product, photo, forAll ? all.map(({ id }) => id) : skus);
     setSaving(false);
     if (isDone) leave();
   };
+  const addAndChoose = async () => {
+    const ids = () => {
+      const { job } = product.state();
+      return job ? photosOf(job).map(photoId) : [];
+    };
+    const before = new Set(ids());
+    await addPhotos(product);
+    const [added, ...others] = ids().filter(id => !before.has(id));
+    // Who adds a single photo here means it for these SKUs.
+    if (added && others.length === 0) await choose(added);
+  };
   const add = (
-    <RunButton icon={<PlusOutlined />} disabled={!editable || saving} run={() => addPhotos(product)}>
+    <RunButton icon={<PlusOutlined />} disabled={!editable || saving} run={addAndChoose}>
       添加照片
     </RunButton>
   );
@@ -88,7 +99,7 @@ export function ChoosePhoto({ product, photos, skus, close }: Props) {
                   aria-pressed={photo.id === current?.id}
                   title={photo.name}
                   disabled={!editable || !photo.data_url}
-                  onClick={() => void choose(photo)}
+                  onClick={() => void choose(photo.asset_id)}
                 >
                   {photo.data_url && <img src={photo.data_url} alt={photo.name} draggable={false} />}
                 </button>

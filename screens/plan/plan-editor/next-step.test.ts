@@ -2,7 +2,13 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { BlockingItem } from '../../../contract/plan-readiness.ts';
 import type { ProductPlanRecord } from '../../../contract/product-plan.ts';
-import type { PlannedJob, ProductState, UnsavedInput } from '../open-product/index.ts';
+import { PLAN_PLACE } from '../generate-plan.ts';
+import {
+  createOpenProduct,
+  type PlannedJob,
+  type ProductState,
+  type UnsavedInput,
+} from '../open-product/index.ts';
 import type { Editor } from './editor.ts';
 import { nextSteps } from './next-step.ts';
 import { planFacts } from './shown-plan.ts';
@@ -122,6 +128,35 @@ test('without a decision for one store, the main button leads to the listing bui
     const preparation = { product_plan_completion: summary, ...product.preparation };
     assert.equal(mainStep({ plan: byHand, ...product, preparation }), main, JSON.stringify(product));
   }
+});
+
+test('one click leads to the listing also when other photos call for new images', async () => {
+  const version = { ...adopted.adopted_version, product_plan_only: true, freeze_mode: 'product_plan_only' };
+  const view = (isReady: boolean, can_complete: boolean) => ({
+    ...{ id: 'p', state: 'editing', revision: 4, assets: [], form },
+    preparation: {
+      ...{ revision: 7, issues: [], operation_plan: { ...adopted, adopted_version: version } },
+      ...{ listing_handoff: { ready: isReady, reason: '图片没有完成' } },
+      product_plan_completion: { can_create_task: true, can_complete },
+    },
+  });
+  const answers: Record<string, object> = {
+    'sop.get': view(false, true),
+    // Only the adoption takes over the photos, so only then are the images outdated.
+    'sop.preparation_plan_adopt': view(false, false),
+    'sop.preparation_listing_prepare': view(true, false),
+  };
+  const invoke = async (type: string) => structuredClone(answers[type]);
+  Object.assign(window, { listingApp: { invoke } });
+  const product = createOpenProduct('p', async () => true);
+  await product.read();
+  const state = product.state();
+  const job = state.job as PlannedJob;
+  const opened: string[] = [];
+  const navigate = async (page: string) => opened.push(page);
+  const editor = { product, job, state, facts: planFacts({ job, unsaved: {} }), navigate };
+  await nextSteps(editor as unknown as Editor).main.take();
+  assert.deepEqual([opened, product.state().outcomes[PLAN_PLACE]?.text], [['builder'], undefined]);
 });
 
 test('the main button is the next step from a product without a plan to its publish tasks', () => {

@@ -97,7 +97,14 @@ async function adoptForListing(opened: Editor): Promise<void> {
     source !== 'photos' && planCompletion(job).canComplete && !facts.record.adopted_version?.listing_draft;
   // The product has all its images, and nobody has said who makes them.
   const needsNone = !facts.record.adopted && facts.policy.ai_image_generation === undefined;
-  const view = isWhole
+  const prepare = () =>
+    product.act(
+      'sop.preparation_listing_prepare',
+      // The photos are the listing's images from now on, whatever else could make some later.
+      source === 'photos' ? { execution_policy: policyFor(source, facts.policy) } : {},
+      options,
+    );
+  let view = isWhole
     ? await product.act(
         'sop.preparation_plan_adopt',
         {
@@ -108,12 +115,9 @@ async function adoptForListing(opened: Editor): Promise<void> {
         },
         options,
       )
-    : await product.act(
-        'sop.preparation_listing_prepare',
-        // The photos are the listing's images from now on, whatever else could make some later.
-        source === 'photos' ? { execution_policy: policyFor(source, facts.policy) } : {},
-        options,
-      );
+    : await prepare();
+  // With other photos, the plan has to get new images. The seller completes the listing meanwhile.
+  if (isWhole && view && !planCompletion(view).canComplete) view = await prepare();
   const adopted = view ?? adoptedMeanwhile(product, facts.record.adopted_version?.id);
   if (adopted) await openListing(editor, adopted);
 }

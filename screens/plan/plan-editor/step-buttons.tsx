@@ -9,10 +9,12 @@ interface Props {
   isAlone?: boolean;
   /** The page has a more important step elsewhere. */
   isSecond?: boolean;
+  /** Takes over what stands on the page, before the main step. Answers false when the seller has to look at it first. */
+  finishPage?(): Promise<boolean>;
 }
 
 /** The main button of the plan's page and of the plan editor. There, it stands beside the other step and what follows. */
-export function StepButtons({ editor, isAlone = false, isSecond = false }: Props) {
+export function StepButtons({ editor, isAlone = false, isSecond = false, finishPage }: Props) {
   const { product, state } = editor;
   // While a step is taken, the button keeps its name, although the product is changing.
   const [taken, keep] = useState<Steps>();
@@ -22,9 +24,13 @@ export function StepButtons({ editor, isAlone = false, isSecond = false }: Props
     disabled: state.work !== null,
     disabledReason: '正在处理，请稍候',
     children: label,
-    run: () => {
+    run: async () => {
       keep(steps);
-      return untilLeft(product, take).finally(() => keep(undefined));
+      try {
+        if (!finishPage || (await finishPage())) await untilLeft(product, take);
+      } finally {
+        keep(undefined);
+      }
     },
   });
   return (

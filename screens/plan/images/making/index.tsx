@@ -16,6 +16,7 @@ import { editedDraft, isHandedOver, planImages, SUITE_PLACE } from '../edited-dr
 import { FoldButton } from '../fold-button.tsx';
 import { ImageDrawer } from '../image-drawer.tsx';
 import { Notices } from '../notices.tsx';
+import type { NextOrder } from '../planned-bar.tsx';
 import { createVersion, foldsOf, lackOf, PlannedSuite, SuiteVersions } from '../planning/index.tsx';
 import { isOrderCurrent, type Production } from '../production.ts';
 import { Wall, type WallFrame } from '../wall.tsx';
@@ -35,10 +36,12 @@ interface Props extends SectionProps {
   plan: ConnectorPlanView;
   view: ImagePlanView;
   production: Production;
+  /** What the next order takes over, by the ids of the planned images. */
+  made: NextOrder['made'];
 }
 
 /** The ordered images. Each one fills its frame as soon as it is there, and nothing moves. */
-export function SuiteInProduction({ editor, plan, view, production, ...props }: Props) {
+export function SuiteInProduction({ editor, plan, view, production, made: takenOver, ...props }: Props) {
   const { job, state } = editor;
   const { product, navigate } = props;
   const { plans = [], pictures, read: follow } = production;
@@ -115,7 +118,7 @@ export function SuiteInProduction({ editor, plan, view, production, ...props }: 
       {isPlanOpen && (
         <section className="suite-opened" aria-label="图片规划">
           <SuiteVersions product={product} />
-          <PlannedSuite key={timesAsked} {...props} {...on('planned')} job={job} />
+          <PlannedSuite key={timesAsked} {...props} {...on('planned')} job={job} made={takenOver} />
         </section>
       )}
       {areDetailsOpen && <ProductionDetails {...{ plan, view, plans, frames }} />}

@@ -40,7 +40,7 @@ interface Props {
 /** One ordered image in full: what it was planned to say, what the check has found, and what the seller can do with it. */
 export function MadeImage({ product, plan, slot, picture, follow, change }: Props) {
   const { asset, src, copy, review, error, unsettled } = slot;
-  const { outcomes } = useProduct(product);
+  const { outcomes, editable } = useProduct(product);
   const { text } = pictureState(plan, slot);
   const words = linesOf(copy);
   const faults = review?.passed === false ? review.checks.issues : [];
@@ -66,6 +66,16 @@ export function MadeImage({ product, plan, slot, picture, follow, change }: Prop
       {/* Only while the seller compares them with the image, or waits for it. */}
       {words.length > 0 && faults.length === 0 && !unsettled && (
         <p className="hint">规划的文字：{words.join(' · ')}</p>
+      )}
+      {change && plan.state === 'accepted' && editable && !isDrawnHere(slot.production) && (
+        <>
+          <p className="hint">
+            要重做这张，先改它的要求、文字或照片，再点“开始做图”。其余图片沿用，不再付费。
+          </p>
+          <div className="controls">
+            <ActionButton onClick={change}>改照片和文字</ActionButton>
+          </div>
+        </>
       )}
       <OpenCall {...{ product, plan, slot, follow }} />
       {isDrawnHere(slot.production) ? (

@@ -1,5 +1,7 @@
 import type { StoreStyleProfile } from '../../../../contract/store-styles.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
+import { plannedImages } from '../../image-source.ts';
+import { DESIGNED } from '../../images/edited-draft.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
@@ -18,10 +20,13 @@ const BINDING_TEXTS: Record<BindingState, string> = {
   outdated: '店铺或风格在采用后有改动，请重新采用。',
 };
 
+/** A suite that is designed as a whole has a look of its own. */
+export const OWN_LOOK = 'AI图片的风格是整套一起设计的，不按店铺风格制作。';
+
 /** Whether the plan's images follow the styles. */
 export function Binding({ editor, styles, binding }: Props) {
   const { product, state, editable } = editor;
-  const problem = whyNotBound(styles);
+  const problem = hasOwnLook(editor) ? OWN_LOOK : whyNotBound(styles);
   const reason = problem || (binding === 'current' ? '方案已采用最新的风格' : '');
   return (
     <div className="style-binding">
@@ -46,6 +51,10 @@ export function Binding({ editor, styles, binding }: Props) {
       <OutcomeLine outcome={state.outcomes[BIND_PLACE]} />
     </div>
   );
+}
+
+export function hasOwnLook({ job }: Pick<Editor, 'job'>): boolean {
+  return plannedImages(job).image_system_version === DESIGNED.image_system_version;
 }
 
 /** Empty when the plan can follow the styles. */

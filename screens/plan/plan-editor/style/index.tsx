@@ -9,7 +9,7 @@ import { isTypingTaken } from '../../../kit/unsaved-texts.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
 import { useStoreNames } from '../../store-names.ts';
 import type { Editor } from '../editor.ts';
-import { Binding, FrozenStyles } from './binding.tsx';
+import { Binding, FrozenStyles, hasOwnLook, OWN_LOOK } from './binding.tsx';
 import { saveStyle } from './save-style.ts';
 import { StyleFields } from './style-fields.tsx';
 import { bindingState, planStoreIds, type StoreStyle, storeStyles, styleText } from './styles.ts';
@@ -29,6 +29,7 @@ export function StylePart({ editor }: { editor: Editor }) {
     return (
       <Card title={TITLE}>
         <FrozenStyles profiles={plan?.style_profiles ?? []} />
+        {hasOwnLook(editor) && <p className="hint">{OWN_LOOK}</p>}
       </Card>
     );
   const stores = planStoreIds(editor.job.form);

@@ -54,9 +54,12 @@ export function Attributes({ product, state, job }: Props) {
   );
   const known = useMemo(() => knownProperties(job), [job]);
   const originOf = useCallback(
-    (attribute: DraftAttribute, definition?: AttributeDefinition) =>
-      isFromFact(job, attribute, definition) ? '来自商品事实' : undefined,
-    [job],
+    (attribute: DraftAttribute, definition?: AttributeDefinition) => {
+      if (isFromFact(job, attribute, definition)) return '来自商品事实';
+      // Texts and images say what the fact says.
+      return known.some(({ name }) => name === attribute.name) ? '和商品事实不同' : undefined;
+    },
+    [job, known],
   );
   const outcome = outcomes[PLACE];
   const attributes = draft?.edited ?? stored;

@@ -170,13 +170,22 @@ function FactRow({ fact, editable, edit, remove }: RowProps) {
       />
       <small title={source}>{source}</small>
       <RowActions>
-        {isOpen(fact) && (
+        {isOpen(fact) ? (
           <RowButton
             aria-label={`确认${field}`}
             disabled={!editable}
             onClick={event => goOnAfter(() => edit({ status: 'confirmed' }), event.currentTarget)}
           >
             确认
+          </RowButton>
+        ) : (
+          // A confirmed fact reads like plain text. Whoever takes it for that adds a second one beside the wrong one.
+          <RowButton
+            aria-label={`修改${field}`}
+            disabled={!editable}
+            onClick={event => event.currentTarget.closest('li')?.querySelector('textarea')?.select()}
+          >
+            修改
           </RowButton>
         )}
         <RowButton

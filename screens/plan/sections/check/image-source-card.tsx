@@ -5,7 +5,7 @@ import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
-import { areMadeHere, imageProgress } from '../../image-progress.ts';
+import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource, plannedImages } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
@@ -161,7 +161,7 @@ function madeOption({ job, channels }: Editor): Option {
   }
   const { usable, lack, failure } = channels;
   if (!usable) return { ...option, text: failure ? '' : '正在读取图片渠道…', isClosed: true };
-  const ask = '做图前先看到费用，再问你一次';
+  const ask = `${hasFinishedImages(job) ? '没有变化的会沿用。' : ''}做图前先看到费用，再问你一次`;
   return { ...option, text: lack ? `${lack}。${ask}` : ask };
 }
 

@@ -19,3 +19,8 @@ export function useSkuFocus({ id, form: { skus } }: PlannedJob): void {
 export function showSku({ id }: PlannedJob, sku: string): void {
   sessionStorage.setItem(SKU_FOCUS + id, sku);
 }
+
+/** In the page's state, with the product's id behind it: the table of SKUs has all columns, and SKUs can be added. */
+export function allColumnsOf({ id }: Pick<PlannedJob, 'id'>): string {
+  return `all columns of SKUs ${id}`;
+}

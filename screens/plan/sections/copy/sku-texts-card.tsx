@@ -13,6 +13,7 @@ import {
   useBatchTools,
 } from '../../../builder/sku-table/index.ts';
 import { Card, RowButton } from '../../../kit/page/index.ts';
+import { usePageState } from '../../../kit/page-state.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { picturesOfSkus } from '../../photos/product-photos.ts';
@@ -22,7 +23,7 @@ import { listingText, TEXT_NAMES } from './listing-text.ts';
 import { wordNotes } from './marked-text.tsx';
 import { ProposalList } from './proposal-list.tsx';
 import { useProposalLists } from './proposal-lists.ts';
-import { useSkuFocus } from './sku-focus.ts';
+import { allColumnsOf, useSkuFocus } from './sku-focus.ts';
 import { draftOf, SKU_TOOLS_PLACE, skuTools } from './sku-tools.ts';
 import { adoptProposal, placeOf } from './text-actions.ts';
 import { MoreSteps, Reason } from './text-steps.tsx';
@@ -39,7 +40,7 @@ export function SkuTextsCard({ product, state, job }: Props) {
   const text = listingText('sku_copy', job);
   const list = useProposalLists()(text);
   const tools = useBatchTools(job.id);
-  const [showsAll, showAll] = useState(false);
+  const [showsAll, showAll] = usePageState(allColumnsOf(job), false);
   const parts = { product, text, editable };
   const columns = showsAll
     ? { key: 'columns', label: '只看文案和价格', choose: () => showAll(false) }

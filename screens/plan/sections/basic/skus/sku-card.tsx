@@ -5,13 +5,14 @@ import { askForBatchTools } from '../../../../builder/sku-table/index.ts';
 import { ActionButton, RunButton } from '../../../../kit/actions/index.ts';
 import type { Navigate } from '../../../../kit/navigate.ts';
 import { Card, EmptyState } from '../../../../kit/page/index.ts';
+import { writePageState } from '../../../../kit/page-state.ts';
 import { StatusTag } from '../../../../kit/tones.tsx';
 import { hasPlan } from '../../../generate-plan.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
 import { picturesOfSkus, skusWithoutPhoto } from '../../../photos/product-photos.ts';
 import { closedReason } from '../../closed-reason.ts';
-import { showSku } from '../../copy/sku-focus.ts';
+import { allColumnsOf, showSku } from '../../copy/sku-focus.ts';
 import { confirmSkus, SKUS_PLACE } from './edit-and-confirm-skus.ts';
 import { PricingChoice, PricingDetails } from './pricing.tsx';
 import { skuLines } from './recognized-skus.ts';
@@ -37,8 +38,9 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
   const lacking = skusWithoutPhoto(job);
   const isClosed = closedReason(state) !== '';
   const openTable = () => {
-    const [first] = job.form.skus ?? [];
-    if (first) showSku(job, first.id);
+    const last = job.form.skus?.at(-1);
+    if (last) showSku(job, last.id);
+    writePageState(allColumnsOf(job), true);
     void navigate('plan-copy');
   };
   if (lines.length === 0)
@@ -96,6 +98,9 @@ export function SkuCard({ product, state, job, photos = [], choosePhoto, navigat
               统一选照片
             </ActionButton>
           )}
+          <ActionButton size="small" disabled={!editable} onClick={openTable}>
+            增减SKU
+          </ActionButton>
           <ActionButton
             size="small"
             onClick={() => {
