@@ -65,6 +65,11 @@ test('accepted images stand in the listing once, whatever becomes of the answer'
   const [changed] = renewed.form.skus ?? [];
   assert.equal(renewed.assets.find(({ id }) => id === changed?.image)?.sha256, asset?.sha256);
   assert.equal(bytesDigest(readFileSync(file)), slots[1]?.asset?.sha256);
+
+  // Without one of the SKUs, nothing else has changed.
+  await act('save', { form: { ...(await read()).form, skus: others } });
+  const rest = await suites.plan(await order());
+  assert.ok(rest.slots.every(({ asset }) => asset));
 });
 
 test('images on their way into the listing are not made again, and are as before when it has refused them', async t => {
