@@ -133,3 +133,9 @@ export interface VisualDna {
   visual_dna_id: string;
   visual_dna_digest: string;
 }
+
+/** The design without the name of the image before it: when a SKU is removed, the next one still looks the same. */
+export function shownDesign(design: ImageDesign | undefined): object | undefined {
+  const { previous_slot_id: _, ...difference } = design?.adjacent_difference ?? {};
+  return design && { ...design, adjacent_difference: difference };
+}

@@ -1,4 +1,4 @@
-import type { ImageDesign } from '../../contract/image-designs.ts';
+import { shownDesign } from '../../contract/image-designs.ts';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { ImageSlot, PlanningSource } from '../../contract/image-suite.ts';
 import type { ProductionInput } from '../../contract/orders.ts';
@@ -54,12 +54,6 @@ function designedSlots(input: ProductionInput, images: ImageSlot[], profile: Ima
       },
     });
   });
-}
-
-/** The design without the name of the image before it: when a SKU is removed, the next one still looks the same. */
-function shownDesign(design: ImageDesign | undefined): object | undefined {
-  const { previous_slot_id: _, ...difference } = design?.adjacent_difference ?? {};
-  return design && { ...design, adjacent_difference: difference };
 }
 
 /** The photos that the images are made from, and the main ones of the product. */

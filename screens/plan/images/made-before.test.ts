@@ -6,7 +6,7 @@ import { madeBefore } from './made-before.ts';
 const CHANNEL = { id: 'own', protocol: 'ark_seedream_5_flash', model: 'image-1' } as const;
 
 function image(id: string, changes: object = {}) {
-  const recipe = { design_digest: `design of ${id}`, instance_key: `texts of ${id}` };
+  const recipe = { design: { main_decision_task: id }, instance_key: `texts of ${id}` };
   const size = { width: 1024, height: 1024 };
   return { id, kind: 'main', copy: id, reference_ids: ['photo'], recipe, ...size, ...changes } as never;
 }

@@ -1,8 +1,10 @@
 import type { PaidImage } from '../../../contract/image-costs.ts';
+import { shownDesign } from '../../../contract/image-designs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../contract/image-production.ts';
 import { type ChannelIdentity, isSameChannel } from '../../../contract/image-profiles.ts';
 import type { ImageSlot } from '../../../contract/image-suite.ts';
 import { photoId } from '../../../contract/product-photos.ts';
+import { same } from '../../kit/merge-changes.ts';
 import type { PlannedJob } from '../open-product/index.ts';
 
 /** An image that is there, or paid. `src` leads to its file. */
@@ -36,12 +38,12 @@ export function madeBefore(
       return slots.map(slot => ({ slot, gone }));
     });
   const found = images.flatMap(image => {
-    const same = slots
+    const equal = slots
       .filter(({ slot, gone }) => isSame(image, slot) && !image.reference_ids.some(id => gone.includes(id)))
       .map(({ slot }) => slot);
     // What was found wrong is made anew, although even earlier orders may have it as well.
-    const refused = same.findLastIndex(slot => slot.quality_retries > 0 || isWrong(slot));
-    const made = same.slice(Math.max(0, refused)).findLast(isUsable);
+    const refused = equal.findLastIndex(slot => slot.quality_retries > 0 || isWrong(slot));
+    const made = equal.slice(Math.max(0, refused)).findLast(isUsable);
     return made ? [[image.id, takenOver(made, image)] as const] : [];
   });
   return new Map(found);
@@ -65,11 +67,11 @@ function isUsable(slot: ConnectorSlotView): boolean {
 }
 
 function isSame(image: ImageSlot, slot: ConnectorSlotView): boolean {
-  const { design_digest, instance_key } = image.recipe ?? {};
+  const { design, instance_key } = image.recipe ?? {};
   return (
-    design_digest !== undefined &&
-    slot.recipe?.design_digest === design_digest &&
-    slot.recipe.instance_key === instance_key &&
+    design !== undefined &&
+    same(shownDesign(slot.recipe?.design), shownDesign(design)) &&
+    slot.recipe?.instance_key === instance_key &&
     INGREDIENTS.every(key => (image[key] ?? '') === (slot[key] ?? ''))
   );
 }
