@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
-import { existsSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { test } from 'node:test';
 import type { JobView } from '../../../contract/listing-jobs.ts';
+import { whenFree } from '../../../platform/files.ts';
 import { addChannel, openProposal } from '../test-plan.ts';
 import type { ProductView } from '../test-product.ts';
 import { startService } from '../test-service.ts';
@@ -98,7 +100,7 @@ test('after the project folder was moved, images are made from the photos in the
   await adopt({ product_plan_only: true, defer_production: true });
   await end();
   const place = `${root}-moved`;
-  renameSync(root, place);
+  await whenFree(root, () => rename(root, place));
   const moved = await startService(place);
   t.after(async () => {
     await moved.end();
