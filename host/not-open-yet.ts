@@ -32,14 +32,14 @@ export const modulesNotOpenYet = {
   // No product has a set yet, so pages can already show what is missing for one.
   oneclick: {
     snapshot: async () => false,
-    budget: async () => ({ total_cny: 0, total_cap_cny: 0, channel_name: '' }),
+    budget: async () => ({ budget_cny: 0, total_cny: 0, total_cap_cny: 0 }),
     input: () => {
       throw notOpenYet('一键主图');
     },
     sha: canonicalDigest,
     status: () => unavailable('一键主图'),
     dispatch: () => unavailable('一键主图'),
-    adoption: { accept: () => unavailable('一键主图'), project: async () => null },
+    markAccepted: () => unavailable('一键主图'),
   },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
   sources: SkuSources;

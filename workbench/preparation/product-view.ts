@@ -15,6 +15,7 @@ import {
   optionSignature,
 } from './digests.ts';
 import { presentRequest } from './files/index.ts';
+import { acceptedLayers } from './oneclick/adoption.ts';
 import { oneclickInput } from './oneclick/input.ts';
 import { hasWaitingImages } from './orders/requests.ts';
 import { planView } from './plan-stage/plan-view.ts';
@@ -101,7 +102,7 @@ async function oneclickLayers(
 ): Promise<ImageLayers | null> {
   if (!job.preparation.oneclick_main_receipt) return null;
   const input = oneclick.input(oneclickInput(root, job, draft));
-  return oneclick.adoption.project(job, draft, oneclick.sha(input));
+  return acceptedLayers(root, job, draft, oneclick.sha(input));
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {

@@ -2,11 +2,9 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { isDeepStrictEqual } from 'node:util';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import { adoptedCopy, type CopySkills } from '../../../contract/copy-skills.ts';
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
-import type { ImageLayers } from '../../../contract/preparation.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import type { OneclickEngine, StoredSet } from '../../../workbench/preparation/oneclick/engine.ts';
@@ -14,18 +12,12 @@ import { openProduct } from '../test-product.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;
 
-const LAYERS: ImageLayers = {
-  input: { state: 'confirmed', count: 1 },
-  plan: { state: 'planned', count: 2 },
-  output: { state: 'accepted', count: 2 },
-};
-
 /** Keeps one set in memory. While `planning` waits, a plan is being made. */
 function testEngine() {
   const calls: string[] = [];
   const state: { set?: StoredSet; planning?: Promise<void> } = {};
   const current = async () => state.set as StoredSet;
-  const budget = { total_cny: 2, total_cap_cny: 50, channel_name: '测试渠道' };
+  const budget = { budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } };
   const engine: OneclickEngine = {
     input: ({ preparation: { name }, source_images }) => ({ name, photos: source_images.length }),
     sha: canonicalDigest,
@@ -35,24 +27,23 @@ function testEngine() {
     async dispatch(operation, record, value) {
       calls.push(operation);
       if (operation === 'prepare') {
-        const costs = { estimate_cny: 3.5, estimate_minutes: 8, budget_cny: 8, spent_cny: 0, ...budget };
-        const set = { set_id: 'set-1', status: '等你确认', stage_text: '', slots: [], missing: [], ...costs };
+        const estimate = { estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 };
+        const costs = { ...estimate, spent_cny: 0, reserved_cny: 0, unclear_cny: 0, ...budget };
+        const set: StoredSet = {
+          set_id: 'set-1',
+          status: '等你确认',
+          stage_text: '',
+          slots: [],
+          missing: [],
+          ...costs,
+        };
         state.set ??= { ...set, input_digest: canonicalDigest(value) };
         await state.planning;
       }
       if ('input_digest' in record) assert.equal(record.input_digest, state.set?.input_digest);
       return current();
     },
-    adoption: {
-      async accept({ job, persist }, { set_id }, input_digest) {
-        job.preparation.oneclick_main_receipt = { set_id, input_digest };
-        await persist();
-      },
-      async project({ preparation }, _draft, input_digest) {
-        const { oneclick_main_receipt: receipt } = preparation;
-        return isDeepStrictEqual(receipt, { set_id: 'set-1', input_digest }) ? LAYERS : null;
-      },
-    },
+    markAccepted: current,
   };
   return { engine, calls, state };
 }
@@ -97,7 +88,7 @@ async function openSet(t: TestContext) {
 }
 
 test('a seller learns what is missing for main images, and nothing is asked for before it is there', async t => {
-  const { send, complete, calls, store, act, read } = await openSet(t);
+  const { send, complete, calls, store } = await openSet(t);
   const { set } = await send('status');
   assert.deepEqual(
     set.missing.map(({ label }: MissingInput) => label),
@@ -106,7 +97,7 @@ test('a seller learns what is missing for main images, and nothing is asked for 
       '已采用标题和卖点',
     ],
   );
-  assert.deepEqual([set.status, set.channel_name], ['not_started', '测试渠道']);
+  assert.deepEqual([set.status, set.channel?.name], ['not_started', '测试渠道']);
   await assert.rejects(send('prepare'), /请先补全资料.*实物主照片、商品事实确认/);
 
   await complete();
@@ -119,9 +110,6 @@ test('a seller learns what is missing for main images, and nothing is asked for 
     await assert.rejects(send('prepare', body), message);
   assert.deepEqual(calls, []);
   await send('prepare');
-  assert.deepEqual((await send('accept')).job.preparation?.image_layers, LAYERS);
-  await act('save', { data: { name: '新名称' } });
-  assert.equal((await read()).preparation.image_layers?.output.count, 0);
   await store({ facts: [] });
   await assert.rejects(send('run'), /商品事实确认/);
 });

@@ -25,6 +25,7 @@ import {
   type Step,
   type Work,
 } from '../work.ts';
+import { acceptSelection } from './adoption.ts';
 import type { OneclickProduct, OneclickRecord, SetIdentity, StoredSet } from './engine.ts';
 import { oneclickInput } from './input.ts';
 import { oneclickMissingInputs } from './missing-inputs.ts';
@@ -45,8 +46,11 @@ const NO_SET: Omit<OneclickSet, keyof OneclickBudget | 'missing'> = {
   slots: [],
   estimate_cny: 3.5,
   estimate_minutes: 8,
-  budget_cny: 8,
+  redo_cny: 0.35,
+  edit_cny: 0.12,
   spent_cny: 0,
+  reserved_cny: 0,
+  unclear_cny: 0,
 };
 
 /** Commands for the same set come one after the other. Planning takes minutes, so they don't keep others from the product. */
@@ -113,7 +117,7 @@ async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { 
   const { job, body } = work;
   const record = completeRecord(work, services);
   const selected = await oneclick.dispatch('accept', record, body);
-  await oneclick.adoption.accept(work, selected, record.input_digest);
+  await acceptSelection(work, services, selected, record.input_digest);
   const set = await oneclick.status({ ...record, set_id: selected.set_id });
   return { ...(await answer(services, job.id, set)), job: await viewProduct(services, job) };
 }

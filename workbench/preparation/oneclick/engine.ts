@@ -1,9 +1,7 @@
 import type { DraftForm } from '../../../contract/drafts.ts';
 import type { OneclickBudget, OneclickSet } from '../../../contract/oneclick-set.ts';
-import type { ImageLayers } from '../../../contract/preparation.ts';
 import type { SourceImage } from '../../../contract/source-images.ts';
-import type { ProductDraft, ProductJob } from '../record.ts';
-import type { Work } from '../work.ts';
+import type { ProductJob } from '../record.ts';
 
 /** Which set of main images a client means. Without a `set_id`, it is the product's last one. */
 export interface SetIdentity {
@@ -29,6 +27,19 @@ export interface OneclickRecord extends OneclickProduct {
 
 export type StoredSet = OneclickSet & { set_id: string };
 
+/** An image that the seller puts into the listing. */
+export interface SelectedImage {
+  /** Of its slot. */
+  id: string;
+  order: number;
+  /** Absolute. */
+  image_path: string;
+  sha256: string;
+  sku_ids: string[];
+  /** Of the texts that stand on the images of the set. */
+  source_copy_digest: string;
+}
+
 /** Makes the ten main images of a product with one click. It keeps them, with all that was paid for them. */
 export interface OneclickEngine {
   /** The part of a product that a set depends on. */
@@ -37,12 +48,13 @@ export interface OneclickEngine {
   /** Whether the product has a set. */
   snapshot(set: SetIdentity): Promise<boolean>;
   status(set: SetIdentity): Promise<StoredSet>;
-  dispatch(operation: string, set: SetIdentity | OneclickRecord, value: object): Promise<StoredSet>;
+  /** The operation "accept" changes nothing. It checks the images that the seller wants, and answers with them. */
+  dispatch(
+    operation: string,
+    set: SetIdentity | OneclickRecord,
+    value: object,
+  ): Promise<StoredSet & { validated_selection?: SelectedImage[] }>;
   budget(): Promise<OneclickBudget>;
-  adoption: {
-    /** Puts the selected images into the product's draft. After an interruption, it goes on where it was. */
-    accept(work: Work, set: StoredSet, input_digest: string): Promise<unknown>;
-    /** How many images the product has from its last accepted set. Null when that doesn't fit the product any more. */
-    project(job: ProductJob, draft: ProductDraft, input_digest: string): Promise<ImageLayers | null>;
-  };
+  /** The images are in the listing. From now on, the set stays as it is. */
+  markAccepted(set_id: string, receipt: object): Promise<StoredSet>;
 }
