@@ -59,8 +59,8 @@ const files = readdirSync(folder, { recursive: true, withFileTypes: true })
   .map(entry => relative(folder, join(entry.parentPath, entry.name)).replaceAll(sep, '/'));
 
 // Node itself becomes the program, with the launcher inside. With the sizes, the launcher notices when a file is missing
-// or belongs to another version. The first settings may be changed, for example to name an update server.
-const checked = files.filter(file => !file.startsWith('resources/config/'));
+// or belongs to another version. Settings may be changed, for example to name an update server or to raise a budget.
+const checked = files.filter(file => !/^resources\/config\/|\.config\.json$/.test(file));
 const sizes = Object.fromEntries(checked.map(file => [file, statSync(join(folder, file)).size]));
 const launcher = join(root, 'host', 'launcher.ts');
 const executable = await createExecutable(node, launcher, { sizes: JSON.stringify(sizes) });
