@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { adoptedCopy, type CopySkills } from '../../contract/copy-skills.ts';
 import type { OneclickSlot } from '../../contract/oneclick-set.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
+import { showsProduct } from '../../contract/product-photos.ts';
 import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import type { OneclickEngine, StoredSet } from '../../workbench/preparation/oneclick/engine.ts';
@@ -74,13 +75,18 @@ type Product = Pick<Awaited<ReturnType<typeof openProduct>>, 'service' | 'id' | 
 
 /** Settles all that a set needs. */
 export async function completeInputs({ service, id, read, attachNew }: Product): Promise<void> {
+  const { form, preparation: before } = await read();
   const { data } = await testPhoto('a.png');
-  const { preparation } = await attachNew({ '主图.png': Buffer.from(data, 'base64') });
-  const { skus = [] } = (await read()).form ?? {};
+  const { preparation } = before.attachments?.length
+    ? { preparation: before }
+    : await attachNew({ '主图.png': Buffer.from(data, 'base64') });
+  const usage = { id: 'f', field: '用途', value: '收纳换季衣物', source: '供应商', status: 'confirmed' };
+  const { skus = [] } = form ?? {};
   const found = (value: unknown) => ({ status: 'confirmed', confirmed: true, value });
-  const title_rule = { valid: true, title: '折叠收纳箱' };
+  const title = preparation.copy_skills?.title?.adopted?.value ?? '折叠收纳箱';
+  const title_rule = { valid: true, title };
   const copy_skills = {
-    title: { adopted: { ...adoptedCopy('title', '折叠收纳箱', 'manual'), title_rule } },
+    title: { adopted: { ...adoptedCopy('title', title, 'manual'), title_rule } },
     selling_points: {
       adopted: adoptedCopy('selling_points', [{ id: 'p', text: '可折叠', fact_ids: ['f'] }], 'manual'),
     },
@@ -92,9 +98,11 @@ export async function completeInputs({ service, id, read, attachNew }: Product):
     sku_candidates: skus.map(({ id }) => ({ id, confirmed: true })),
   };
   const changes = {
-    attachments: preparation.attachments?.map(photo => ({ ...photo, role: 'product_primary' })),
-    facts: [{ id: 'f', field: '用途', value: '收纳换季衣物', source: '供应商', status: 'confirmed' }],
-    copy_skills,
+    attachments: preparation.attachments?.map(photo =>
+      showsProduct(photo) ? photo : { ...photo, role: 'product_primary' },
+    ),
+    facts: [...(preparation.facts ?? []), usage],
+    copy_skills: { ...preparation.copy_skills, ...copy_skills },
     options: { ...preparation.options, image_intake },
   } as PreparationRecord;
   await service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));

@@ -15,7 +15,7 @@ import {
   optionSignature,
 } from './digests.ts';
 import { presentRequest } from './files/index.ts';
-import { hasAcceptedSet } from './oneclick/accepted-images.ts';
+import { hasAcceptedSet } from './oneclick/accepted-set.ts';
 import { hasWaitingImages } from './orders/requests.ts';
 import { planView } from './plan-stage/plan-view.ts';
 import { readinessIssues } from './readiness.ts';

@@ -4,11 +4,13 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
 import type { AssetCategory, Draft } from '../../../contract/drafts.ts';
+import { channelProducer, type ProductionRequest } from '../../../contract/orders.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { completeInputs, finishedSlot, testEngine } from '../test-oneclick.ts';
-import { drawImages, OFFERS, openFilledOrders, TITLE } from '../test-order.ts';
-import type { Between } from '../test-service.ts';
+import { drawImages, OFFERS, openFilledOrders, reviewImages, TITLE } from '../test-order.ts';
+import { addChannel, openProposal, WHOLE_POLICY } from '../test-plan.ts';
+import type { Between, Modules } from '../test-service.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;
 
@@ -28,12 +30,14 @@ function createCut() {
 }
 
 /** A product with a finished set of three images, two of which are wanted. */
-async function openFinishedSet(t: TestContext) {
+async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrders>>>(
+  open: (between: Between, modules: Modules) => Promise<Product>,
+) {
   const { cut, pass, between } = createCut();
   const { engine, calls, state } = testEngine();
   const markAccepted: typeof engine.markAccepted = (id, receipt) =>
     pass('markAccepted', () => engine.markAccepted(id, receipt));
-  const product = await openFilledOrders(t, between, { oneclick: { ...engine, markAccepted } });
+  const product = await open(between, { oneclick: { ...engine, markAccepted } });
   const { root, id: job_id, builder_id: id, act, invoke } = product;
   await completeInputs(product);
   const send = (action: string, body: Payload = {}) => act<Answer>(`oneclick_${action}`, { job_id, ...body });
@@ -64,6 +68,10 @@ async function openFinishedSet(t: TestContext) {
       });
     },
   };
+}
+
+function openFinishedSet(t: TestContext) {
+  return finishSet((between, modules) => openFilledOrders(t, between, modules));
 }
 
 const ACCEPTED = ['一键主图-01.png', '一键主图-03.png'];
@@ -198,4 +206,47 @@ test('a product with delivered images can be published after more were accepted,
   await store({ direction: '便携' });
   await deliver();
   assert.deepEqual(await mainImages(), ['000-001.png', '000-002.png', ...delivered]);
+});
+
+test('images that are ordered afterwards leave out the main ones, unless the seller brings them back', async t => {
+  const product = await finishSet((between, modules) => openProposal(t, {}, between, [], modules));
+  const { act, accept, read, mainImages, route, id, hand, root, adopt } = product;
+  addChannel(root, 'own');
+  await act('category_rules');
+  const work = (operation: string, body: Payload = {}) =>
+    act<ResultOf<'sop.preparation_image_workbench'>>('image_workbench', { operation, ...body });
+  const draft = async () => {
+    const { images = [], deleted_images = [] } = (await read()).preparation.operation_plan?.image_draft ?? {};
+    return { images, deleted_images };
+  };
+  const counts = async () => {
+    const { images, deleted_images } = await draft();
+    return [images, deleted_images].map(list => list.filter(({ kind }) => kind === 'main').length);
+  };
+  await work('create', { image_system_version: 2 });
+  assert.deepEqual(await counts(), [10, 0]);
+  await accept();
+  const left = await draft();
+  assert.deepEqual(await counts(), [0, 10]);
+  await work('generate');
+  assert.deepEqual(await counts(), [0, 10]);
+  await work('save', { patch: { images: [...left.deleted_images, ...left.images], deleted_images: [] } });
+  await work('generate');
+  assert.deepEqual(await counts(), [10, 0]);
+  await work('save', { patch: left });
+
+  const execution_policy = { ...WHOLE_POLICY, ai_image_generation: true, image_profile_id: 'own' };
+  const image_types = ['main', 'detail', 'sku'];
+  await adopt({ execution_policy: { ...execution_policy, image_types }, defer_production: true });
+  const { image_request_id: request_id } = await work('start', { profile_id: 'own' });
+  const claimed = { request_id, producer: channelProducer('own') };
+  const order = await route<ProductionRequest>('POST', `preparation-jobs/${id}/claim`, claimed);
+  assert.deepEqual(new Set(order.input.image_plan?.map(({ kind }) => kind)), new Set(['detail', 'sku']));
+  const { preparation } = await hand(order, reviewImages(order, await drawImages(order)));
+  assert.deepEqual(await mainImages(), ['000-001.png', '000-002.png']);
+  assert.deepEqual(
+    preparation.issues?.filter(({ field }) => /image|main|detail/.test(field)),
+    [],
+  );
+  assert.equal(preparation.image_layers?.output.state, 'accepted');
 });

@@ -4,6 +4,7 @@ import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
 import { holds, inputDigests, outcome, same } from '../digests.ts';
 import { draftMaterials } from '../orders/results/materials.ts';
+import { followAcceptedImages } from '../planned-images.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import type { SelectedImage, StoredSet } from './engine.ts';
@@ -75,6 +76,7 @@ async function putIntoListing(
   const receipt = { ...set, job_id, builder_id, assets, at: new Date().toISOString() };
   keepReceipt(preparation, receipt);
   preparation.oneclick_main_pending = undefined;
+  followAcceptedImages(job, after);
   forgetCheck(job);
   if (job.materials_directory)
     job.source_digest = services.materialsDigest(

@@ -5,7 +5,7 @@ import {
   type OrderedImageType,
   type ProductPlan,
 } from '../../../../contract/product-plan.ts';
-import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import { hasOneclickImages, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { blockingItems, type Point, readinessOf } from '../blocking-items.ts';
 import { imagePoints, orderedType } from './rules.ts';
 
@@ -29,7 +29,10 @@ export function imageReadiness(
     return readinessOf([...channel, ...blockingItems('images', [NO_TYPES])], { image_generation });
 
   const { images = [] } = plan;
-  const context = { facts: preparation.facts ?? [], skus: form.skus ?? [], sources };
+  const context = {
+    ...{ facts: preparation.facts ?? [], skus: form.skus ?? [], sources },
+    has_main_images: hasOneclickImages(preparation),
+  };
   const items = blockingItems('images', imagePoints(plan, image_types, context));
   return readinessOf([...channel, ...items], {
     image_generation,
