@@ -1,4 +1,5 @@
 import type { Draft, DraftAsset } from './drafts.ts';
+import type { PreparationRecord } from './preparation.ts';
 
 /** An image that was made with one click, as it is copied for the listing. */
 export interface ListedOneclickImage {
@@ -7,10 +8,8 @@ export interface ListedOneclickImage {
   /** Of the copy's file, and of the image in the draft. */
   name: string;
   sha256: string;
-  source_path: string;
+  /** Of the image itself. */
   source_sha256: string;
-  source_width: number;
-  source_height: number;
 }
 
 /** The images of a set that the listing has taken over. */
@@ -20,8 +19,8 @@ export interface OneclickReceipt {
   builder_id: string;
   /** Of what the set was made from. */
   input_digest: string;
-  /** As the draft got them, with the images that they are copies of. */
-  assets: (DraftAsset & Omit<ListedOneclickImage, 'id'>)[];
+  /** As the draft got them. */
+  assets: (DraftAsset & Pick<ListedOneclickImage, 'source_sha256'>)[];
   at: string;
   /** The set knows it, too. */
   completion_recorded?: boolean;
@@ -36,4 +35,11 @@ export interface PendingOneclickImages {
   selected: ListedOneclickImage[];
   /** The digests of the main images that make room for them. */
   replaced: string[];
+}
+
+/** Whether the listing got main images that were made with one click. Then it needs no planned ones. */
+export function hasOneclickImages({
+  oneclick_main_receipt,
+}: Pick<PreparationRecord, 'oneclick_main_receipt'>): boolean {
+  return oneclick_main_receipt !== undefined;
 }

@@ -44,11 +44,6 @@ export function isAdopted(record: ProductPlanRecord | undefined): boolean {
   return record?.state === '已采用方案';
 }
 
-/** Whether the listing got main images that were made with one click. Then it needs no planned ones. */
-export function hasOneclickImages({ oneclick_main_receipt }: PreparationRecord): boolean {
-  return oneclick_main_receipt !== undefined;
-}
-
 /** The plan that the seller works on beside its images. Once it was adopted, what was proposed has only its texts. */
 export function currentPlan({ preparation }: Pick<PlannedProduct, 'preparation'>): ProductPlan {
   const { operation_plan: record } = preparation;

@@ -1,8 +1,9 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { CountContract, ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
+import { hasOneclickImages } from '../../../contract/oneclick-adoption.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { resolveCountContract } from '../../design/sop-image-director/index.ts';
-import { hasOneclickImages, type PlannedProduct, skusOf } from '../planned-product.ts';
+import { type PlannedProduct, skusOf } from '../planned-product.ts';
 
 /** How many images the plan of the product must have now: the number of SKU images follows its SKUs. */
 export function businessCountContract(

@@ -9,7 +9,7 @@ import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob }
 import type { Services, Work } from '../work.ts';
 import type { SelectedImage, StoredSet } from './engine.ts';
 import { begunExchange, exchangeImages, mainImage, otherImages, replacedImages } from './exchange.ts';
-import { copyForListing } from './listing-copies.ts';
+import { copyForListing, removeCopies } from './listing-copies.ts';
 
 type Selection = StoredSet & { validated_selection?: SelectedImage[] };
 
@@ -33,6 +33,7 @@ export async function acceptSelection(
   await services.oneclick.markAccepted(set_id, receipt);
   keepReceipt(preparation, { ...receipt, completion_recorded: true });
   await work.persist();
+  await removeCopies(services.root, set_id);
 }
 
 /** What the seller has seen must be what the set has stored. */
@@ -69,9 +70,9 @@ async function putIntoListing(
   if (others(after) === others(before)) renewOrders(job, before, after);
   // The photos would come back otherwise.
   preparation.listed_photos = preparation.listed_photos?.filter(({ category }) => category !== 'main');
-  const assets = selected.flatMap(({ id, ...image }) => {
+  const assets = selected.flatMap(image => {
     const asset = mainImage(after, image);
-    return asset ? { ...image, ...asset } : [];
+    return asset ? { ...asset, source_sha256: image.source_sha256 } : [];
   });
   const receipt = { ...set, job_id, builder_id, assets, at: new Date().toISOString() };
   keepReceipt(preparation, receipt);

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListedOneclickImage } from '../../../contract/oneclick-adoption.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
@@ -33,6 +34,11 @@ export async function copyForListing(
   return copies;
 }
 
+/** The listing has files of its own. */
+export async function removeCopies(root: string, set_id: string): Promise<void> {
+  await rm(join(root, FOLDER, set_id), { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+}
+
 async function copyImage(
   root: string,
   set_id: string,
@@ -47,11 +53,5 @@ async function copyImage(
   // A redone image gets a name of its own.
   const name = `一键主图-${String(order).padStart(2, '0')}-${sha256.slice(0, 8)}.png`;
   await replaceFile(copyPath(root, set_id, { name }), copy);
-  const source = {
-    source_path: image_path,
-    source_sha256: sha256,
-    source_width: width,
-    source_height: height,
-  };
-  return { id, name, sha256: bytesDigest(copy), ...source };
+  return { id, name, sha256: bytesDigest(copy), source_sha256: sha256 };
 }

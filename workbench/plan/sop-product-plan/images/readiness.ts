@@ -1,3 +1,4 @@
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import {
   type ExecutionPolicy,
@@ -5,7 +6,7 @@ import {
   type OrderedImageType,
   type ProductPlan,
 } from '../../../../contract/product-plan.ts';
-import { hasOneclickImages, type PlannedProduct } from '../../../../images/plans/planned-product.ts';
+import type { PlannedProduct } from '../../../../images/plans/planned-product.ts';
 import { blockingItems, type Point, readinessOf } from '../blocking-items.ts';
 import { imagePoints, orderedType } from './rules.ts';
 
