@@ -49,7 +49,9 @@ export function EditDrawer({ close, ...props }: Props) {
       size="min(960px, 94vw)"
       title={`局部修改 · ${order} ${title}`}
       onClose={leave}
-      afterOpenChange={open => open || close()}
+      afterOpenChange={isOpen =>
+        isOpen ? panel.current?.querySelector('textarea')?.focus({ preventScroll: true }) : close()
+      }
     >
       <OpenImage
         {...props}
@@ -83,7 +85,7 @@ function OpenImage({
         image={original ?? slot.preview}
         name={slot.title}
         disabled={busy || obstacle !== ''}
-        region={edit.region}
+        region={obstacle ? undefined : edit.region}
         choose={region => keep(edit => ({ ...edit, region }))}
       />
       <div>
