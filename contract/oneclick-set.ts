@@ -110,7 +110,8 @@ export interface UnclearCalls {
     reserve_cny: number;
   }[];
   reserve_cny: number;
-  prompt: { title: string; content: string; okText: string; cancelText: string };
+  /** The button that leads to the question, and the question itself. */
+  prompt: { action: string; title: string; content: string; okText: string; cancelText: string };
 }
 
 /**
