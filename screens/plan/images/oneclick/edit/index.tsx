@@ -82,7 +82,7 @@ function OpenImage({
   return (
     <div className="edit">
       <RegionPicker
-        image={original ?? slot.preview}
+        image={original || slot.preview}
         name={slot.title}
         disabled={busy || obstacle !== ''}
         region={obstacle ? undefined : edit.region}
@@ -114,7 +114,7 @@ function OpenImage({
               disabledReason="请先写要改什么"
               onClick={() => void submit({ ...edit, instruction })}
             >
-              {busy ? <Running {...set} /> : '提交局部修改'}
+              {busy && set.working && set.begun_at ? <Running since={set.begun_at} /> : '提交局部修改'}
             </ActionButton>
           )}
           <ActionButton onClick={leave}>关闭</ActionButton>
@@ -139,12 +139,10 @@ function whyNoEdit(set: OneclickSet): string {
   return left < set.edit_cny ? '剩下的费用不够再改一次。' : '';
 }
 
-function Running({ working, begun_at }: OneclickSet) {
-  // Right after the click, the set still tells of the work before.
-  if (!working || !begun_at) return '正在修改…';
+function Running({ since }: { since: string }) {
   return (
     <>
-      正在修改 · 已用 <Duration since={Date.parse(begun_at)} />
+      正在修改 · 已用 <Duration since={Date.parse(since)} />
     </>
   );
 }
@@ -163,7 +161,7 @@ function Versions({ slot, busy, choose }: Pick<Props, 'slot' | 'busy' | 'choose'
                 <Image
                   src={preview}
                   alt={`版本${index + 1}`}
-                  preview={image_path ? { src: localImageUrl(image_path) } : true}
+                  preview={{ src: image_path && localImageUrl(image_path), actionsRender: () => null }}
                 />
               )}
             </span>

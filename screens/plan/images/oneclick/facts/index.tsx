@@ -4,6 +4,7 @@ import type { RecognizedIntake } from '../../../../../contract/photo-recognition
 import { isMainPhoto } from '../../../../../contract/product-photos.ts';
 import { ActionButton } from '../../../../kit/actions/index.ts';
 import { followedState } from '../../../../kit/followed-state.ts';
+import { readPageState, writePageState } from '../../../../kit/page-state.ts';
 import { useTypedText } from '../../../../kit/typed-text.ts';
 import { isTypingTaken } from '../../../../kit/unsaved-texts.ts';
 import type { PlannedJob } from '../../../open-product/index.ts';
@@ -37,20 +38,33 @@ interface Props {
   onConfirm(values: IntakeValues): void;
 }
 
+type Corrected = ReturnType<typeof followedState<IntakeValues>> | undefined;
+
 /** What the photos show and what the SKUs are, for the seller to correct and confirm. The images are made from it. */
 export function OneClickIntakePanel(props: Props) {
   const { request_id, request_digest } = props.receipt;
   // Another result begins with what was recognised then.
-  return <Facts key={`${request_id}:${request_digest}`} {...props} />;
+  const place = `oneclick.facts:${request_id}:${request_digest}`;
+  return <Facts key={place} place={place} {...props} />;
 }
 
-function Facts({ job, receipt, busy, retryRequired = false, showsTexts = true, ...on }: Props) {
-  const [corrected] = useState(() => followedState(valuesOf(receipt)));
+function Facts({
+  place,
+  job,
+  receipt,
+  busy,
+  retryRequired = false,
+  showsTexts = true,
+  ...on
+}: Props & { place: string }) {
+  // What the seller has corrected is still there when they confirm it another time.
+  const [corrected] = useState(() => (readPageState(place) as Corrected) ?? followedState(valuesOf(receipt)));
   const values = useSyncExternalStore(corrected.subscribe, corrected.state);
   const { images, rows, appearance, relations } = values;
   const id = useId();
   const change = (part: Partial<IntakeValues>) => {
     corrected.change(part);
+    writePageState(place, corrected);
     on.onChange?.(corrected.state());
   };
   const confirm = () => {
