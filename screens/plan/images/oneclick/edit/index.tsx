@@ -79,6 +79,8 @@ function OpenImage({
   const id = useId();
   const instruction = edit.instruction.trim();
   const obstacle = busy ? '' : whyNoEdit(set);
+  // Another version is there at once.
+  const since = busy && set.working ? set.begun_at : undefined;
   return (
     <div className="edit">
       <RegionPicker
@@ -114,13 +116,13 @@ function OpenImage({
               disabledReason="请先写要改什么"
               onClick={() => void submit({ ...edit, instruction })}
             >
-              {busy && set.working && set.begun_at ? <Running since={set.begun_at} /> : '提交局部修改'}
+              {since ? <Running since={since} /> : '提交局部修改'}
             </ActionButton>
           )}
           <ActionButton onClick={leave}>关闭</ActionButton>
           {!obstacle && (
             <span className="hint">
-              {busy ? '可以关闭，不会中断' : `约 ${set.edit_cny.toFixed(2)} 元 · 1 分钟`}
+              {since ? '可以关闭，不会中断' : `约 ${set.edit_cny.toFixed(2)} 元 · 1 分钟`}
             </span>
           )}
         </div>

@@ -83,7 +83,7 @@ export function refusedValue(rows: ReceiptSku[]): { row: number; field: IntakeVa
     .find(({ values, field }) => isRefused(values, field));
 }
 
-/** The relations as one text, and as the seller has typed them. */
+/** Between the relations in their field. The seller may also type another one, or begin a new line. */
 export const RELATION_END = '；';
 
 export function splitRelations(text: string): string[] {
