@@ -29,7 +29,15 @@ export function openSetsOf(root: string, { request, ...options }: Options = {}) 
   const production = createProduction({ root, state, channels, imageDecoder: nativeImage, request });
   const forbiddenIn: OneclickOptions['forbiddenIn'] = ({ title }) =>
     title.includes('第一') ? '图片文案命中违禁词：第一' : '';
-  return create({ root, state, production, channels, hasTextKey: async () => false, forbiddenIn, ...options });
+  return create({
+    root,
+    state,
+    production,
+    channels,
+    hasTextKey: async () => false,
+    forbiddenIn,
+    ...options,
+  });
 }
 
 /** A project with a channel, and a product whose set is made from one photo. */
