@@ -75,7 +75,7 @@ export interface OneclickSlot extends OneclickImage {
   blocking_reason?: string;
   /** What was still wrong with the finished image. */
   review_warning?: string;
-  /** The seller wants it in the listing. Only a finished image can get there. */
+  /** The seller wants it in the listing. False as long as there is no image. */
   selected: boolean;
   /** It is being made or checked at this moment. */
   working?: boolean;
@@ -110,7 +110,8 @@ export interface UnclearCalls {
     reserve_cny: number;
   }[];
   reserve_cny: number;
-  prompt: { title: string; content: string; okText: string; cancelText: string };
+  /** The button that leads to the question, and the question itself. */
+  prompt: { action: string; title: string; content: string; okText: string; cancelText: string };
 }
 
 /**

@@ -1,6 +1,8 @@
 import type { PhotoRole } from './attachments.ts';
 import type { DraftSku } from './drafts.ts';
+import { LONGEST_UNIT } from './image-limits.ts';
 import type { JobView } from './listing-jobs.ts';
+import { isFilled } from './payload.ts';
 import type { ImageDimensions } from './source-images.ts';
 
 /** What the seller says or a model recognises about a product's photos and SKUs before they become facts. */
@@ -273,6 +275,23 @@ export const INTAKE_VALUES = [
   'depicted_quantity',
   'depicted_unit',
 ] as const;
+
+/** Whether the seller can confirm a value of a SKU. A model may have proposed another one. */
+export const IS_CONFIRMABLE: Record<IntakeValue, (value: unknown) => value is string | number> = {
+  source_specification: isFilled,
+  source_quantity: isQuantity,
+  source_unit: isUnit,
+  depicted_quantity: isQuantity,
+  depicted_unit: isUnit,
+};
+
+export function isQuantity(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) > 0;
+}
+
+export function isUnit(value: unknown): value is string {
+  return isFilled(value) && value.trim().length <= LONGEST_UNIT;
+}
 
 export interface ConfirmedPhoto {
   ref_key: string;

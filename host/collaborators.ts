@@ -15,6 +15,7 @@ import type {
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
+import type { OneclickSets } from '../images/oneclick/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './image-services.ts';
@@ -61,6 +62,8 @@ export interface Workbench {
   images: ImageServices;
   /** The planned images of listings. */
   suites: ImageConnector;
+  /** The main images that are made with one click. */
+  oneclick: OneclickSets;
   entry: ReturnType<typeof openProductEntry>;
 }
 

@@ -20,6 +20,7 @@ export interface LastingKind {
 const KINDS: readonly LastingKind[] = [
   { work: ({ images }) => images?.single, activity: '图片正在制作' },
   { work: ({ suites }) => suites, activity: '商品图片正在制作' },
+  { work: ({ oneclick }) => oneclick, activity: '一键主图正在制作' },
 ];
 
 /** All work of these kinds together. */

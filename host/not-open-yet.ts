@@ -4,9 +4,7 @@ import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { NOT_OPEN_YET } from '../contract/phrases.ts';
-import { canonicalDigest } from '../platform/digest.ts';
 import { Refusal } from '../platform/refusal.ts';
-import type { OneclickEngine } from '../workbench/preparation/oneclick/engine.ts';
 import type { Host, SkuSources } from './collaborators.ts';
 
 const CODE = 'not_open_yet';
@@ -29,21 +27,8 @@ export const modulesNotOpenYet = {
     prepareValidation: () => unavailable('多链接'),
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
-  // No product has a set yet, so pages can already show what is missing for one.
-  oneclick: {
-    snapshot: async () => false,
-    budget: async () => ({ budget_cny: 0, total_cny: 0, total_cap_cny: 0 }),
-    input: () => {
-      throw notOpenYet('一键主图');
-    },
-    sha: canonicalDigest,
-    status: () => unavailable('一键主图'),
-    dispatch: () => unavailable('一键主图'),
-    markAccepted: () => unavailable('一键主图'),
-  },
 } satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
   sources: SkuSources;
-  oneclick: OneclickEngine;
 };
 
 /** The same for messages of the sidecar that these subsystems will answer. */

@@ -1,8 +1,11 @@
 import { create as createSuites } from '../images/connector/index.ts';
+import { create as createSets } from '../images/oneclick/index.ts';
+import { TEXT_CHANNEL } from '../images/providers/builtin-image-provider/channels.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import { requestFolder } from '../workbench/preparation/files/index.ts';
+import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
 import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
@@ -44,9 +47,15 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 }
 
 async function startWorkbench({ paths, version, desktop, updates, images, invoke, log }: Surroundings) {
-  const { sources, oneclick } = modulesNotOpenYet;
+  const { sources } = modulesNotOpenYet;
   const { root } = paths;
-  const { channels } = images;
+  const { channels, builtin, state, provider, oneclickProvider: production } = images;
+  const hasTextKey = () =>
+    builtin.credential(TEXT_CHANNEL).then(
+      () => true,
+      () => false,
+    );
+  const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn });
   const confirm = confirmationDialogs(desktop);
   const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
   let localApi: LocalApi | undefined;
@@ -61,7 +70,6 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
     );
   }
   const entry = openProductEntry({ root, invoke, jobs });
-  const { state, provider } = images;
   const suites = createSuites({
     ...{ root, state, version, channels, provider, invoke },
     service: jobs,
@@ -73,5 +81,6 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
   });
   // Nothing waits for it. Products say how far their images are, so they must not go on saying that somebody makes them.
   suites.recover().catch(error => log(`images not recovered ${traceOf(error)}`));
-  return { jobs, images, suites, entry, close: () => void localApi?.close() };
+  oneclick.recover().catch(error => log(`one-click images not recovered ${traceOf(error)}`));
+  return { jobs, images, suites, oneclick, entry, close: () => void localApi?.close() };
 }

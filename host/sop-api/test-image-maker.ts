@@ -1,10 +1,8 @@
-import fs from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
+import { killBefore } from '../../platform/test-killed.ts';
 
 /**
  * A program that makes the images of a plan, and is killed on the way. Its products and its sidecar live in the process that has
- * started it. Its arguments are the project root, the plan, and steps on files or towards a service, each by a part of its
- * name. When it has taken all but the last of them, in this order, it is killed before that one.
+ * started it. Its arguments are the project root, the plan, and the steps before the last of which it is killed.
  */
 const [, , root = '', plan_id = '', ...awaited] = process.argv;
 
@@ -34,23 +32,7 @@ function ask(name: Asked['name'], ...parameters: unknown[]): Promise<unknown> {
   return answer.promise;
 }
 
-function step(name: string): void {
-  const [next] = awaited;
-  if (next === undefined || !name.replaceAll('\\', '/').includes(next)) return;
-  awaited.shift();
-  if (awaited.length === 0) process.kill(process.pid, 'SIGKILL');
-}
-
-const { open, rename } = fs;
-fs.open = async (path, flags, ...more) => {
-  if (flags === 'r+') step(String(path));
-  return open(path, flags, ...more);
-};
-fs.rename = async (from, to) => {
-  step(String(to));
-  return rename(from, to);
-};
-syncBuiltinESMExports();
+const step = killBefore(awaited);
 
 // Only now, so that all modules get these functions.
 const { openConnector } = await import('./test-images.ts');

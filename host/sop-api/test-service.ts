@@ -7,6 +7,8 @@ import type { CommandType, Payload } from '../../contract/commands/index.ts';
 import type { DraftForm } from '../../contract/drafts.ts';
 import type { JobView } from '../../contract/listing-jobs.ts';
 import { openChannels } from '../../images/channels/index.ts';
+import { create as createSets } from '../../images/oneclick/index.ts';
+import type { ImageProduction } from '../../images/providers/multi-link-image-provider/request.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
@@ -76,7 +78,7 @@ export async function startService(
       invoke: between(invoke) as Router['invoke'],
       channels: openChannels({ root, state: join(root, 'runtime') }),
       sources: modulesNotOpenYet.sources,
-      oneclick: modulesNotOpenYet.oneclick,
+      oneclick: testSets(root),
       ...modules,
       confirm(question) {
         questions.push(question);
@@ -169,3 +171,14 @@ export const FORM: DraftForm = {
   title: '折叠收纳箱家用大容量衣物整理箱',
   skus: [{ ...READY_SKU, image: '' }],
 };
+
+/** Nothing is made with one click here. Tests that want it bring a service for it. */
+function testSets(root: string) {
+  const channels = { list: async () => [], hasKey: () => false };
+  const production = {} as ImageProduction;
+  return createSets({
+    ...{ root, state: join(root, 'runtime'), production, channels },
+    hasTextKey: async () => false,
+    forbiddenIn: () => '',
+  });
+}

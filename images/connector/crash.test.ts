@@ -8,14 +8,12 @@ import { fileURLToPath } from 'node:url';
 import type { ConnectorPlanView, ImageSlotState } from '../../contract/image-production.ts';
 import type { Answered, Asked } from '../../host/sop-api/test-image-maker.ts';
 import { openOrderedImages } from '../../host/sop-api/test-images.ts';
+import { KILLED } from '../../platform/test-killed.ts';
 
 const MAKER = fileURLToPath(new URL('../../host/sop-api/test-image-maker.ts', import.meta.url));
 const REVIEWS = ['builder.sop_single_image_review', 'builder.sop_image_review'] as const;
 const [IMAGE_REVIEW, SET_REVIEW] = REVIEWS;
 const [PLANS, FIRST, LAST] = ['plans.json', '/connector/v2-main-1-hero', '/connector/v2-sku-s2'];
-
-/** How a program ends that has killed itself. */
-const KILLED = process.platform === 'win32' ? [1, null] : [null, 'SIGKILL'];
 
 /** The program is killed before the last of these steps. The next one goes on where it has left the plan. */
 const KILLS: [before: string, steps: string[], plan: ConnectorPlanView['state'], image?: ImageSlotState][] = [

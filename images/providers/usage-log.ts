@@ -5,9 +5,14 @@ import { logWriter } from '../../platform/log-file.ts';
 export interface UsageEvent {
   event: 'request_started' | 'request_result';
   request_id: string;
-  feature: 'builder.single_image' | 'multi_link.image' | 'connector.image';
+  feature:
+    | 'builder.single_image'
+    | 'multi_link.image'
+    | 'connector.image'
+    | 'oneclick.image'
+    | 'oneclick.text';
   link_id: string | null;
-  /** The next three only for the images of a plan. */
+  /** The next three only for the images of a plan, and the second one for those of a set. */
   plan_id?: string | null;
   slot_id?: string | null;
   attempt_id?: string | null;

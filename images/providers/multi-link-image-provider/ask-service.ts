@@ -1,6 +1,5 @@
 import { subscribe } from 'node:diagnostics_channel';
 import { isRecord } from '../../../contract/payload.ts';
-import { ARK } from '../../../contract/service-addresses.ts';
 import { Refusal, refuse } from '../../../platform/refusal.ts';
 import { LARGEST, readBody } from '../bounded-body.ts';
 import { ProviderError, type ServiceReply } from '../provider-error.ts';
@@ -8,6 +7,8 @@ import type { ImageTransport } from '../transport.ts';
 
 export interface ArkRequest {
   base_url: string;
+  /** Of the service at this address. */
+  path: string;
   key: string;
   /** As JSON. */
   body: Blob;
@@ -29,8 +30,11 @@ const unconnected = new WeakSet<object>();
 subscribe('undici:client:connectError', message => unconnected.add(Object(message).error));
 
 /** Sends a request once. When it fails, nobody knows what has become of the request, unless `neverSent` says so. */
-export async function askArk(send: ImageTransport, { base_url, key, body }: ArkRequest): Promise<ArkAnswer> {
-  const response = await send(`${base_url.replace(/\/$/, '')}${ARK.imagesPath}`, {
+export async function askArk(
+  send: ImageTransport,
+  { base_url, path, key, body }: ArkRequest,
+): Promise<ArkAnswer> {
+  const response = await send(`${base_url.replace(/\/$/, '')}${path}`, {
     method: 'POST',
     headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
     body,

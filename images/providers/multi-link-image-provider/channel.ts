@@ -8,6 +8,7 @@ import { isFilled } from '../../../contract/payload.ts';
 import { requireOfficialHost } from '../../channels/address.ts';
 import type { ImageChannels } from '../../channels/index.ts';
 import { isKey } from '../../channels/key-file.ts';
+import { TEXT_CHANNEL } from '../builtin-image-provider/channels.ts';
 import { ProviderError } from '../provider-error.ts';
 import type { ResolveCredential, ResolveProfile, ServiceChannel } from './request.ts';
 
@@ -22,10 +23,14 @@ export type CredentialSource = 'builtin' | 'channel';
 
 const LONGEST_MODEL = 150;
 
-/** The channel for a new request, and the key that its service gets. A channel that is named is never replaced. */
+/**
+ * The channel for a new request, and the key that its service gets. A channel that is named is never replaced. Its text model is
+ * paid with the same key, except that the program's own channel has another one for it.
+ */
 export async function openChannel(
   id: string | undefined,
   options: ChannelOptions,
+  use: 'images' | 'texts' = 'images',
 ): Promise<{ channel: ImageProfile; key: string }> {
   const { profile: channel, secret } = await choose(id, options);
   const { model } = channel;
@@ -33,7 +38,9 @@ export async function openChannel(
   if (!isFilled(model) || model.length > LONGEST_MODEL)
     throw unavailable('图片渠道的模型名称无效，请在图片渠道里修改');
   requireOfficialHost(channel);
-  const key = secret ?? (await keyText(channel, sourceOf(channel), options));
+  const source = sourceOf(channel);
+  const payer = source === 'builtin' && use === 'texts' ? { ...channel, id: TEXT_CHANNEL.id } : channel;
+  const key = secret ?? (await keyText(payer, source, options));
   if (!isKey(key)) throw unavailable('图片渠道的密钥格式无效，请在图片渠道里重新填写');
   return { channel, key };
 }

@@ -20,7 +20,7 @@ interface Answered {
   stored?: StoredPicture;
 }
 
-const notSent = failure('PROVIDER_NOT_SUBMITTED');
+export const notSent = failure('PROVIDER_NOT_SUBMITTED');
 const stillToCome = failure('PROVIDER_IMAGE_PENDING');
 
 export async function generate(order: ImageRequest, engine: Engine): Promise<GenerationResult> {
@@ -42,6 +42,7 @@ export async function generate(order: ImageRequest, engine: Engine): Promise<Gen
     selected_reference_ids: ids,
     reference_manifest_digest: manifest_digest,
     answered_pictures: asList(record.response?.data).length,
+    usage: record.response?.usage ?? null,
     ...picture,
   };
 }
@@ -85,7 +86,7 @@ async function announce(order: ImageRequest, record: RequestRecord, { tell }: En
 }
 
 /** Whether a request can still be sent. */
-function isOpen({ state }: RequestRecord): boolean {
+export function isOpen({ state }: RequestRecord): boolean {
   return state === 'not_sent' || state === 'rate_limited_not_accepted';
 }
 
@@ -96,13 +97,16 @@ function subjectOf(record: RequestRecord) {
 }
 
 /** Why a request that was sent can't be finished. */
-function withoutAnswer({ state, error, http_status }: RequestRecord, { query_only }: ImageRequest): Error {
+export function withoutAnswer(
+  { state, error, http_status }: RequestRecord,
+  { query_only }: Pick<ImageRequest, 'query_only'> = {},
+): Error {
   if (state === 'rejected')
     return new ProviderError(error ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED', { http_status });
   return new ProviderError(
     query_only
       ? '原图片请求缓存没有provider任务证据，禁止提交'
-      : '这张图片已经提交过，但没有收到结果，结果未知；不自动重提',
+      : '这次请求已经提交过，但没有收到结果，结果未知；不自动重提',
     'PROVIDER_OUTCOME_UNKNOWN',
   );
 }

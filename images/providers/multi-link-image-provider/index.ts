@@ -3,6 +3,7 @@ import { createTurns } from '../../../platform/turns.ts';
 import type { ImagePlace } from '../../channels/index.ts';
 import type { ImageTransport } from '../transport.ts';
 import { usageLog } from '../usage-log.ts';
+import { askModel } from './ask-model.ts';
 import { type Engine, generate } from './generate.ts';
 import { importAnswer } from './imported-answer.ts';
 import { query } from './jimeng-tasks.ts';
@@ -41,6 +42,7 @@ export function createProduction(options: ProductionOptions): ImageProduction {
     inTurn(`${state} ${String(requestId).toLowerCase()}`, work);
   return {
     generate: order => alone(order.request_id, () => generate(order, engine)),
+    ask: question => alone(question.request_id, () => askModel(question, engine)),
     query: wanted => query(wanted, engine),
     outcome: requestId => alone(requestId, () => outcome(requestId, engine)),
     importAnswer: (requestId, response, check) =>

@@ -1,7 +1,9 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import { asText, isRecord } from '../../../contract/payload.ts';
+import { ARK } from '../../../contract/service-addresses.ts';
 import type { ImageCodec } from '../../../platform/images.ts';
 import { type ProviderCode, ProviderError } from '../provider-error.ts';
+import { PROTOCOL } from '../sop-seedream-flash.ts';
 import type { ArkRequest } from './ask-service.ts';
 import { bodyHash, boundTo } from './bound-channel.ts';
 import { type ChannelOptions, openChannel, sourceOf } from './channel.ts';
@@ -17,6 +19,8 @@ export interface PrepareOptions extends ChannelOptions {
   builtinQuota?: ReserveQuota;
 }
 
+const MODELS = { flash: ARK.imagesModel, pro: ARK.imagesProModel };
+
 export interface PreparedRequest {
   record: RequestRecord;
   ask: ArkRequest;
@@ -28,7 +32,8 @@ export async function prepare(
   earlier: RequestRecord | undefined,
   options: PrepareOptions,
 ): Promise<PreparedRequest> {
-  const { channel, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
+  const { channel: own, key } = await openChannel(order.profile_id || earlier?.profile_id, options);
+  const channel = order.model ? { ...own, protocol: PROTOCOL, model: MODELS[order.model] } : own;
   const references = selectReferences(order, channel.protocol);
   const photos = await readPhotos(references.selected, order, options);
   const body = await requestBody(channel, order, photos);
@@ -45,7 +50,7 @@ export async function prepare(
       credential_source: source,
       rate_limit_attempts: earlier?.rate_limit_attempts ?? [],
     },
-    ask: { base_url: channel.base_url, key, body },
+    ask: { base_url: channel.base_url, path: ARK.imagesPath, key, body },
   };
 }
 

@@ -1,4 +1,5 @@
 import { ProviderError } from '../provider-error.ts';
+import { isTextRequest } from './ask-model.ts';
 import { answeredPicture, type Pictures } from './received-pictures.ts';
 import type { RequestOutcome } from './request.ts';
 import type { RequestRecords } from './request-records.ts';
@@ -14,7 +15,9 @@ export async function outcome(
   if (!known || known.state === 'not_sent') return { state: 'none' };
   if (known.state === 'rate_limited_not_accepted') return { state: 'rate_limited' };
   if (known.state === 'rejected') return { state: 'rejected' };
-  const isPaid = known.provider_task_id || answeredPicture(known) || (await pictures.stored(requestId));
+  const isText = isTextRequest(known) && known.response;
+  const isPaid =
+    isText || known.provider_task_id || answeredPicture(known) || (await pictures.stored(requestId));
   return { state: isPaid ? 'answered' : 'unknown' };
 }
 

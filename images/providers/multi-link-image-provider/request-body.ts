@@ -9,21 +9,27 @@ import type { ImageRequest } from './request.ts';
  */
 export async function requestBody(
   channel: ImageProfile,
-  { prompt, width, height }: ImageRequest,
+  { model, prompt, width, height }: ImageRequest,
   photos: string[],
 ): Promise<Blob> {
+  const slot = { width, height };
   const { image, ...rest } =
     channel.protocol === PROTOCOL
-      ? buildBody({ profile: channel, prompt, slot: { width, height }, images: photos })
+      ? // All models of the family take the same.
+        model
+        ? { ...buildBody({ prompt, slot, images: photos }), model: channel.model }
+        : buildBody({ profile: channel, prompt, slot, images: photos })
       : earlierBody(channel, prompt, photos);
   const pieces: BlobPart[] = [];
-  for (const photo of photos) {
-    await setImmediate();
-    // The address of data needs no escapes.
-    pieces.push(pieces.length > 0 ? ',' : '', new Blob([`"${photo}"`]));
-  }
+  for (const photo of photos) pieces.push(pieces.length > 0 ? ',' : '', await photoPiece(photo));
   const written = Array.isArray(image) ? ['[', ...pieces, ']'] : pieces;
   return new Blob([JSON.stringify(rest).slice(0, -1), ',"image":', ...written, '}']);
+}
+
+/** A photo as a piece of JSON. The address of data needs no escapes. */
+export async function photoPiece(photo: string): Promise<Blob> {
+  await setImmediate();
+  return new Blob([`"${photo}"`]);
 }
 
 /** For the models before Seedream 5.0 Flash. */

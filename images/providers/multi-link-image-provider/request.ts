@@ -1,5 +1,6 @@
 import type { ImageProfile } from '../../../contract/image-profiles.ts';
 import type { ImageSize } from '../../../platform/images.ts';
+import type { UsageEvent } from '../usage-log.ts';
 import type { BoundChannel } from './bound-channel.ts';
 
 /** A photo that an image is made from. */
@@ -17,6 +18,10 @@ export interface ImageRequest {
   request_id: string;
   /** Never replaced by another channel. */
   profile_id?: string;
+  /** Another model of the same service than the channel's own. "pro" is dearer, and keeps more of a picture that it changes. */
+  model?: 'flash' | 'pro';
+  /** What the log of all paid requests calls it. Without it, the next three say it. */
+  feature?: UsageEvent['feature'];
   plan_id?: string;
   link_id?: string;
   slot_id?: string;
@@ -52,6 +57,32 @@ export interface GenerationResult extends ImageSize {
   sha256: string;
   /** How many pictures the service has answered. The first of them is the image. */
   answered_pictures: number;
+  /** What the service says that it charges for. */
+  usage: unknown;
+}
+
+/** A question to a text model, which can also look at pictures. */
+export interface TextRequest extends Pick<ImageRequest, 'request_id' | 'profile_id' | 'feature'> {
+  messages: TextMessage[];
+  /** The longest answer. */
+  max_tokens: number;
+}
+
+export interface TextMessage {
+  role: 'system' | 'user';
+  content: string | TextPart[];
+}
+
+export type TextPart =
+  | { type: 'text'; text: string }
+  /** Becomes data only when it is sent. The path is absolute, and below the project root. */
+  | { type: 'image_file'; path: string; sha256: string };
+
+export interface TextResult {
+  request_id: string;
+  provider_request_id: string;
+  /** The whole answer, which is JSON. */
+  response: Record<string, unknown>;
 }
 
 /** Names a task by the request that it belongs to, or by itself and its channel. */
@@ -78,7 +109,7 @@ export type RequestOutcome =
   | { state: 'unknown' }
   /** The seller has asked for another image in its place. */
   | { state: 'given_up' }
-  /** Paid and answered: the image can be finished without sending anything. */
+  /** Paid and answered: the image or the text can be had without sending anything. */
   | { state: 'answered' };
 
 export interface ImageProduction {
@@ -88,6 +119,8 @@ export interface ImageProduction {
    * changed, and the same request can be made again.
    */
   generate(request: ImageRequest): Promise<GenerationResult>;
+  /** Asks a text model, or returns what it has answered before. What is said of `generate` holds here, too. */
+  ask(request: TextRequest): Promise<TextResult>;
   /** Asks once for a task of a service that works in tasks. Nothing is recorded or fetched. */
   query(task: TaskQuery): Promise<TaskState>;
   /** Waits while the request is worked on. */

@@ -60,7 +60,7 @@ export function selectReferences(order: ImageRequest, protocol: string): Selecte
 /** The photos as they are sent. Each is read once, so exactly the bytes are sent that were checked. */
 export async function readPhotos(
   selected: ListedReference[],
-  { reference_paths = {} }: ImageRequest,
+  { reference_paths = {} }: Pick<ImageRequest, 'reference_paths'>,
   { root, imageDecoder }: { root: string; imageDecoder: ImageCodec },
 ): Promise<string[]> {
   const photos: string[] = [];

@@ -15,12 +15,15 @@ export interface SubmitOptions {
   tell: Tell;
 }
 
+/** Whose request it is, for the log. */
+type Named = Pick<ImageRequest, 'feature' | 'plan_id' | 'link_id' | 'slot_id'>;
+
 type Ended = (status: UsageEvent['status'], error_code?: string) => void;
 
 /** Sends a request once, and returns its record with the answer. Whatever the service says is recorded first. */
 export async function submit(
   { record, ask }: PreparedRequest,
-  order: ImageRequest,
+  order: Named,
   options: SubmitOptions,
 ): Promise<RequestRecord> {
   const { request, records, log } = options;
@@ -92,9 +95,10 @@ function unknownOutcome(
 }
 
 function usageOf(
-  { plan_id, link_id, slot_id }: ImageRequest,
+  { feature: named, plan_id, link_id, slot_id }: Named,
   { request_id, profile_model: model }: RequestRecord,
 ): Omit<UsageEvent, 'event' | 'status'> {
+  if (named) return { request_id, feature: named, link_id: null, slot_id, model };
   if (plan_id && !link_id) {
     const image = { plan_id, slot_id, attempt_id: request_id };
     return { request_id, feature: 'connector.image', link_id: null, ...image, model };

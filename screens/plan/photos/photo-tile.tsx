@@ -3,6 +3,7 @@ import type { MenuProps } from 'antd';
 import type { Ref } from 'react';
 import type { PhotoRole } from '../../../contract/attachments.ts';
 import { MenuButton } from '../../kit/actions/index.ts';
+import { PhotoThumb } from './photo-thumb.tsx';
 import { ROLES } from './roles.ts';
 import './photos.css';
 
@@ -52,16 +53,7 @@ export function PhotoTile(props: Props) {
   };
   return (
     <li ref={ref} className="photo-tile" data-main={role === 'product_primary'}>
-      <button
-        type="button"
-        className="photo-thumb"
-        aria-label={`放大第${position}张照片`}
-        title={name}
-        disabled={!preview}
-        onClick={enlarge}
-      >
-        {preview && <img src={preview} alt={name} decoding="async" draggable={false} />}
-      </button>
+      <PhotoThumb {...{ position, name, preview, enlarge }} />
       <MenuButton
         type="text"
         size="small"

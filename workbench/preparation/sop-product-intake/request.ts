@@ -9,7 +9,12 @@ import {
   MOST_PHOTOS,
 } from '../../../contract/image-limits.ts';
 import { asList, asText, isFilled, isRecord } from '../../../contract/payload.ts';
-import type { IntakePhoto, IntakeRequest, IntakeSku } from '../../../contract/photo-recognition.ts';
+import {
+  type IntakePhoto,
+  type IntakeRequest,
+  type IntakeSku,
+  isQuantity,
+} from '../../../contract/photo-recognition.ts';
 import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
 import { ImageError, nativeImage } from '../../../platform/images.ts';
 import { photoForModels } from '../../../platform/photo.ts';
@@ -122,14 +127,6 @@ async function normalizeImage(image: unknown, index: number, remedy: string): Pr
 
 function fits(name: string, { extensions }: ImageFormat): boolean {
   return extensions.includes(photoExtension(name) ?? '');
-}
-
-export function isQuantity(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) > 0;
-}
-
-export function isUnit(value: unknown): value is string {
-  return isFilled(value) && value.trim().length <= LONGEST_UNIT;
 }
 
 /** Whether the model can name a SKU so. */

@@ -1,10 +1,11 @@
 import type { DraftForm, DraftSku } from '../../../../contract/drafts.ts';
-import { asList, asText, isFilled, isRecord } from '../../../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../../../contract/payload.ts';
 import {
   type ConfirmedIntake,
   INTAKE_VALUES,
   type IntakeCandidate,
   type IntakeValue,
+  IS_CONFIRMABLE,
   type SourcedValue,
 } from '../../../../contract/photo-recognition.ts';
 import { refuse } from '../../../../platform/refusal.ts';
@@ -13,21 +14,12 @@ import { same } from '../../digests.ts';
 import type { ProductDraft } from '../../record.ts';
 import { saveProduct } from '../../save/index.ts';
 import { mapToJob } from '../../sop-product-intake/into-product.ts';
-import { isQuantity, isUnit } from '../../sop-product-intake/request.ts';
 import { skuIdsByName } from '../../sop-product-intake/sku-names.ts';
 import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';
 
 /** What the seller says about one SKU. */
 type ConfirmedValues = [IntakeValue, string | number][];
-
-const CHECKS: Record<IntakeValue, (value: unknown) => value is string | number> = {
-  source_specification: isFilled,
-  source_quantity: isQuantity,
-  source_unit: isUnit,
-  depicted_quantity: isQuantity,
-  depicted_unit: isUnit,
-};
 
 /** Takes what the seller has confirmed of the last recognition into the product and its SKUs. */
 export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = async (work, services) => {
@@ -89,7 +81,7 @@ function valuesOf(row: Record<string, unknown>): ConfirmedValues {
     const sent = row[key];
     const value = isRecord(sent) ? sent.value : sent;
     if (!isGiven(value)) return [];
-    if (!CHECKS[key](value)) throw refuse('SKU的规格、数量或单位无效，请修改后再确认', 400);
+    if (!IS_CONFIRMABLE[key](value)) throw refuse('SKU的规格、数量或单位无效，请修改后再确认', 400);
     return [[key, value]];
   });
 }

@@ -1,18 +1,18 @@
 import type { Attachment } from '../../../../contract/attachments.ts';
 import type { DraftSku } from '../../../../contract/drafts.ts';
 import { asList, asText, isRecord } from '../../../../contract/payload.ts';
-import type { IntakeSku, StoredIntake } from '../../../../contract/photo-recognition.ts';
+import {
+  type IntakeSku,
+  isQuantity,
+  isUnit,
+  type StoredIntake,
+} from '../../../../contract/photo-recognition.ts';
 import { canonicalDigest } from '../../../../platform/digest.ts';
 import { isPhotoRole } from '../../../sources/photo-role-ranks.ts';
 import { same } from '../../digests.ts';
 import { photosOf, readAttachedPhoto } from '../../files/product-photos.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
-import {
-  type CheckedRequest,
-  isQuantity,
-  isUnit,
-  normalizedInput,
-} from '../../sop-product-intake/request.ts';
+import { type CheckedRequest, normalizedInput } from '../../sop-product-intake/request.ts';
 import { skuRefKey } from '../../sop-product-intake/sku-names.ts';
 
 /**

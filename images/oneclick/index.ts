@@ -1,0 +1,194 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { OneclickBudget } from '../../contract/oneclick-set.ts';
+import { canonicalDigest, isDigest } from '../../platform/digest.ts';
+import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
+import { type AtWork, atWork } from './at-work.ts';
+import { config, ESTIMATE } from './config.ts';
+import type { Engine } from './engine.ts';
+import { fail } from './failure.ts';
+import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
+import { openLedger, TOTAL_CAP } from './ledger.ts';
+import { primaryPhoto } from './make-images.ts';
+import { operationsOn, type SelectedImage, type SetView } from './operations.ts';
+import { followOutcome } from './paid-calls.ts';
+import { findPayer, type PayerOptions } from './payer.ts';
+import { planSet } from './plan-set.ts';
+import type { SetRecord } from './set-record.ts';
+import { shownChannel, viewSet } from './set-view.ts';
+import { openSets } from './sets.ts';
+import { hasUsableUsageFact } from './usage-facts.ts';
+
+export { hasUsableUsageFact } from './usage-facts.ts';
+
+export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {
+  /** The folder for everything that has to do with image services. */
+  state: string;
+  production: ImageProduction;
+  /** The most that a set may cost, and all sets together. Without them, the file of settings says it. */
+  budgetLimits?: { set?: number; total?: number };
+}
+
+/** Which set is meant. Without a `set_id`, it is the product's last one. */
+interface Identity {
+  job_id: string;
+  set_id?: string;
+}
+
+/** The same with what the seller wants, and the digest of the product as it is now. */
+interface Wish extends Identity {
+  budget_cny?: unknown;
+  sample_requested?: boolean;
+  input_digest?: string;
+}
+
+/** Makes sets of ten main images. They are kept with all that was paid for them, whatever breaks on the way. */
+export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'close'> {
+  input(product: InputProduct): OneclickInput;
+  sha(value: object): string;
+  snapshot(set: Identity): Promise<boolean>;
+  status(set: Identity): Promise<SetView>;
+  /** `value` is the product's input for "prepare", and else what the seller has sent. */
+  dispatch(
+    operation: string,
+    set: Wish,
+    value: object,
+  ): Promise<SetView & { validated_selection?: SelectedImage[] }>;
+  budget(): Promise<OneclickBudget>;
+  markAccepted(set_id: string, receipt: object): Promise<SetView>;
+  /** Settles when nothing is under way for the set any more. */
+  wait(set_id: string): Promise<void>;
+  /** After a start: finds out what has become of the requests that the last end of the program has cut off. Sends nothing. */
+  recover(): Promise<void>;
+}
+
+export function create(options: OneclickOptions): OneclickSets {
+  const { root, state, production, forbiddenIn, budgetLimits = {} } = options;
+  const { set: setCap = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
+  const folder = join(state, 'image-oneclick');
+  const ledger = openLedger(folder, total_cap_cny);
+
+  /** The last end of the program has cut off what was under way. The sender knows what has become of each request. */
+  async function putInOrder(set: SetRecord): Promise<void> {
+    const { attempts, pending_local_edit: edit, status } = set;
+    for (const attempt of attempts.filter(({ state }) => state === 'planned' || state === 'submitting')) {
+      const outcome = await production.outcome(attempt.id);
+      // With a damaged ledger, the seller can still look at the set. Its next request is refused.
+      await followOutcome(attempt, outcome.state, { ledger }).catch(() => {});
+    }
+    const edited = attempts.findLast(({ key }) => key === edit?.request_id);
+    if (edited?.state !== 'submitting' && edited?.state !== 'unknown') set.pending_local_edit = undefined;
+    if (status !== '生成中' && status !== '准备中') return;
+    Object.assign(set, { paused: true, status: '等你确认', stage_text: '上次没有做完，做好的图片都保留着' });
+  }
+
+  const sets = openSets(folder, putInOrder);
+  const work = atWork(sets);
+  const { isClosing } = work;
+  const engine: Engine = { root, production, sets, ledger, forbiddenIn, isClosing, making: new Set() };
+
+  async function view(set: SetRecord): Promise<SetView> {
+    // Without the list of channels, the seller can still look at the set.
+    const channel = shownChannel(await findPayer(options).catch(() => undefined));
+    return viewSet(set, { isWorking: work.has(set), total_cap_cny, channel }, engine);
+  }
+
+  async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
+    const channel = await findPayer(options);
+    if (!channel) throw fail('还没有可用的图片渠道，请先填写图片服务的密钥', 'IMAGE_PROFILE_MISSING');
+    set.channel_id = channel.id;
+  }
+
+  function budgetOf(wanted: unknown): number | undefined {
+    if (wanted === undefined || wanted === null) return undefined;
+    if (typeof wanted !== 'number' || !Number.isFinite(wanted) || wanted <= 0)
+      throw fail('费用上限必须是正数', 'BUDGET_LIMIT');
+    if (wanted > Math.min(setCap, config.budget_cny))
+      throw fail('费用上限不能超过默认任务上限', 'BUDGET_LIMIT');
+    return wanted;
+  }
+
+  /** Answers when the images are planned, or when that has failed. */
+  async function prepare(wish: Wish, input: OneclickInput): Promise<SetView> {
+    const { job_id, sample_requested = false } = wish;
+    const budget_cny = budgetOf(wish.budget_cny);
+    const known = await sets.find(job_id, wish.set_id);
+    if (known) {
+      requireSame(known, { job_id, input_digest: canonicalDigest(input) });
+      if (budget_cny !== undefined && budget_cny > known.budget_cny)
+        throw fail('已有图片任务不允许提高费用上限', 'BUDGET_LIMIT');
+      return view(known);
+    }
+    const last = await sets.find(job_id);
+    if (last && work.has(last)) throw fail('图片正在处理，请先暂停后操作');
+    const { name, facts, source_images, form } = input;
+    if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
+      throw fail('商品名称、事实、照片和SKU齐了才能制作');
+    if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
+    await primaryPhoto(input, root);
+
+    const now = new Date().toISOString();
+    const set: SetRecord = {
+      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: canonicalDigest(input) },
+      ...{ budget_cny: budget_cny ?? setCap, sample_requested, status: '准备中', stage_text: '准备文案' },
+      ...{ slots: [], attempts: [], copy_confirmed: false, paused: false, cancelled: false },
+      ...{ begun_at: now, created_at: now, updated_at: now },
+      ...{ estimate_cny: ESTIMATE.cny, estimate_minutes: ESTIMATE.minutes },
+    };
+    await choosePayer(set);
+    await sets.add(set);
+    await work.begin(set, () => planSet(set, engine));
+    return view(set);
+  }
+
+  const operate = operationsOn({ engine, work, view, budgetOf, choosePayer });
+
+  async function find({ job_id, set_id }: Identity): Promise<SetRecord> {
+    const set = await sets.find(job_id, set_id);
+    if (!set) throw fail('还没有一键主图，请先生成');
+    requireSame(set, { job_id });
+    return set;
+  }
+
+  return {
+    input: product => inputOf(root, product),
+    sha: canonicalDigest,
+    async snapshot({ job_id, set_id }) {
+      return (await sets.find(job_id, set_id)) !== undefined;
+    },
+    status: async identity => view(await find(identity)),
+    async dispatch(operation, wish, value) {
+      if (!isDigest(wish.job_id)) throw fail('商品任务身份无效');
+      if (operation === 'prepare') return prepare(wish, value as OneclickInput);
+      const set = await find(wish);
+      requireSame(set, wish);
+      return operate(operation, set, { ...value });
+    },
+    async budget() {
+      const { spent_cny, reserved_cny } = await ledger.costs();
+      const channel = shownChannel(await findPayer(options));
+      const total_cny = spent_cny + reserved_cny;
+      return { budget_cny: setCap, total_cny, total_cap_cny, ...(channel && { channel }) };
+    },
+    async markAccepted(set_id, receipt) {
+      const set = await sets.read(set_id);
+      if (!set) throw fail('找不到这套图片');
+      Object.assign(set, { accepted: receipt, status: '已完成', stage_text: '选中主图已放进商品' });
+      await sets.save(set);
+      return view(set);
+    },
+    wait: work.ended,
+    async recover() {
+      for (const id of await ledger.openSets()) await sets.read(id);
+    },
+    underWay: work.underWay,
+    pauseAll: work.pauseAll,
+    close: work.close,
+  };
+}
+
+function requireSame(set: SetRecord, { job_id, input_digest }: Wish): void {
+  if (set.job_id !== job_id) throw fail('图片任务不属于当前商品，请重新打开商品');
+  if (input_digest !== undefined && input_digest !== set.input_digest)
+    throw fail('商品资料已变化，请核对原图后再开始', 'INPUT_CHANGED');
+}

@@ -1,0 +1,236 @@
+import { join } from 'node:path';
+import type { OneclickSet } from '../../contract/oneclick-set.ts';
+import { canonicalDigest, currentDigest } from '../../platform/digest.ts';
+import type { AtWork } from './at-work.ts';
+import { requireGoodCopy } from './copy-rules.ts';
+import { checkEdit, editImage } from './edit-image.ts';
+import type { Engine } from './engine.ts';
+import { fail } from './failure.ts';
+import { runSet } from './make-images.ts';
+import { unclearAttempts } from './paid-calls.ts';
+import { labelsOf } from './plan-rules.ts';
+import type { SetRecord, SlotRecord } from './set-record.ts';
+import { isUsable } from './set-view.ts';
+import { settleCalls } from './unclear-calls.ts';
+
+export type SetView = OneclickSet & { set_id: string };
+
+/** An image that the seller puts into the listing. */
+export interface SelectedImage {
+  /** Of its slot. */
+  id: string;
+  order: number;
+  /** Absolute. */
+  image_path: string;
+  sha256: string;
+  sku_ids: string[];
+  /** Of the texts that stand on the images of the set. */
+  source_copy_digest: string;
+}
+
+export interface Surroundings {
+  engine: Engine;
+  work: AtWork;
+  view(set: SetRecord): Promise<SetView>;
+  /** What the seller allows a set to cost. Undefined when they haven't said it. */
+  budgetOf(wanted: unknown): number | undefined;
+  /** Names the channel that pays from now on. The seller may have deleted the last one. */
+  choosePayer(set: SetRecord): Promise<void>;
+}
+
+type Sent = Record<string, unknown>;
+type Operation = (set: SetRecord, sent: Sent) => Promise<SetView & { validated_selection?: SelectedImage[] }>;
+
+/** What the seller can do with a set. `isOpen` operations are also for one that is at work. */
+export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surroundings) {
+  const { root, sets } = engine;
+
+  const halt =
+    (cancelled: boolean): Operation =>
+    async set => {
+      if (set.accepted) return view(set);
+      const stage_text = cancelled ? '已取消，已完成图片已保留' : '已暂停，点击继续';
+      Object.assign(set, { paused: true, cancelled, status: 'paused', stage_text });
+      await sets.save(set);
+      return view(set);
+    };
+
+  const always = { status: view, pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
+
+  const atRest: Record<string, Operation> = {
+    async confirm_copy(set, { copy }) {
+      if (!set.plan || set.attempts.some(({ kind }) => kind === 'image'))
+        throw fail('开始出图后不能改写原文案');
+      const slots = withCopy(set.slots, copy);
+      requireGoodCopy(slots, set.input, engine);
+      set.slots = slots;
+      confirmCopy(set);
+      Object.assign(set, { paused: false, cancelled: false, ...NO_ERROR });
+      await sets.save(set);
+      return view(set);
+    },
+
+    /** Makes what is open. With an unfinished change of an image, only that is finished. */
+    async run(set, sent) {
+      if (set.accepted) return view(set);
+      changeBudget(set, budgetOf(sent.budget_cny));
+      if (sent.retry_rejected === true) allowRetries(set, sent.slot_id);
+      const { retry_unknown_check_attempt_id: unclear, settle_attempt_ids: shown = [unclear] } = sent;
+      if (unclear !== undefined && !(await settleCalls(set, shown, engine))) return view(set);
+      requireClear(set);
+      const isSample = sent.sample_only === true;
+      if (isSample && set.sample_done) return view(set);
+      if (set.sample_requested && !isSample) {
+        const isJudged = sent.sample_confirmed === true || set.sample_confirmed;
+        if (!set.sample_done || !isJudged) throw fail('请先生成并确认小样尺寸', 'SAMPLE_REQUIRED');
+        set.sample_confirmed = true;
+      }
+      if (set.plan && !set.copy_confirmed) {
+        if (sent.confirm_copy !== false) throw fail('请先确认图片文案');
+        requireGoodCopy(set.slots, set.input, engine);
+        confirmCopy(set);
+      }
+      await choosePayer(set);
+      Object.assign(set, { status: '生成中', stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
+      const { pending_local_edit: edit } = set;
+      void work.begin(set, () => (edit ? editImage(set, edit, engine) : runSet(set, isSample, engine)));
+      await sets.save(set);
+      return view(set);
+    },
+
+    async select(set, { slot_id, selected }) {
+      slotOf(set, slot_id).selected = selected === true;
+      await sets.save(set);
+      return view(set);
+    },
+
+    /** The next run makes the image again. Its versions stay. */
+    async redo(set, { slot_id }) {
+      requireClear(set);
+      const slot = slotOf(set, slot_id);
+      if (!isUsable(slot)) throw fail('这张图片还没有做好，不用重做');
+      const { generation } = slot;
+      Object.assign(slot, {
+        generation: generation + 1,
+        state: 'planned',
+        selected: true,
+        review_warning: '',
+      });
+      Object.assign(slot, { image_path: '', sha256: '', active_version_id: null });
+      Object.assign(set, { paused: true, ...NO_ERROR });
+      await sets.save(set);
+      return view(set);
+    },
+
+    async local_edit(set, sent) {
+      requireClear(set);
+      const slot = slotOf(set, sent.slot_id);
+      const edit = await checkEdit(set, slot, sent, engine);
+      const { pending_local_edit: pending } = set;
+      if (pending && pending.request_id !== edit.request_id)
+        throw fail('上一局部修改结果尚未核对，禁止新请求', 'UNKNOWN_OUTCOME');
+      await choosePayer(set);
+      let failure: unknown;
+      const change = () =>
+        editImage(set, edit, engine).catch(error => {
+          failure = error;
+          // Else there is nothing to finish, and the seller learns the reason where they wanted the change.
+          if (set.pending_local_edit) throw error;
+        });
+      await work.begin(set, change);
+      if (failure) throw failure;
+      return view(set);
+    },
+
+    async select_version(set, { slot_id, version_id }) {
+      const slot = slotOf(set, slot_id);
+      const version = slot.versions.find(known => known.version_id === version_id);
+      if (!version) throw fail('找不到图片版本');
+      const { image_path, sha256 } = version;
+      if ((await currentDigest(join(root, image_path))) !== sha256) throw fail('选中版本图片已变化');
+      const current = { active_version_id: version_id, image_path, sha256 };
+      Object.assign(slot, { ...current, selected: true, state: 'completed' });
+      await sets.save(set);
+      return view(set);
+    },
+
+    /** Changes nothing. The images are checked that go into the listing. */
+    async accept(set, { selected_slot_ids }) {
+      const chosen = set.slots.filter(slot => slot.selected && isUsable(slot));
+      if (chosen.length === 0) throw fail('还没有选中做好的图片');
+      const ids = chosen.map(({ id }) => id);
+      const shown = new Set(Array.isArray(selected_slot_ids) ? selected_slot_ids : ids);
+      if (shown.size !== ids.length || !ids.every(id => shown.has(id)))
+        throw fail('选中的图片有变化，请核对后再放进商品');
+      const validated_selection = chosen.map(({ id, order, image_path, sha256, sku_ids }) => {
+        const { copy_digest: source_copy_digest = '' } = set;
+        return { id, order, image_path: join(root, image_path), sha256, sku_ids, source_copy_digest };
+      });
+      for (const { order, image_path, sha256 } of validated_selection)
+        if ((await currentDigest(image_path)) !== sha256)
+          throw fail(`第${order}张图片的文件有变化，请重做这张`);
+      return { ...(await view(set)), validated_selection };
+    },
+  };
+
+  return (operation: string, set: SetRecord, sent: Sent): ReturnType<Operation> => {
+    if (Object.hasOwn(always, operation)) return always[operation as keyof typeof always](set, sent);
+    const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
+    if (!act) throw fail('图片操作不支持');
+    if (work.has(set)) throw fail('图片正在处理，请先暂停后操作');
+    if (set.accepted && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
+    return act(set, sent);
+  };
+}
+
+const NO_ERROR = { error: undefined, error_code: undefined };
+
+/** Nothing new is asked for as long as nobody knows whether something was paid. */
+function requireClear(set: SetRecord): void {
+  if (unclearAttempts(set).length > 0)
+    throw fail('有请求结果不明，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
+}
+
+function changeBudget(set: SetRecord, budget_cny: number | undefined): void {
+  if (budget_cny === undefined || budget_cny === set.budget_cny) return;
+  const { budget_cny: from, budget_history = [] } = set;
+  const change = { from, to: budget_cny, at: new Date().toISOString(), source: 'seller' } as const;
+  Object.assign(set, { budget_cny, budget_history: [...budget_history, change] });
+}
+
+/** What a service has refused has cost nothing, so it may be asked once more. */
+function allowRetries({ attempts }: SetRecord, slot_id: unknown): void {
+  for (const attempt of attempts) {
+    const isMeant = slot_id === undefined || attempt.key.startsWith(`${slot_id}-`);
+    if (attempt.state === 'rejected' && isMeant) attempt.retry_authorized = true;
+  }
+}
+
+function slotOf(set: SetRecord, slot_id: unknown): SlotRecord {
+  const slot = set.slots.find(({ id }) => id === slot_id);
+  if (!slot) throw fail('找不到这张图片');
+  return slot;
+}
+
+/** The images with the texts that the seller has confirmed. Labels that the seller doesn't send stay. */
+function withCopy(slots: SlotRecord[], copy: unknown): SlotRecord[] {
+  const rows: unknown = Array.isArray(copy) ? copy : Object(copy).slots;
+  const list = Array.isArray(rows) ? rows.map(Object) : [];
+  const texts = new Map(list.map(row => [row.id, row]));
+  const isWhole = list.length === slots.length && slots.every(({ id }) => texts.has(id));
+  if (!isWhole) throw fail('图片文案不完整，请重新打开商品后再确认');
+  return slots.map(slot => {
+    const { title, subtitle, labels = slot.labels } = texts.get(slot.id);
+    const kept = labelsOf(labels);
+    if (typeof title !== 'string' || typeof subtitle !== 'string' || !title.trim())
+      throw fail(`第${slot.order}张的标题不能为空`);
+    if (!Array.isArray(labels) || kept.length < labels.length)
+      throw fail(`第${slot.order}张的操作标签缺少文字或动作`);
+    return { ...slot, title: title.trim(), subtitle: subtitle.trim(), labels: kept };
+  });
+}
+
+function confirmCopy(set: SetRecord): void {
+  set.copy_confirmed = true;
+  set.copy_digest = canonicalDigest(set.slots.map(({ id, title, subtitle }) => ({ id, title, subtitle })));
+}

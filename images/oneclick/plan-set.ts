@@ -1,0 +1,164 @@
+import { isRecord } from '../../contract/payload.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { config, SLOTS } from './config.ts';
+import { copyIssues, lengthWarnings, removeInternalWords } from './copy-rules.ts';
+import type { Engine } from './engine.ts';
+import { UnusableAnswer } from './failure.ts';
+import { evidence, type OneclickInput, toldInput } from './input.ts';
+import { askText } from './paid-calls.ts';
+import { labelsOf, NOT_IN_USE, validatePlan } from './plan-rules.ts';
+import { parse } from './provider.ts';
+import type { Answer, PlanIssue, PlannedSlot, PlanRecord, SetRecord, SlotRecord } from './set-record.ts';
+
+const PLAN_TOKENS = 6000;
+const EDIT_TOKENS = 3200;
+const MOST_EDITS = 2;
+
+/** Plans the ten images and their texts. */
+export async function planSet(set: SetRecord, engine: Engine): Promise<void> {
+  const { input } = set;
+  const plan = await askForPlan(set, engine);
+  plan.copy_rejections = copyIssues(plan.slots, input, engine);
+  plan.copy_original = plan.slots.map(({ id, title, subtitle, labels }) => ({ id, title, subtitle, labels }));
+  plan.copy_edit_attempts = [];
+  let issues = plan.copy_rejections;
+  for (let round = 1; round <= MOST_EDITS; round += 1) {
+    await editCopy(set, plan, issues, round, engine);
+    issues = copyIssues(plan.slots, input, engine);
+    plan.copy_edit_attempts.push({ attempt: round, issues });
+    if (!issues.some(({ word }) => word)) break;
+  }
+  plan.removed_words = removeInternalWords(plan);
+  plan.copy_after_edit_issues = copyIssues(plan.slots, input, engine);
+
+  set.plan = plan;
+  set.slots = plan.slots.map(slot => newSlot(slot, plan));
+  const isWhole = set.slots.every(({ state }) => state !== 'blocked');
+  set.status = '等你确认';
+  set.stage_text = isWhole ? '文案准备好了 请确认' : '文案准备好了，有图片不能制作';
+  await engine.sets.save(set);
+}
+
+/** A plan that breaks a rule is corrected once. What is still wrong then keeps only its image from being made. */
+async function askForPlan(set: SetRecord, engine: Engine): Promise<PlanRecord> {
+  const { input } = set;
+  const instructions = planInstructions(input);
+  const told = toldInput(input);
+  const first = await askText(engine, set, {
+    key: 'planning',
+    label: '准备10张文案与画面',
+    payload: question(instructions, told, PLAN_TOKENS),
+    read: parse,
+  });
+  try {
+    return validatePlan(first, input);
+  } catch (error) {
+    return askText(engine, set, {
+      key: 'planning-correction',
+      label: '纠正10张文案与画面',
+      payload: question(
+        `${instructions}\n只纠正规划问题一次 返回完整10张JSON`,
+        { input: told, plan: first, issues: messageOf(error) },
+        PLAN_TOKENS,
+      ),
+      read: answer => usable(() => validatePlan(parse(answer), input, false)),
+    });
+  }
+}
+
+function planInstructions(input: OneclickInput): string {
+  return [
+    config.plan_prompt,
+    `10张的职责依次为：${JSON.stringify(config.roles)}`,
+    '可用规则及触发条件：',
+    JSON.stringify(config.rules),
+    `大小关系只能引用这些依据：${JSON.stringify(evidence(input))}`,
+  ].join('\n');
+}
+
+export function question(system: string, about: unknown, max_tokens: number) {
+  return {
+    messages: [
+      { role: 'system' as const, content: system },
+      { role: 'user' as const, content: JSON.stringify(about) },
+    ],
+    max_tokens,
+  };
+}
+
+/** What fails here was answered and paid, and another try would fail in the same way. */
+export function usable<T>(read: () => T): T {
+  try {
+    return read();
+  } catch (error) {
+    throw error instanceof UnusableAnswer ? error : new UnusableAnswer(messageOf(error), error);
+  }
+}
+
+/** Lets the model edit the texts of all images together. */
+async function editCopy(
+  set: SetRecord,
+  plan: PlanRecord,
+  copy_rejections: PlanIssue[],
+  round: number,
+  engine: Engine,
+): Promise<void> {
+  const ids = plan.slots.map(({ id }) => id);
+  const instructions = `${config.copy_edit_prompt}\n不在已确认事实中的卖点不是违规，不要因此生成slot_issues；只保留内部词、违禁词和真实产品名称规则问题。`;
+  const about = { slots: plan.slots, confirmed: toldInput(set.input), copy_rejections };
+  const edited = await askText(engine, set, {
+    key: `copy-editing-${round}`,
+    label: '整套文案编辑',
+    payload: question(instructions, about, EDIT_TOKENS),
+    read: answer => usable(() => readEdits(answer, ids)),
+  });
+  for (const slot of plan.slots) Object.assign(slot, edited.copy.get(slot.id));
+  plan.editor_issues = edited.issues;
+}
+
+interface Edits {
+  copy: Map<string, Pick<PlannedSlot, 'title' | 'subtitle' | 'labels'>>;
+  issues: { id: string; issues: string[] }[];
+}
+
+function readEdits(answer: Answer, ids: string[]): Edits {
+  const edited = parse(answer);
+  const { slots, slot_issues = [] } = isRecord(edited) ? edited : {};
+  const rows = Array.isArray(slots) ? slots.filter(isRecord) : [];
+  const copy: Edits['copy'] = new Map(
+    rows
+      .filter(
+        ({ id, title, subtitle }) =>
+          ids.includes(String(id)) && typeof title === 'string' && typeof subtitle === 'string',
+      )
+      .map(({ id, title, subtitle, labels }) => [
+        String(id),
+        { title: String(title).trim(), subtitle: String(subtitle).trim(), labels: labelsOf(labels) },
+      ]),
+  );
+  if (rows.length !== SLOTS || copy.size !== SLOTS) throw new UnusableAnswer('编辑后的文案不完整');
+  const isIssue = (issue: unknown) =>
+    isRecord(issue) &&
+    ids.includes(String(issue.id)) &&
+    Array.isArray(issue.issues) &&
+    issue.issues.every(text => typeof text === 'string');
+  if (!Array.isArray(slot_issues) || !slot_issues.every(isIssue))
+    throw new UnusableAnswer('编辑事实核查格式无效');
+  return { copy, issues: slot_issues };
+}
+
+/** An image that shows the product beside its object is made all the same. Anything else that is wrong keeps it from being made. */
+function newSlot(slot: PlannedSlot, { plan_issues, copy_after_edit_issues = [] }: PlanRecord): SlotRecord {
+  const all = [...plan_issues, ...copy_after_edit_issues].filter(({ slot_id }) => slot_id === slot.id);
+  const reasons = new Set(all.map(({ reason }) => reason));
+  const isWarned = reasons.delete(NOT_IN_USE);
+  const isBlocked = reasons.size > 0;
+  return {
+    ...slot,
+    warnings: [...lengthWarnings(slot), ...(isWarned ? [NOT_IN_USE] : [])],
+    state: isBlocked ? 'blocked' : 'planned',
+    ...(isBlocked && { blocking_reason: [...reasons].join('；') }),
+    selected: !isBlocked,
+    ...{ generation: 0, image_path: '', sha256: '', active_version_id: null, versions: [] },
+  };
+}

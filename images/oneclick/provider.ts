@@ -1,0 +1,67 @@
+import { join } from 'node:path';
+import { asList, isFilled, isRecord } from '../../contract/payload.ts';
+import type { ImageProduction, TextPart } from '../providers/multi-link-image-provider/request.ts';
+import { imageCny, textCny } from './costs.ts';
+import { UnusableAnswer } from './failure.ts';
+import { pathBelow } from './place.ts';
+import type { Answer, Attempt } from './set-record.ts';
+
+/** All images of a set have this size. */
+export const SIDE = 2048;
+
+/** Sends the request of an attempt, or takes up what has been answered to it. It is paid at most once. */
+export async function send(
+  attempt: Attempt,
+  profile_id: string | undefined,
+  { root, production }: { root: string; production: ImageProduction },
+): Promise<Answer> {
+  const { id: request_id } = attempt;
+  if (attempt.kind === 'text') {
+    const { messages, max_tokens } = attempt.payload;
+    const onDisk = (part: TextPart): TextPart =>
+      part.type === 'image_file' ? { ...part, path: join(root, part.path) } : part;
+    const { response, provider_request_id } = await production.ask({
+      ...{ request_id, profile_id, feature: 'oneclick.text', max_tokens },
+      messages: messages.map(({ role, content }) => {
+        return { role, content: typeof content === 'string' ? content : content.map(onDisk) };
+      }),
+    });
+    const { usage } = response;
+    return {
+      cost_cny: textCny(usage),
+      usage,
+      request_id: String(response.id ?? provider_request_id),
+      text: textOf(response),
+    };
+  }
+  const { model, prompt, references } = attempt.payload;
+  const made = await production.generate({
+    ...{ request_id, profile_id, model, feature: 'oneclick.image', prompt, width: SIDE, height: SIDE },
+    references: references.map(({ path, sha256 }, index) => {
+      return { asset_id: `picture-${index + 1}`, path: join(root, path), sha256 };
+    }),
+  });
+  const { usage, sha256, width, height } = made;
+  return {
+    cost_cny: imageCny(attempt.payload, usage, made.answered_pictures, made),
+    usage,
+    request_id: made.provider_request_id,
+    image: { path: pathBelow(root, made.path), sha256, width, height },
+  };
+}
+
+function textOf(response: Record<string, unknown>): string | undefined {
+  const [choice] = asList(response.choices);
+  const { message } = isRecord(choice) ? choice : {};
+  const { content } = isRecord(message) ? message : {};
+  return isFilled(content) ? content : undefined;
+}
+
+/** What a model has answered as JSON, which some put between three back-ticks. */
+export function parse({ text }: Answer): unknown {
+  try {
+    return JSON.parse((text ?? '').replace(/^\s*```(?:json)?\s*/, '').replace(/\s*```\s*$/, ''));
+  } catch (cause) {
+    throw new UnusableAnswer('模型的回答无法读取', cause);
+  }
+}

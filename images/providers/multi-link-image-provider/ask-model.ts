@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto';
+import { ARK } from '../../../contract/service-addresses.ts';
+import { writtenDigest } from '../../../platform/digest.ts';
+import { ProviderError, unusable } from '../provider-error.ts';
+import { boundTo } from './bound-channel.ts';
+import { openChannel, sourceOf } from './channel.ts';
+import { type Engine, isOpen, notSent, withoutAnswer } from './generate.ts';
+import type { PreparedRequest } from './prepare.ts';
+import type { TextPart, TextRequest, TextResult } from './request.ts';
+import { photoPiece } from './request-body.ts';
+import type { RequestRecord } from './request-records.ts';
+import { readPhotos } from './sent-photos.ts';
+import { submit } from './submit.ts';
+
+/** In the record of a request, it tells a text from an image. */
+const TEXT_PROTOCOL = 'ark_chat';
+
+export function isTextRequest({ profile_protocol }: Pick<RequestRecord, 'profile_protocol'>): boolean {
+  return profile_protocol === TEXT_PROTOCOL;
+}
+
+/** Asks a text model once, and keeps what it has answered: it is paid, like an image. */
+export async function askModel(question: TextRequest, engine: Engine): Promise<TextResult> {
+  const { records } = engine;
+  const { request_id } = question;
+  if (records.isGivenUp(request_id)) throw unusable('这次请求已经放弃，请重新提交');
+  const known = await records.read(request_id);
+  const record = known && !isOpen(known) ? answered(question, known) : await send(question, engine);
+  const { response = {}, provider_request_id = '' } = record;
+  return { request_id, provider_request_id, response };
+}
+
+function answered(question: TextRequest, known: RequestRecord): RequestRecord {
+  if (known.body_hash !== questionDigest(question))
+    throw new ProviderError('同request_id绑定内容发生变化', 'PROVIDER_OUTCOME_UNKNOWN');
+  if (!known.response) throw withoutAnswer(known);
+  return known;
+}
+
+async function send(question: TextRequest, engine: Engine): Promise<RequestRecord> {
+  const prepared = await prepareQuestion(question, engine).catch(notSent);
+  await engine.records.write({ ...prepared.record, state: 'submitting' }).catch(notSent);
+  return submit(prepared, question, engine);
+}
+
+async function prepareQuestion(question: TextRequest, options: Engine): Promise<PreparedRequest> {
+  const { channel: own, key } = await openChannel(question.profile_id, options, 'texts');
+  const channel = { ...own, protocol: TEXT_PROTOCOL, model: ARK.chatModel };
+  const body = await questionBody(question, options);
+  return {
+    record: {
+      request_id: question.request_id,
+      body_hash: questionDigest(question),
+      ...boundTo(channel),
+      credential_source: sourceOf(channel),
+      rate_limit_attempts: [],
+    },
+    ask: { base_url: channel.base_url, path: ARK.chatPath, key, body },
+  };
+}
+
+function questionDigest({ messages, max_tokens }: TextRequest): string {
+  return writtenDigest({ messages, max_tokens });
+}
+
+/** The pictures have many megabytes. So each is a piece of its own, for which the text only keeps a place. */
+async function questionBody({ messages, max_tokens }: TextRequest, options: Engine): Promise<Blob> {
+  const files = messages.flatMap(({ content }) =>
+    typeof content === 'string' ? [] : content.filter(part => part.type === 'image_file'),
+  );
+  const references = files.map(({ path, sha256 }, index) => {
+    return { asset_id: String(index), name: '', path, sha256, index };
+  });
+  const photos = await readPhotos(references, {}, options);
+  const url = randomUUID();
+  const sent = (part: TextPart) => (part.type === 'text' ? part : { type: 'image_url', image_url: { url } });
+  const body = JSON.stringify({
+    model: ARK.chatModel,
+    messages: messages.map(({ role, content }) => {
+      return { role, content: typeof content === 'string' ? content : content.map(sent) };
+    }),
+    max_tokens,
+    stream: false,
+    thinking: { type: 'disabled' },
+    response_format: { type: 'json_object' },
+  });
+  const pieces: BlobPart[] = [];
+  for (const [index, text] of body.split(`"${url}"`).entries()) {
+    if (index > 0) pieces.push(await photoPiece(String(photos[index - 1])));
+    pieces.push(text);
+  }
+  return new Blob(pieces);
+}
