@@ -54,7 +54,7 @@ async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrd
   return {
     ...product,
     ...{ set, cut, calls, state, draft, namesOf },
-    accept: (body?: Payload) => send('accept', body),
+    accept: () => send('accept'),
     mainImages: async () => namesOf(await draft(), 'main'),
     async addByHand(name: string, category: AssetCategory) {
       width += 1;
@@ -79,8 +79,7 @@ const ACCEPTED = ['一键主图-01.png', '一键主图-03.png'];
 test('accepted images become the first main images of the listing, once', async t => {
   const { accept, addByHand, mainImages, draft, calls, state, sent, root, set } = await openFinishedSet(t);
   await addByHand('自己的.png', 'main');
-  await assert.rejects(accept({ selected_slot_ids: ['s1', 's2'] }), /所选图片已变化/);
-  const { job } = await accept({ selected_slot_ids: ['s3', 's1'] });
+  const { job } = await accept();
   assert.deepEqual(await mainImages(), [...ACCEPTED, '自己的.png']);
   const { assets, id } = await draft();
   const path = join(

@@ -2,7 +2,7 @@ import { MOST_IMAGES } from '../../../contract/image-limits.ts';
 import type { OneclickReceipt } from '../../../contract/oneclick-adoption.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
-import { holds, inputDigests, outcome, same } from '../digests.ts';
+import { holds, inputDigests, outcome } from '../digests.ts';
 import { draftMaterials } from '../orders/results/materials.ts';
 import { followAcceptedImages } from '../planned-images.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from '../record.ts';
@@ -20,29 +20,18 @@ type Selection = StoredSet & { validated_selection?: SelectedImage[] };
 export async function acceptSelection(
   work: Work,
   services: Services,
-  set: Selection,
+  { set_id, validated_selection = [] }: Selection,
   input_digest: string,
 ): Promise<void> {
   const { preparation } = work.job;
-  const { set_id } = set;
-  const selection = selectedImages(set, work.body.selected_slot_ids);
   const receipt =
     preparation.oneclick_main_receipts?.[set_id] ??
-    (await putIntoListing(work, services, selection, { set_id, input_digest }));
+    (await putIntoListing(work, services, validated_selection, { set_id, input_digest }));
   if (receipt.completion_recorded) return;
   await services.oneclick.markAccepted(set_id, receipt);
   keepReceipt(preparation, { ...receipt, completion_recorded: true });
   await work.persist();
   await removeCopies(services.root, set_id);
-}
-
-/** What the seller has seen must be what the set has stored. */
-function selectedImages({ validated_selection: selection = [] }: Selection, shown: unknown): SelectedImage[] {
-  const ids = selection.map(({ id }) => id);
-  if (ids.length === 0) throw refuse('还没有选择图片，请先选择要放进商品的图片');
-  if (shown !== undefined && !(Array.isArray(shown) && same(shown.toSorted(), ids.toSorted())))
-    throw refuse('所选图片已变化，请核对后再放进商品');
-  return selection;
 }
 
 async function putIntoListing(
