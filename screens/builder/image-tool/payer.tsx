@@ -1,6 +1,7 @@
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
+import { payerOf } from '../../kit/payer.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 
 interface Props {
@@ -28,10 +29,4 @@ export function Payer({ needsKey, channel, openChannels }: Props) {
       )}
     </span>
   );
-}
-
-/** Who pays for an image from this channel, and the seller's own note about its price. */
-export function payerOf({ id, name, price_note }: ImageChannel): string {
-  const payer = id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${name}”付费`;
-  return [payer, price_note].filter(Boolean).join(' · ');
 }
