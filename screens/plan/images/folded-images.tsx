@@ -1,0 +1,35 @@
+import { ActionButton } from '../../kit/actions/index.ts';
+import { Card } from '../../kit/page/index.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import type { ImageProgress } from '../image-progress.ts';
+import type { OpenProduct } from '../open-product/index.ts';
+import { openSet } from './oneclick/open-sets.ts';
+
+interface Props {
+  product: OpenProduct;
+  title: string;
+  note?: string;
+  /** Of ordered images. They are made all the same. */
+  progress?: ImageProgress;
+}
+
+/** All other images of the listing in one line, while the one-click images are open. */
+export function FoldedImages({ product, title, note, progress }: Props) {
+  return (
+    <Card
+      className="foldable"
+      title={title}
+      note={
+        <>
+          {progress && <StatusTag kind={progress.tone}>{progress.tag}</StatusTag>}
+          {note}
+        </>
+      }
+      actions={
+        <ActionButton type="text" icon={null} onClick={() => openSet(product).open('planned')}>
+          展开
+        </ActionButton>
+      }
+    />
+  );
+}
