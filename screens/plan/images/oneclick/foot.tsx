@@ -8,6 +8,7 @@ import {
   fitsProduct,
   isFinished,
   isOpen,
+  isUnmade,
   isWanted,
   moneyLeft,
   standingOf,
@@ -29,12 +30,12 @@ export function Foot({ own, state, set }: Props) {
   const during = (own: Doing): ActionButtonProps =>
     doing === own ? { loading: true } : { disabled: doing !== undefined, disabledReason: '正在处理，请稍候' };
 
-  const open = set.slots.filter(isOpen);
-  const price = priceOf(set, open.length);
+  const { length: unmade } = set.slots.filter(isUnmade);
+  const price = priceOf(set, unmade);
   if (standing === 'texts') {
     const untitled = set.slots.find(({ id, title }) => !(copy[id]?.title ?? title).trim());
     return (
-      <SuiteBar hint="出图后不能再改文字" text={`${open.length} 张图片 · ${price}`}>
+      <SuiteBar hint="出图后不能再改文字" text={`${unmade} 张图片 · ${price}`}>
         <ImageStep
           icon={<CheckOutlined />}
           {...during('starting')}
@@ -58,26 +59,22 @@ export function Foot({ own, state, set }: Props) {
   if (standing !== 'images') return null;
   if (awaitsSample(set))
     return (
-      <SuiteBar
-        text={`其余 ${open.length - 1} 张 · ${priceOf(set, open.length - 1)}`}
-        hint="小样做好了，请核对商品大小"
-      >
+      <SuiteBar text={`其余 ${unmade} 张 · ${price}`} hint="小样做好了，请核对商品大小">
         <ImageStep {...goOn}>继续整套</ImageStep>
       </SuiteBar>
     );
 
   const { length: wanted } = set.slots.filter(slot => isWanted(slot, state));
   const { length: finished } = set.slots.filter(isFinished);
-  const { length: unmade } = set.slots.filter(slot => !isFinished(slot));
   // The notice has a button that does the same.
-  const canGoOn = open.length > 0 && !set.error;
+  const canGoOn = set.slots.some(isOpen) && !set.error;
   const AcceptButton = canGoOn ? ActionButton : ImageStep;
   return (
     <SuiteBar
       text={finished > 0 ? `已选 ${wanted} 张` : ''}
       hint={
-        (canGoOn && `还有 ${open.length} 张没有制作 · ${price}`) ||
-        (unmade > 0 && `没有制作的 ${unmade} 张不会放进商品`) ||
+        (canGoOn && (unmade > 0 ? `还有 ${unmade} 张没有制作 · ${price}` : '还有图片没有检查')) ||
+        (finished < set.slots.length && `没有制作的 ${set.slots.length - finished} 张不会放进商品`) ||
         (moneyLeft(set) >= set.redo_cny ? `重做一张约 ${yuanText(set.redo_cny)} · 1 分钟` : '')
       }
     >

@@ -12,7 +12,7 @@ import { Notice } from './notice.tsx';
 import { openSet, useSet } from './open-sets.ts';
 import { Places } from './places.tsx';
 import { Settings } from './settings.tsx';
-import { isFinished, isOneclickOpen, standingOf } from './standing.ts';
+import { isAtWork, isEditing, isFinished, isOneclickOpen, standingOf } from './standing.ts';
 import { LineSteps } from './steps.tsx';
 import { Texts } from './texts.tsx';
 import './oneclick.css';
@@ -31,19 +31,25 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
   const standing = standingOf(state);
   const isOpen = isOneclickOpen(state);
   const shared = { own, state };
-  const hasSettings =
-    !['recognizing', 'confirming', 'planning', 'accepted'].includes(standing) && !set?.working;
+  // A bar below the planned images has its own focus.
+  const place = isOpen ? 'suite-bar' : 'oneclick';
+  const steps = useFocusInPlace(place);
+  const hasSettings = !['confirming', 'accepted'].includes(standing) && !isAtWork(state);
   return (
     <Card
-      ref={useFocusInPlace('oneclick')}
+      data-next-place={place}
       className="oneclick"
       title="一键主图"
       note={<SetLine state={state} />}
-      actions={<LineSteps {...shared} {...{ editor, isOpen, areSettingsOpen, openSettings }} />}
+      actions={
+        <div ref={steps} className="controls-end">
+          <LineSteps {...shared} {...{ editor, isOpen, areSettingsOpen, openSettings }} />
+        </div>
+      }
     >
       {isOpen && set && (
         <>
-          {set.working && set.status === '生成中' && set.slots.length > 0 && (
+          {set.working && !isEditing(set) && set.slots.length > 0 && (
             <progress
               className="progress"
               value={set.slots.filter(isFinished).length / set.slots.length}

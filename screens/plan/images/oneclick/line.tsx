@@ -7,6 +7,8 @@ import { SAMPLE_BUDGET, type SetState } from './open-set.ts';
 import { useSimulation } from './payer.ts';
 import {
   awaitsSample,
+  isAtWork,
+  isEditing,
   isFinished,
   isOpen,
   isWanted,
@@ -30,6 +32,7 @@ export function SetLine({ state }: { state: SetState }) {
     <>
       <StatusTag kind={kind}>{tag}</StatusTag>
       <Facts facts={factsOf(state, set, standing)} />
+      {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
     </>
   );
 }
@@ -128,9 +131,8 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNo
 }
 
 function progressOf(set: OneclickSet): string {
-  const { slots, status, working } = set;
-  const changed = working && status !== '生成中' && slots.find(slot => slot.working);
-  if (changed) return `正在修改第 ${changed.order} 张`;
+  const { slots } = set;
+  if (isEditing(set)) return '正在修改图片';
   if (awaitsSample(set)) return '小样已生成';
   const { length: finished } = slots.filter(isFinished);
   const { length: total } = slots.filter(({ state }) => state !== 'blocked');

@@ -6,7 +6,7 @@ import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenSet, SetState } from './open-set.ts';
-import { awaitsSample, fitsProduct, isFinished, isOpen, isWanted, moneyLeft } from './standing.ts';
+import { awaitsSample, fitsProduct, isFinished, isUnmade, isWanted, moneyLeft } from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -93,7 +93,7 @@ function Choices({ own, state, set, slot, change }: Props & { slot: OneclickSlot
   };
   const money = set.recovery_check ? 0 : moneyLeft(set);
   // The next run makes all images that aren't there, and would cost more than this button says.
-  const canRedo = isThere && money >= set.redo_cny && !set.slots.some(isOpen);
+  const canRedo = isThere && money >= set.redo_cny && !set.slots.some(isUnmade);
   const canEdit = isThere && money >= set.edit_cny;
   const fault = faultOf(slot);
   return (

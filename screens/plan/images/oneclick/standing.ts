@@ -38,11 +38,15 @@ export function isOneclickOpen(state: SetState): boolean {
   return !['none', 'accepted'].includes(standingOf(state));
 }
 
+/** Something is being recognised, written, made or changed. The seller can do something else. */
+export function isAtWork(state: SetState): boolean {
+  return ['recognizing', 'planning'].includes(standingOf(state)) || state.set?.working === true;
+}
+
 /** What the images of the product are to the seller because of them. Undefined when they say nothing about that. */
 export function stageOf(state: SetState): PlanStage | undefined {
-  const standing = standingOf(state);
-  if (standing === 'none' || standing === 'accepted') return undefined;
-  return standing === 'recognizing' || standing === 'planning' || state.set?.working ? '处理中' : '需要处理';
+  if (['none', 'accepted'].includes(standingOf(state))) return undefined;
+  return isAtWork(state) ? '处理中' : '需要处理';
 }
 
 /** What the seller has to settle elsewhere before a set can begin. */
@@ -69,9 +73,19 @@ export function isFinished({ state, image_path, working }: OneclickSlot): boolea
   return Boolean(image_path) && (state === 'completed' || state === 'checking') && !working;
 }
 
-/** Nobody has made it yet, and the next run would. */
+/** The next run makes or checks it. */
 export function isOpen({ state }: OneclickSlot): boolean {
   return state !== 'completed' && state !== 'blocked';
+}
+
+/** The next run makes it, which costs much more than a check. */
+export function isUnmade(slot: OneclickSlot): boolean {
+  return isOpen(slot) && !slot.image_path;
+}
+
+/** A single image is being changed. That is done in a minute. */
+export function isEditing({ working, status }: OneclickSet): boolean {
+  return working === true && status === '等你确认';
 }
 
 /** One image is there, and the seller judges it before the others are made. */

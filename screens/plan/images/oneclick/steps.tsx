@@ -9,7 +9,7 @@ import { closedReason } from '../../sections/closed-reason.ts';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet, SetState } from './open-set.ts';
 import { useSimulation } from './payer.ts';
-import { missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
+import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -44,18 +44,17 @@ export function LineSteps(props: Props) {
     ) : (
       <AddChannel own={own} />
     );
-  const isAtWork = standing === 'recognizing' || standing === 'planning' || set.working;
+  const isRunning = isAtWork(state);
   return (
     <>
-      {isAtWork && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
-      {!isOpen && <ShowButton own={own} standing={standing} isWaiting={!isAtWork} />}
+      {!isOpen && <ShowButton own={own} standing={standing} isWaiting={!isRunning} />}
       {isOpen && standing === 'accepted' && (
         <ActionButton size="small" icon={null} onClick={() => own.open('planned')}>
           收起
         </ActionButton>
       )}
-      {isAtWork && standing !== 'recognizing' && <StopButtons {...{ own, state, set }} />}
-      {isOpen && !isAtWork && standing !== 'confirming' && standing !== 'accepted' && (
+      {isRunning && standing !== 'recognizing' && <StopButtons {...{ own, state, set }} />}
+      {isOpen && !isRunning && standing !== 'confirming' && standing !== 'accepted' && (
         <SettingsButton {...props} />
       )}
     </>
@@ -98,10 +97,9 @@ function ShowButton({ own, standing, isWaiting }: { own: OpenSet; standing: Stan
   );
 }
 
-/** A single image that is changed is done in a minute, and can't be stopped. */
 function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: OneclickSet }) {
   const { stopping } = state;
-  if (set.working && set.status === '等你确认') return null;
+  if (isEditing(set)) return null;
   const reason = set.working ? set.paused && LAST_CALLS : '正在开始，请稍候';
   return (['pause', 'cancel'] as const).map(how => (
     <ActionButton
