@@ -1,4 +1,4 @@
-import { ActionButton } from '../../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { ImageProgress } from '../image-progress.ts';
@@ -11,10 +11,12 @@ interface Props {
   note?: string;
   /** Of ordered images. They are made all the same. */
   progress?: ImageProgress;
+  /** While they are. */
+  pause?(): Promise<unknown>;
 }
 
 /** All other images of the listing in one line, while the one-click images are open. */
-export function FoldedImages({ product, title, note, progress }: Props) {
+export function FoldedImages({ product, title, note, progress, pause }: Props) {
   return (
     <Card
       className="foldable"
@@ -22,13 +24,20 @@ export function FoldedImages({ product, title, note, progress }: Props) {
       note={
         <>
           {progress && <StatusTag kind={progress.tone}>{progress.tag}</StatusTag>}
-          {note}
+          {progress?.short ?? note}
         </>
       }
       actions={
-        <ActionButton type="text" icon={null} onClick={() => openSet(product).open('planned')}>
-          展开
-        </ActionButton>
+        <>
+          {pause && (
+            <RunButton size="small" icon={null} run={pause}>
+              暂停
+            </RunButton>
+          )}
+          <ActionButton type="text" icon={null} onClick={() => openSet(product).open('planned')}>
+            展开
+          </ActionButton>
+        </>
       }
     />
   );

@@ -22,6 +22,7 @@ import { ListedImages, OwnImages } from './own-images.tsx';
 import { type NextOrder, PlannedBar, useNextOrder } from './planned-bar.tsx';
 import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
 import { isOrderCurrent, useProduction } from './production.ts';
+import { pausePlan } from './start-images.ts';
 import './images.css';
 
 type Props = SectionProps & { editor: Editor };
@@ -69,6 +70,11 @@ function ImageSuite({ isFolded, ...props }: Props & { isFolded: boolean }) {
         title="图片规划"
         progress={imageProgress(job)}
         note={draft?.images.length ? countsOf(draft) : undefined}
+        pause={
+          production.plan?.state === 'working'
+            ? () => pausePlan(editor.product, production.plan?.id ?? '').then(read)
+            : undefined
+        }
       />
     );
   if (imageOrder(job) && !plans)

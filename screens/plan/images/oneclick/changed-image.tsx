@@ -4,7 +4,8 @@ import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { EditDrawer } from './edit/index.tsx';
-import type { OpenSet, SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetState } from './set-state.ts';
 
 interface Props {
   product: OpenProduct;

@@ -2,7 +2,8 @@ import { CheckOutlined, PictureOutlined } from '@ant-design/icons';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
-import type { Doing, OpenSet, SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { Doing, SetState } from './set-state.ts';
 import {
   awaitsSample,
   fitsProduct,

@@ -3,8 +3,8 @@ import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
-import { SAMPLE_BUDGET, type SetState } from './open-set.ts';
 import { useSimulation } from './payer.ts';
+import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import {
   awaitsSample,
   isAtWork,
@@ -30,7 +30,9 @@ export function SetLine({ state }: { state: SetState }) {
   const [tag, kind] = tagOf(state, standing);
   return (
     <>
-      <StatusTag kind={kind}>{tag}</StatusTag>
+      <StatusTag kind={kind} role="status">
+        {tag}
+      </StatusTag>
       <Facts facts={factsOf(state, set, standing)} />
       {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
     </>

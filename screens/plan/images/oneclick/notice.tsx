@@ -4,7 +4,8 @@ import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import type { PlannedJob } from '../../open-product/index.ts';
-import type { OpenSet, SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetState } from './set-state.ts';
 import { settleInput } from './settle-input.ts';
 import { missingElsewhere, missingText, moneyForNext, standingOf, yuanText } from './standing.ts';
 

@@ -1,7 +1,6 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../../contract/commands/index.ts';
 import type { OneclickCopy, OneclickSet } from '../../../../contract/oneclick-set.ts';
-import type { RecognizedIntake } from '../../../../contract/photo-recognition.ts';
-import { leavesDoubt, REVISION_CONFLICT } from '../../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../../contract/phrases.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
@@ -11,53 +10,14 @@ import { onlyNewest } from '../../../kit/only-newest.ts';
 import { startPolling } from '../../../kit/polling.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../../kit/time-limit.ts';
 import { failureText } from '../../../kit/ui-report.ts';
-import type { OpenProduct, Outcome } from '../../open-product/index.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
 import { failureOutcome } from '../../open-product/outcomes.ts';
 import type { LocalEdit } from './edit/index.tsx';
 import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
+import { recognizePhotos } from './recognize-photos.ts';
+import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
 import { isWanted, needsPhotoFacts } from './standing.ts';
-
-/** What a click has begun. Until it has ended, no other one begins. */
-export type Doing =
-  'recognizing' | 'confirming' | 'planning' | 'starting' | 'editing' | 'choosing' | 'accepting';
-
-/** What the seller wants of the next set. */
-export interface Wishes {
-  /** To read the texts before any image is made. */
-  readTexts: boolean;
-  /** To judge one image before the others are made. */
-  sample: boolean;
-}
-
-/** The texts on one image, as far as the seller has typed them. */
-export type TypedCopy = Partial<Pick<OneclickCopy, 'title' | 'subtitle'>>;
-
-export interface SetState {
-  /** As it was last answered. Undefined until it was read. */
-  set?: OneclickSet;
-  /** Why the last read has failed. */
-  readFailure?: string;
-  doing?: Doing;
-  /** When that has begun, in milliseconds since the epoch. */
-  since: number;
-  stopping?: 'pause' | 'cancel';
-  /** How the last click has failed, and what it had begun. */
-  failure?: Outcome & { of?: Doing };
-  wishes: Wishes;
-  /** The most that a set with a sample may cost, in yuan. Null is an empty field, and undefined one that nobody has changed. */
-  budget?: number | null;
-  /** By the ids of the images. */
-  copy: Readonly<Record<string, TypedCopy>>;
-  /** Whether the seller wants an image, until the host has answered that. */
-  choices: Readonly<Record<string, { selected: boolean }>>;
-  /** What was recognised on the photos, as long as the seller hasn't confirmed it. */
-  receipt?: RecognizedIntake;
-  /** They are about to. */
-  isConfirming: boolean;
-  /** The section of the page that the seller has opened. Without one, it follows from the set. */
-  opened?: 'oneclick' | 'planned';
-}
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -104,9 +64,6 @@ type ContentOf<A extends SetAction> = Omit<PayloadOf<`sop.preparation_oneclick_$
 const POLL_MS = 2500;
 /** The seller can't stop a set before the page knows it. */
 const FIRST_POLLS_MS = 1000;
-
-/** In yuan. Also the most before there is a set. */
-export const SAMPLE_BUDGET = 6;
 
 const RECOGNIZE_AGAIN = {
   title: '重新识别照片？',
@@ -161,21 +118,18 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
     }
   }
 
-  subscribe(() => {
+  function followWork(): void {
     const { set, doing } = state();
     const isAtWork = set?.working === true || doing === 'planning' || doing === 'editing';
-    if (followers > 0 && isAtWork)
-      endPolling ??= startPolling({
-        everyMs: () => (state().set?.working ? POLL_MS : FIRST_POLLS_MS),
-        read,
-      });
-    else stopPolling();
-  });
-
-  function stopPolling(): void {
-    endPolling?.();
-    endPolling = undefined;
+    if (followers > 0 && isAtWork) {
+      const everyMs = () => (state().set?.working ? POLL_MS : FIRST_POLLS_MS);
+      endPolling ??= startPolling({ everyMs, read });
+    } else {
+      endPolling?.();
+      endPolling = undefined;
+    }
   }
+  subscribe(followWork);
 
   async function send<A extends SetAction>(
     action: A,
@@ -234,30 +188,12 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
 
   async function recognize(request: { request_id: string; retry?: true }): Promise<void> {
     await carryOut('recognizing', async () => {
-      const receipt = await recognizeShown(request);
+      const receipt = await recognizePhotos(product, request);
       change({ receipt, isConfirming: true });
     });
     const { failure } = state();
     if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
       change({ failure: { ...failure, kind: 'warning' } });
-  }
-
-  /** What follows from the seller's edits may change the product just before a click. */
-  async function recognizeShown(request: object, isRepeated = false): Promise<RecognizedIntake> {
-    const { job } = product.state();
-    if (!job) throw new Error('商品资料还没有读取，请稍候');
-    const shown = { id, revision: job.revision, preparation_revision: job.preparation.revision };
-    try {
-      return await invokeInBackground(
-        'sop.preparation_oneclick_intake_recognize',
-        { ...shown, ...request },
-        NO_LIMIT,
-      );
-    } catch (failure) {
-      if (isRepeated || !failureText(failure).includes(REVISION_CONFLICT)) throw failure;
-      await product.read();
-      return recognizeShown(request, true);
-    }
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {
@@ -333,9 +269,10 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
     follow() {
       followers += 1;
       void read();
+      followWork();
       return () => {
         followers -= 1;
-        if (followers === 0) stopPolling();
+        followWork();
       };
     },
     open: opened => change({ opened }),

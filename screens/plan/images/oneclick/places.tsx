@@ -5,7 +5,8 @@ import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-se
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
-import type { OpenSet, SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetState } from './set-state.ts';
 import { awaitsSample, fitsProduct, isFinished, isUnmade, isWanted, moneyLeft } from './standing.ts';
 
 interface Props {

@@ -1,7 +1,8 @@
 import { PictureOutlined } from '@ant-design/icons';
 import { Checkbox, InputNumber } from 'antd';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { type OpenSet, SAMPLE_BUDGET, type SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 
 /** In yuan, once there is a set. */
 const MOST = 8;

@@ -4,7 +4,7 @@ import {
   type OneclickSlot,
 } from '../../../../contract/oneclick-set.ts';
 import type { PlanStage } from '../../../../contract/product-plan.ts';
-import type { SetState } from './open-set.ts';
+import type { SetState } from './set-state.ts';
 
 /** How far the one-click images of a product are. */
 export type Standing =
@@ -30,6 +30,16 @@ export function standingOf({ set, doing, isConfirming }: SetState): Standing {
   if (set.status === '已完成') return 'accepted';
   if (set.slots.length === 0) return set.working ? 'planning' : 'unplanned';
   return set.copy_confirmed ? 'images' : 'texts';
+}
+
+/** Whether the seller has changed texts that no image has yet. */
+export function hasTypedTexts(state: SetState): boolean {
+  const { set, copy } = state;
+  if (!set || standingOf(state) !== 'texts') return false;
+  return set.slots.some(({ id, title, subtitle }) => {
+    const typed = { title, subtitle, ...copy[id] };
+    return typed.title !== title || typed.subtitle !== subtitle;
+  });
 }
 
 /** Whether the section with the one-click images is open on the page, and the planned images are one line. */

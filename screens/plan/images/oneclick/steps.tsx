@@ -7,8 +7,9 @@ import { readImageChannels } from '../../image-source.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { LAST_CALLS } from './line.tsx';
-import type { OpenSet, SetState } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
 import { useSimulation } from './payer.ts';
+import type { SetState } from './set-state.ts';
 import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
 
 interface Props {

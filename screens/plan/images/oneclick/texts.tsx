@@ -1,6 +1,7 @@
 import { Input } from 'antd';
 import type { OneclickSlot } from '../../../../contract/oneclick-set.ts';
-import type { OpenSet, SetState, TypedCopy } from './open-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetState, TypedCopy } from './set-state.ts';
 
 const FIELDS = { title: '标题', subtitle: '副标题' } as const;
 
