@@ -75,7 +75,7 @@ export interface OneclickSlot extends OneclickImage {
   blocking_reason?: string;
   /** What was still wrong with the finished image. */
   review_warning?: string;
-  /** The seller wants it in the listing. Only a finished image can get there. */
+  /** The seller wants it in the listing. False as long as there is no image. */
   selected: boolean;
   /** It is being made or checked at this moment. */
   working?: boolean;

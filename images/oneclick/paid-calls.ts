@@ -181,16 +181,16 @@ async function notFinished<T>(
     error instanceof UnusableAnswer || (error instanceof ProviderError && LOST.includes(error.code));
   const { state } = isLost ? { state: 'unknown' as const } : await production.outcome(attempt.id);
   attempt.error = errorOf(error, attempt, state);
-  await followOutcome(attempt, state, engine);
   const { code, message } = attempt.error;
-  if (attempt.state === 'unknown') {
-    if (error instanceof UnusableAnswer) attempt.settlement = 'discard_result';
-    if (isCheck(attempt)) attempt.settlement = 'review_again';
-    if (attempt.replaceable) {
-      replace(set, attempt);
-      await sets.save(set);
-      return call(engine, set, wanted);
-    }
+  if (error instanceof UnusableAnswer) attempt.settlement = 'discard_result';
+  if (isCheck(attempt)) attempt.settlement = 'review_again';
+  // At once, so that nobody takes it for one that the seller has to settle.
+  const isReplaced = state === 'unknown' && attempt.replaceable === true;
+  if (isReplaced) replace(set, attempt);
+  await followOutcome(attempt, state, engine);
+  if (isReplaced) {
+    await sets.save(set);
+    return call(engine, set, wanted);
   }
   const isFirst = set.attempts.filter(({ key }) => key === attempt.key).length === 1;
   if (attempt.state === 'rejected' && isFirst && !set.paused && !isClosing())

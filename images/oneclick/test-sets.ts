@@ -13,7 +13,7 @@ import { nativeImage } from '../../platform/images.ts';
 import { openChannels } from '../channels/index.ts';
 import { createProduction } from '../providers/multi-link-image-provider/index.ts';
 import type { ImageTransport } from '../providers/transport.ts';
-import { create, type OneclickOptions } from './index.ts';
+import { create, type OneclickOptions, type OneclickSets } from './index.ts';
 import type { InputProduct } from './input.ts';
 import type { LedgerEntry } from './ledger.ts';
 import type { SetRecord } from './set-record.ts';
@@ -64,7 +64,30 @@ export async function testProject(t: TestContext) {
     ],
   };
   const product: InputProduct = { preparation, form: { skus }, source_images: [photo] };
+  writeFileSync(productFile(root), JSON.stringify(product));
   return { root, product, ...readers(root) };
+}
+
+const productFile = (root: string) => join(root, 'product.json');
+
+/** Plans a set and makes one of its images. With the seller's agreement, it sends again what may have been paid. */
+export async function makeSample(
+  sets: OneclickSets,
+  root: string,
+  agreement: object = {},
+): Promise<OneclickSet> {
+  const product: InputProduct = JSON.parse(readFileSync(productFile(root), 'utf8'));
+  const wish = { job_id: JOB, sample_requested: true };
+  let set = await sets.dispatch('prepare', wish, sets.input(product));
+  const run = async (sent: object) => {
+    const { set_id } = await sets.dispatch('run', wish, { sample_only: true, confirm_copy: false, ...sent });
+    await sets.wait(set_id);
+    set = await sets.status(wish);
+  };
+  // One that has no plan yet only gets it.
+  if (set.slots.length === 0) await run(agreement);
+  if (set.slots.length > 0 && !set.sample_done) await run(set.copy_confirmed ? agreement : {});
+  return set;
 }
 
 /** What is on disk. */
