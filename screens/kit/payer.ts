@@ -1,4 +1,12 @@
 import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../contract/image-profiles.ts';
+import { invokeInBackground } from './command.ts';
+import { useAnswer } from './use-answer.ts';
+
+/** Whether images are only simulated, so that nobody pays for them. */
+export function useSimulation(): boolean {
+  const app = useAnswer('app.info', () => invokeInBackground('app.info'));
+  return app.content?.image_simulation ?? false;
+}
 
 /** Who pays for an image from this channel, and the seller's own note about its price. */
 export function payerOf({ id, name, price_note }: Pick<ImageProfile, 'id' | 'name' | 'price_note'>): string {

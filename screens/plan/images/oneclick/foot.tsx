@@ -69,6 +69,8 @@ export function Foot({ own, state, set }: Props) {
   const { length: finished } = set.slots.filter(isFinished);
   // The notice has a button that does the same.
   const canGoOn = set.slots.some(isOpen) && !set.error;
+  if (finished === 0 && !canGoOn) return null;
+  const canRedo = !set.recovery_check && moneyLeft(set) >= set.redo_cny;
   const AcceptButton = canGoOn ? ActionButton : ImageStep;
   return (
     <SuiteBar
@@ -76,7 +78,7 @@ export function Foot({ own, state, set }: Props) {
       hint={
         (canGoOn && (unmade > 0 ? `还有 ${unmade} 张没有制作 · ${price}` : '还有图片没有检查')) ||
         (finished < set.slots.length && `没有制作的 ${set.slots.length - finished} 张不会放进商品`) ||
-        (moneyLeft(set) >= set.redo_cny ? `重做一张约 ${yuanText(set.redo_cny)} · 1 分钟` : '')
+        (canRedo ? `重做一张约 ${yuanText(set.redo_cny)} · 1 分钟` : '')
       }
     >
       {finished > 0 && (

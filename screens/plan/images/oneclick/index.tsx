@@ -3,6 +3,7 @@ import { useFocusInPlace } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
+import { closedReason } from '../../sections/closed-reason.ts';
 import type { SectionProps } from '../../sections/section.ts';
 import { ChangedImage } from './changed-image.tsx';
 import { OneClickIntakePanel } from './facts/index.tsx';
@@ -28,6 +29,8 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
   // What is missing, and whether the set still fits the product
   useEffect(() => void own.read(), [own, job.revision, job.preparation.revision]);
   const { set, receipt, doing, wishes } = state;
+  // Once the product is being published, its images can only be looked at.
+  const isClosed = closedReason(editor.state) !== '';
   const standing = standingOf(state);
   const isOpen = isOneclickOpen(state);
   const shared = { own, state };
@@ -57,7 +60,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
             />
           )}
           {hasSettings && areSettingsOpen && <Settings {...shared} />}
-          <Notice {...shared} {...{ set, job, navigate }} />
+          {!isClosed && <Notice {...shared} {...{ set, job, navigate }} />}
           {standing === 'confirming' && receipt && (
             <OneClickIntakePanel
               job={job}
@@ -72,9 +75,9 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
           )}
           {standing === 'texts' && <Texts {...shared} />}
           {(standing === 'images' || standing === 'accepted') && (
-            <Places {...shared} set={set} change={change} />
+            <Places {...shared} {...{ set, isClosed, change }} />
           )}
-          <Foot {...shared} set={set} />
+          {!isClosed && <Foot {...shared} set={set} />}
           <ChangedImage
             {...shared}
             product={product}

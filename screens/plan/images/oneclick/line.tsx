@@ -1,9 +1,8 @@
 import { Fragment, type ReactNode } from 'react';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
-import { payerOf } from '../../../kit/payer.ts';
+import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
-import { useSimulation } from './payer.ts';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import {
   awaitsSample,
@@ -60,6 +59,7 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
   if (!channel && !isSimulated)
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
+  const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
   return (
     <Facts
@@ -68,7 +68,9 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
         `预计约 ${yuanText(estimate_cny)}`,
         `${estimate_minutes} 分钟`,
         most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
-        isSimulated ? '模拟图片，不收费' : channel && payerOf(channel),
+        <span key="payer" title={payer}>
+          {payer}
+        </span>,
       ]}
     />
   );

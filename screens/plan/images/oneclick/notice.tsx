@@ -66,6 +66,7 @@ function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undef
   if (first && standing !== 'accepted')
     return {
       type: 'warning',
+      title: set.input_changed ? CHANGED : undefined,
       text: missingText(missing),
       action: (
         <ActionButton

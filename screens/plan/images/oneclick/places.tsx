@@ -13,16 +13,19 @@ interface Props {
   own: OpenSet;
   state: SetState;
   set: OneclickSet;
+  /** The images can only be looked at. */
+  isClosed: boolean;
   /** Opens the drawer in which a part of an image is changed. */
   change(slot: string): void;
 }
 
 /** The ten images. Each has its place from the beginning, and what can be done with it appears beside it. */
-export function Places({ own, state, set, change }: Props) {
+export function Places({ isClosed, ...props }: Props) {
   const [large, enlarge] = useState<string | null>(null);
+  const { state, set } = props;
   const { slots } = set;
-  // A set that doesn't fit the product any more can only be looked at.
-  const canChoose = !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
+  const canChoose =
+    !isClosed && !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
   return (
     <>
       <ol className="oneclick-places">
@@ -31,7 +34,7 @@ export function Places({ own, state, set, change }: Props) {
             <Picture slot={slot} isNext={set.working || awaitsSample(set)} enlarge={() => enlarge(slot.id)} />
             <div className="oneclick-choices">
               {canChoose ? (
-                <Choices {...{ own, state, set, slot, change }} />
+                <Choices {...props} slot={slot} />
               ) : (
                 slot.image_path && slot.working && <StatusTag kind="info">检查中</StatusTag>
               )}
@@ -84,7 +87,7 @@ function Picture({ slot, isNext, enlarge }: PictureProps) {
 }
 
 /** What the seller decides about an image. What can't be done now isn't there. */
-function Choices({ own, state, set, slot, change }: Props & { slot: OneclickSlot }) {
+function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { slot: OneclickSlot }) {
   const { order, versions = [] } = slot;
   const isThere = isFinished(slot);
   const isWantedNow = isWanted(slot, state);

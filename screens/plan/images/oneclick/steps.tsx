@@ -3,12 +3,12 @@ import { useState } from 'react';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
 import { readImageChannels } from '../../image-source.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
-import { useSimulation } from './payer.ts';
 import type { SetState } from './set-state.ts';
 import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
 
