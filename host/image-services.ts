@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Invoke } from '../contract/commands/index.ts';
+import { ARK } from '../contract/service-addresses.ts';
 import { type ImageChannels, openChannels, SIMULATED_KEY } from '../images/channels/index.ts';
 import {
   create as createSingleImages,
@@ -8,9 +9,12 @@ import {
 import { readTemplates } from '../images/providers/builder-image-fallback/prompt.ts';
 import { type BuiltinRuntime, createRuntime } from '../images/providers/builtin-image-provider/index.ts';
 import {
+  createOneclick,
   create as createSimulator,
+  type FileExchange,
   SIMULATION_FOLDER,
 } from '../images/providers/image-provider-test-request/index.ts';
+import { notSent } from '../images/providers/image-provider-test-request/simulation.ts';
 import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
 import type { ImageProduction } from '../images/providers/multi-link-image-provider/request.ts';
 import type { ImageTransport } from '../images/providers/transport.ts';
@@ -26,6 +30,8 @@ export interface ImageServices {
   single: SingleImages;
   /** Orders an image and pays it once, for whoever keeps account of it. */
   provider: ImageProduction;
+  /** The same for main images that are made with one click. A simulation answers them in another way. */
+  oneclickProvider: ImageProduction;
   /** The folder for everything that has to do with images. A simulation has another one. */
   state: string;
 }
@@ -58,14 +64,17 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     channels,
     ...(simulated && { provisioning: async () => SIMULATED_KEYS }),
   });
-  const provider = createProduction({
-    ...place,
-    channels,
-    imageDecoder: nativeImage,
-    request: imageTransport(root, simulated),
-    resolveProviderCredential: builtin.credential,
-    builtinQuota: () => builtin.reserve(1),
-  });
+  const openProvider = (request: ImageTransport) =>
+    createProduction({
+      ...place,
+      channels,
+      imageDecoder: nativeImage,
+      request,
+      resolveProviderCredential: builtin.credential,
+      builtinQuota: () => builtin.reserve(1),
+    });
+  const provider = openProvider(imageTransport(root, simulated));
+  const oneclickProvider = simulated ? openProvider(oneclickSimulation(root)) : provider;
   const templates = () => readTemplates(resources);
   const single = createSingleImages({
     ...place,
@@ -75,7 +84,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
-  return { channels, builtin, single, provider, state: place.state };
+  return { channels, builtin, single, provider, oneclickProvider, state: place.state };
 
   async function installChannels(): Promise<void> {
     const { problem } = await builtin.ensure();
@@ -94,5 +103,16 @@ function imageTransport(root: string, simulated: boolean): ImageTransport {
   return async (url, options) => {
     transport ??= (await createSimulator({ root, enabled: simulated, imageDecoder: nativeImage })) ?? fetch;
     return transport(url, options);
+  };
+}
+
+/** Somebody has to answer the texts: the start script does it, and says so with the variable. */
+function oneclickSimulation(root: string): ImageTransport {
+  let exchange: FileExchange | undefined;
+  return async (url, options) => {
+    exchange ??= await createOneclick({ root, enabled: process.env.SOP_TEXT_PROVIDER_SIMULATION === '1' });
+    if (!exchange) throw notSent('模拟一键主图需要用 npm start -- --image-simulation 启动');
+    const isText = String(url).endsWith(ARK.chatPath);
+    return isText ? exchange.request(url, options) : exchange.imageRequest(url, options);
   };
 }

@@ -49,13 +49,13 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 async function startWorkbench({ paths, version, desktop, updates, images, invoke, log }: Surroundings) {
   const { sources } = modulesNotOpenYet;
   const { root } = paths;
-  const { channels, builtin, state, provider } = images;
+  const { channels, builtin, state, provider, oneclickProvider: production } = images;
   const hasTextKey = () =>
     builtin.credential(TEXT_CHANNEL).then(
       () => true,
       () => false,
     );
-  const oneclick = createSets({ root, state, production: provider, channels, hasTextKey, forbiddenIn });
+  const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn });
   const confirm = confirmationDialogs(desktop);
   const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
   let localApi: LocalApi | undefined;

@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { config } from '../images/oneclick/config.ts';
+import { openResponder } from '../images/providers/image-provider-test-request/index.ts';
 import { openDisplay } from './display.ts';
 import { prepareImageSimulation } from './image-simulation/index.ts';
 import { buildScreens } from './screens.ts';
@@ -22,6 +24,8 @@ if (virtual) {
 const root = fileURLToPath(new URL('..', import.meta.url));
 if (process.argv.includes('--image-simulation')) {
   prepareImageSimulation(root);
+  await openResponder(root, config);
+  process.env.SOP_TEXT_PROVIDER_SIMULATION = '1';
   console.log(
     'In the window that opens now, AI images are simulated and cost nothing. After the next start without --image-simulation, they are real again.',
   );

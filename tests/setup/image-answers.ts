@@ -2,6 +2,9 @@ import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
 import { isRecord } from '../../contract/payload.ts';
 import { ARK, JIMENG } from '../../contract/service-addresses.ts';
+import settings from '../../images/oneclick/sop-image-oneclick.config.json' with { type: 'json' };
+import type { OneclickText } from '../../images/providers/image-provider-test-request/oneclick-answers.ts';
+import { bytesDigest } from '../../platform/digest.ts';
 import type { Service, TakenRequest } from './image-service.ts';
 
 export interface Reply {
@@ -21,17 +24,26 @@ const objects = new Map<string, Uint8Array>();
 /** How often each task was asked for, and the address of its picture. */
 const tasks = new Map<string, { asked: number; url: string }>();
 
+/** The texts on pictures, by the digest of their pixels: a picture comes back in another file. */
+const drawnTexts = new Map<string, string[]>();
+
 /** Drawn on each picture as a row of dots, one for each bit, so that no two are the same. */
 let pictures = 0;
 
-export function serviceOf({ host }: URL): Service {
+/** Of the title and the subtitle. */
+const COLORS = ['#1677ff', '#fa541c'];
+
+export function serviceOf({ host }: URL): Exclude<Service, OneclickText> {
   if (host === ARK_HOST) return 'images';
   if (host === TASKS_HOST) return 'tasks';
   if (host === PICTURES_HOST) return 'downloads';
   return STORAGE.test(host) ? 'storage' : 'foreign';
 }
 
-export async function answerUsually(service: Service, request: TakenRequest): Promise<Reply> {
+export async function answerUsually(
+  service: Exclude<Service, OneclickText>,
+  request: TakenRequest,
+): Promise<Reply> {
   if (service === 'images') return makeImage(request);
   if (service === 'tasks') return workOnTask(request);
   if (service === 'foreign') return { status: 404 };
@@ -45,7 +57,12 @@ async function makeImage({ method, url, key, body }: TakenRequest): Promise<Repl
   if (!isRecord(body) || !body.model || !body.prompt) return { status: 400 };
   const photos = body.image === undefined ? [] : [body.image].flat();
   const [width = 2048, height = 2048] = String(body.size).split('x').map(Number).filter(Boolean);
-  const picture = await draw(photos.length > 0 ? fromDataUrl(String(photos[0])) : undefined, width, height);
+  const prompt = String(body.prompt);
+  const texts = textsIn(prompt);
+  // Whoever changes a part of a one-click image sends the image last, and doesn't repeat its texts.
+  const isEdit = prompt.startsWith(settings.fixed_prompt) && texts.length === 0;
+  const photo = photos.at(isEdit ? -1 : 0);
+  const picture = await draw(photo ? fromDataUrl(String(photo)) : undefined, width, height, texts);
   const image =
     body.response_format === 'b64_json'
       ? { b64_json: Buffer.from(picture).toString('base64') }
@@ -59,6 +76,16 @@ async function makeImage({ method, url, key, body }: TakenRequest): Promise<Repl
       usage: { generated_images: 1, input_images: photos.length },
     },
   };
+}
+
+/** The texts that a one-click image is to show, from the top. */
+function textsIn(prompt: string): string[] {
+  const [, repaired] = /每句仅一次：(\[.*\])/.exec(prompt) ?? [];
+  if (repaired) return JSON.parse(repaired);
+  const [planned] = /\{"title":[^{}]*\}/.exec(prompt) ?? [];
+  if (!planned) return [];
+  const { title, subtitle, labels } = JSON.parse(planned);
+  return [title, subtitle, ...labels];
 }
 
 /** A task waits, then it is worked on, then its picture is there. */
@@ -110,8 +137,24 @@ function placeOf({ host, pathname }: URL): string {
   return host + pathname;
 }
 
-/** The photo, with dots that tell its pictures apart. */
-async function draw(photo: Uint8Array | undefined, width: number, height: number): Promise<Uint8Array> {
+/** The texts on a picture that the service has made. */
+export async function textsOn(picture: string): Promise<string[]> {
+  return drawnTexts.get(await pixelsDigest(fromDataUrl(picture))) ?? [];
+}
+
+/** Makes the picture of an answer smaller. */
+export async function shrink(address: string, side: number): Promise<string> {
+  const picture = objects.get(placeOf(new URL(address)));
+  return store(await sharp(picture).resize(side, side).png({ compressionLevel: 1 }).toBuffer());
+}
+
+/** The photo, with texts, and with dots that tell its pictures apart. */
+async function draw(
+  photo: Uint8Array | undefined,
+  width: number,
+  height: number,
+  texts: string[] = [],
+): Promise<Uint8Array> {
   pictures += 1;
   const dots = pictures
     .toString(2)
@@ -120,13 +163,25 @@ async function draw(photo: Uint8Array | undefined, width: number, height: number
       (bit, index) =>
         `<circle cx="${40 + index * 50}" cy="40" r="20" fill="${bit === '1' ? '#000' : '#fff'}" stroke="#888" stroke-width="6"/>`,
     );
-  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${dots.join('')}</svg>`;
+  const lines = texts.map((text, place) => {
+    const size = place === 0 ? 200 : 120;
+    const y = place < 2 ? 300 + place * 180 : height - 120 - (texts.length - 1 - place) * 180;
+    return `<text x="50%" y="${y}" font-size="${size}" fill="${COLORS[place] ?? '#333'}">${text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</text>`;
+  });
+  const style = 'text-anchor="middle" font-family="sans-serif" font-weight="900" paint-order="stroke"';
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${dots.join('')}<g ${style} stroke="#fff" stroke-width="24">${lines.join('')}</g></svg>`;
   const ground = { create: { width, height, channels: 3, background: '#e8e4dc' } } as const;
-  return (photo ? sharp(photo) : sharp(ground))
+  const picture = await (photo ? sharp(photo) : sharp(ground))
     .resize(width, height)
     .composite([{ input: Buffer.from(drawing) }])
     .png({ compressionLevel: 1 })
     .toBuffer();
+  if (texts.length > 0) drawnTexts.set(await pixelsDigest(picture), texts);
+  return picture;
+}
+
+async function pixelsDigest(picture: Uint8Array): Promise<string> {
+  return bytesDigest(await sharp(picture).ensureAlpha().raw().toBuffer());
 }
 
 function fromDataUrl(text: string): Uint8Array {

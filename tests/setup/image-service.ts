@@ -8,11 +8,14 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { fileURLToPath } from 'node:url';
+import type { OneclickText } from '../../images/providers/image-provider-test-request/oneclick-answers.ts';
 import { answerUsually, type Reply, serviceOf } from './image-answers.ts';
+import { answerText, textServiceOf } from './text-answers.ts';
 
 /** What the service does in place of its usual answer. A refusal has a JSON error, unless it has another body. */
 export type Answer =
   | Reply
+  | Change
   /** It takes the request and never answers. */
   | 'hang'
   /** The answer stops in the middle. */
@@ -22,8 +25,14 @@ export type Answer =
   /** The answer never ends. */
   | 'flood';
 
-/** Ark's images, the downloads of finished pictures, the visual API's tasks, the object storage, and foreign hosts. */
-export type Service = 'images' | 'downloads' | 'tasks' | 'storage' | 'foreign';
+/** Makes another answer of the usual one. */
+export type Change = (usual: Reply) => Reply | Promise<Reply>;
+
+/**
+ * Ark's images and what its text model does for one-click images, the downloads of finished pictures, the visual API's tasks, the
+ * object storage, and foreign hosts.
+ */
+export type Service = 'images' | OneclickText | 'downloads' | 'tasks' | 'storage' | 'foreign';
 
 export interface TakenRequest {
   method: string;
@@ -43,14 +52,17 @@ export interface ImageService {
   /** Waits until a service has taken this number of requests, and returns the last of them. */
   taken(service: Service, count?: number): Promise<TakenRequest>;
   /**
-   * Sets the answers to the next requests, one each. A promise holds the answer back; if it settles with nothing, the usual
-   * answer follows.
+   * Sets the answers to the next requests, one each. With nothing, it is the usual answer. A promise holds the answer back.
    */
-  next(service: Service, ...answers: (Answer | Promise<Answer | undefined>)[]): void;
+  next(service: Service, ...answers: PlannedAnswer[]): void;
+  /** No new request gets a connection. Those that were taken are still answered. Returns a function that ends it. */
+  disconnect(): () => void;
   /** With these variables, another program reaches the service under the real host names. */
   environment: Record<string, string>;
   close(): Promise<void>;
 }
+
+type PlannedAnswer = Answer | undefined | Promise<Answer | undefined>;
 
 /** Also for other test servers. It holds for the hosts of the image services, for `elsewhere.example` and for this machine. */
 export const CERTIFICATE_FILE = fileURLToPath(new URL('test-certificate.pem', import.meta.url));
@@ -63,21 +75,32 @@ export async function openImageService(): Promise<ImageService> {
   const certificate = readFileSync(CERTIFICATE_FILE, 'utf8');
   const requests: ImageService['requests'] = {
     images: [],
+    plans: [],
+    texts: [],
+    checks: [],
+    readings: [],
     downloads: [],
     tasks: [],
     storage: [],
     foreign: [],
   };
-  const planned = new Map<Service, (Answer | Promise<Answer | undefined>)[]>();
+  const planned = new Map<Service, PlannedAnswer[]>();
   const sockets = new Set<Socket>();
+  let isConnected = true;
 
   const service = createTlsServer({ key: certificate, cert: certificate }, async (request, response) => {
+    // Else the next request would go through after `disconnect`.
+    response.shouldKeepAlive = false;
     try {
       const taken = await take(request);
-      const name = serviceOf(taken.url);
+      const text = textServiceOf(taken.body);
+      const other = serviceOf(taken.url);
+      const name = text ?? other;
       requests[name].push(taken);
       const answer = await planned.get(name)?.shift();
-      await give(answer ?? (await answerUsually(name, taken)), response);
+      const usual = () => (text ? answerText(taken) : answerUsually(other, taken));
+      const given = typeof answer === 'function' ? await answer(await usual()) : (answer ?? (await usual()));
+      await give(given, response);
     } catch (failure) {
       // The client has gone, or the test has sent something that no service understands.
       console.error(failure);
@@ -86,6 +109,7 @@ export async function openImageService(): Promise<ImageService> {
   });
   // Clients ask this server to lead them to a host, and always meet the service.
   const proxy = createServer().on('connect', (_, socket: Socket) => {
+    if (!isConnected) return void socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
     sockets.add(socket.on('error', () => {}).on('close', () => sockets.delete(socket)));
     socket.write('HTTP/1.1 200 Connection established\r\n\r\n');
     service.emit('connection', socket);
@@ -108,6 +132,12 @@ export async function openImageService(): Promise<ImageService> {
     },
     next(name, ...answers) {
       planned.set(name, [...(planned.get(name) ?? []), ...answers]);
+    },
+    disconnect() {
+      isConnected = false;
+      return () => {
+        isConnected = true;
+      };
     },
     async close() {
       leave();
@@ -143,7 +173,7 @@ async function take(request: IncomingMessage): Promise<TakenRequest> {
   };
 }
 
-async function give(answer: Answer, response: ServerResponse): Promise<void> {
+async function give(answer: Exclude<Answer, Change>, response: ServerResponse): Promise<void> {
   if (answer === 'hang') return;
   if (answer === 'break-off') return void response.destroy();
   if (answer === 'hang-halfway') {

@@ -32,6 +32,12 @@ interface FileExchangeOptions {
 export const oneclickFixtureFile = (root: string) =>
   join(root, SIMULATION_FOLDER, 'image-provider-test/oneclick.png');
 
+/** Where the files of the exchange lie, whoever writes them. */
+export function exchangeFolders(root: string): Pick<FileExchange, 'requestDir' | 'responseDir'> {
+  const folder = join(root, SIMULATION_FOLDER, 'oneclick-provider-test');
+  return { requestDir: join(folder, 'requests'), responseDir: join(folder, 'responses') };
+}
+
 const POLL_MS = 20;
 const LARGEST_ANSWER = 64 * 1024 * 1024;
 const IMAGE_MODELS: unknown[] = [ARK.imagesModel, ARK.imagesProModel];
@@ -45,10 +51,8 @@ export async function createOneclick({
   if (!(await isTestMode(root))) throw notSent('一键模拟服务需要marketing-test-mode.json');
   const image = await readIfPresent(oneclickFixtureFile(root));
   if (!image) throw notSent('一键模拟服务缺少测试图片fixture');
-  const folder = join(root, SIMULATION_FOLDER, 'oneclick-provider-test');
-  const requestDir = join(folder, 'requests');
-  const responseDir = join(folder, 'responses');
-  const log = logWriter(join(folder, 'requests.jsonl'));
+  const { requestDir, responseDir } = exchangeFolders(root);
+  const log = logWriter(join(requestDir, '../requests.jsonl'));
 
   /** Writes a request file. Returns a function that reads its answer, if there is one. */
   async function post(
