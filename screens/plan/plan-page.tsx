@@ -13,7 +13,7 @@ import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { ImagesSection } from './images/index.tsx';
-import { openSet, useFollowedSet, useSet } from './images/oneclick/open-sets.ts';
+import { useFollowedSet, useOfSet } from './images/oneclick/open-sets.ts';
 import { stageOf } from './images/oneclick/standing.ts';
 import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
@@ -198,7 +198,7 @@ async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boo
 /** How far the sections are, and what the seller does next or can rely on. */
 function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { job, state, navigate, product } = editor;
-  const oneclick = stageOf(useSet(openSet(product)));
+  const oneclick = useOfSet(product, stageOf);
   const sections = planSections(job, state.unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);

@@ -16,7 +16,7 @@ import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/
 import { NoImages } from './no-images.tsx';
 import { Notices } from './notices.tsx';
 import { OneClickImages } from './oneclick/index.tsx';
-import { openSet, useSet } from './oneclick/open-sets.ts';
+import { openSet, useOfSet } from './oneclick/open-sets.ts';
 import { isOneclickOpen } from './oneclick/standing.ts';
 import { ListedImages, OwnImages } from './own-images.tsx';
 import { type NextOrder, PlannedBar, useNextOrder } from './planned-bar.tsx';
@@ -29,8 +29,7 @@ type Props = SectionProps & { editor: Editor };
 
 /** The images of a product's listing: its photos, those that the seller has added, or those that are planned and made. */
 export function ImagesSection(props: Props) {
-  const state = useSet(openSet(props.product));
-  const isFolded = isOneclickOpen(state);
+  const isFolded = useOfSet(props.product, isOneclickOpen);
   return (
     <>
       <OneClickImages {...props} />

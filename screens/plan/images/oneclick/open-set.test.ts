@@ -44,10 +44,14 @@ async function open(): Promise<OpenSet> {
       return {};
     },
   } as unknown as OpenProduct;
-  const set = createOpenSet(product, async ({ title }) => {
-    questions.push(title);
-    return agreed;
-  });
+  const set = createOpenSet(
+    'p',
+    () => product,
+    async ({ title }) => {
+      questions.push(title);
+      return agreed;
+    },
+  );
   await set.read();
   return set;
 }

@@ -74,8 +74,8 @@ const RECOGNIZE_AGAIN = {
 /** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
 const UNSETTLED = '尚未结清';
 
-export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
-  const { id } = product;
+/** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
+export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
   const { state, subscribe, change } = followedState<SetState>({
     since: 0,
     wishes: { readTexts: true, sample: false },
@@ -150,7 +150,7 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
     try {
       await lastChoice;
       // The host compares the set with the product that is stored.
-      await product.saveEdits();
+      await product().saveEdits();
       await steps();
       return true;
     } catch (failure) {
@@ -188,7 +188,7 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
 
   async function recognize(request: { request_id: string; retry?: true }): Promise<void> {
     await carryOut('recognizing', async () => {
-      const receipt = await recognizePhotos(product, request);
+      const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
     const { failure } = state();
@@ -203,12 +203,12 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
     const place = 'images.oneclick';
     const isConfirmed = await carryOut('confirming', async () => {
       const confirmed_params = confirmedParams(values);
-      const job = await product.act(
+      const job = await product().act(
         'sop.preparation_oneclick_intake_confirm',
         { source_digest, request_id, confirmed_params },
         { place },
       );
-      if (!job) throw new Error(product.state().outcomes[place]?.text ?? '确认资料保存失败');
+      if (!job) throw new Error(product().state().outcomes[place]?.text ?? '确认资料保存失败');
       change({ receipt: undefined, isConfirming: false });
       await read();
     });
@@ -346,7 +346,7 @@ export function createOpenSet(product: OpenProduct, ask: Ask): OpenSet {
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
       await carryOut('accepting', async () => {
         await send('accept', { selected_slot_ids: wanted.map(({ id }) => id) });
-        await product.read();
+        await product().read();
       });
     },
   };

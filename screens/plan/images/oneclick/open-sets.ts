@@ -2,6 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react';
 import { ask } from '../../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../../kit/keep-window-open.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
+import { openProduct } from '../../open-product/open-products.ts';
 import { createOpenSet, type OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
 import { hasTypedTexts } from './standing.ts';
@@ -25,10 +26,10 @@ const LEAVE_TEXTS = {
 };
 
 /** The one-click images of a product. Everybody who shows them gets the same object, so work goes on without its page. */
-export function openSet(product: OpenProduct): OpenSet {
-  const set = opened.get(product.id) ?? createOpenSet(product, ask);
+export function openSet({ id }: OpenProduct): OpenSet {
+  const set = opened.get(id) ?? createOpenSet(id, () => openProduct(id), ask);
   if (opened.size === 0) guardWindow(typedTexts);
-  opened.set(product.id, set);
+  opened.set(id, set);
   return set;
 }
 
@@ -36,9 +37,17 @@ export function useSet(set: OpenSet): SetState {
   return useSyncExternalStore(set.subscribe, set.state);
 }
 
-/** The same for the page of the product: it follows the set while something is made. */
-export function useFollowedSet(product: OpenProduct): SetState {
-  const set = openSet(product);
-  useEffect(() => set.follow(), [set]);
-  return useSet(set);
+/** For whoever needs a single word of it: the seller types in the set, and nothing else is drawn again with each key. */
+export function useOfSet<Word extends string | boolean | undefined>(
+  product: OpenProduct,
+  word: (state: SetState) => Word,
+): Word {
+  const { subscribe, state } = openSet(product);
+  return useSyncExternalStore(subscribe, () => word(state()));
+}
+
+/** For the page of the product: it follows the set while something is made, whichever section is open. */
+export function useFollowedSet(product: OpenProduct): void {
+  const { follow } = openSet(product);
+  useEffect(() => follow(), [follow]);
 }
