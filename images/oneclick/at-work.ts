@@ -21,8 +21,7 @@ export function atWork({ save }: Pick<Sets, 'save'>): AtWork {
 
   async function rest(set: SetRecord): Promise<void> {
     if (closing > 0) set.paused = true;
-    set.status = '等你确认';
-    set.stage_text = stageOf(set);
+    Object.assign(set, { status: '等你确认', stage_text: '' });
     await save(set);
   }
 
@@ -55,23 +54,4 @@ export function atWork({ save }: Pick<Sets, 'save'>): AtWork {
       await Promise.all(working.values());
     },
   };
-}
-
-/** How far a set is that rests. */
-function stageOf({
-  slots,
-  error,
-  cancelled,
-  paused,
-  copy_confirmed,
-  sample_done,
-  sample_confirmed,
-}: SetRecord): string {
-  if (cancelled) return '已取消，已完成图片已保留';
-  if (error) return '这次没有做完，做好的图片都保留着';
-  if (!copy_confirmed && slots.length > 0) return '文案待确认，请先确认图片文字';
-  if (sample_done && !sample_confirmed) return '小样已生成，请核对尺寸后继续整套';
-  if (paused) return '已暂停，点击继续';
-  const isWhole = slots.every(({ state }) => state === 'completed');
-  return isWhole ? '10张图片已生成，请选图后放进商品' : '能做的图片已生成，请选图后放进商品';
 }

@@ -76,11 +76,16 @@ export async function editImage(set: SetRecord, edit: PendingEdit, engine: Engin
     Object.assign(slot, { state: 'completed', selected: true, review_warning: '' });
     set.pending_local_edit = undefined;
   } catch (error) {
-    // What was never sent or was refused has cost nothing, and the image is as it was.
-    const { state } = set.attempts.findLast(({ key }) => key === request_id) ?? {};
-    if (state !== 'submitting' && state !== 'unknown') set.pending_local_edit = undefined;
+    dropFreeEdit(set);
     throw error;
   } finally {
     await engine.sets.save(set);
   }
+}
+
+/** A change that was never sent or was refused has cost nothing, and the image is as it was. */
+export function dropFreeEdit(set: SetRecord): void {
+  const { attempts, pending_local_edit: edit } = set;
+  const { state = 'planned' } = attempts.findLast(({ key }) => key === edit?.request_id) ?? {};
+  if (state === 'planned' || state === 'rejected') set.pending_local_edit = undefined;
 }

@@ -11,6 +11,7 @@ import {
   type Service,
 } from '../../tests/setup/image-service.ts';
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
+import { openChannels } from '../channels/index.ts';
 import type { OneclickOptions } from './index.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
@@ -239,6 +240,39 @@ test('an answer without its costs is used, and a photo that has changed since st
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
   assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+});
+
+test('a paid image that has not come yet is fetched later, whatever the seller changes and however the program ends', async t => {
+  const { prepare, run, send, paid, root, sets, storedSet } = await openProduct(t);
+  await prepare();
+  service.next('downloads', { status: 503 });
+  let set: OneclickSet = await run();
+  assert.match(set.error ?? '', /图片下载失败/);
+  const before = paid();
+  const channels = openChannels({ root, state: join(root, 'runtime') });
+  await channels.storeKey('new', 'new-key');
+  await channels.change(async ([channel]) => [{ ...Object(channel), id: 'new' }]);
+  set = await run();
+  assert.deepEqual([set.error, countMade(set), paid() - before], [undefined, 10, 32 - before]);
+
+  const [{ id: slot_id } = {}] = set.slots;
+  service.next('downloads', { status: 503 });
+  await assert.rejects(send('local_edit', { slot_id, instruction: '亮一点' }), /图片下载失败/);
+  await assert.rejects(send('redo', { slot_id }), /已经付费，还没有取回/);
+  const { slots, pending_local_edit } = storedSet(Object(set));
+  set = await run();
+  assert.deepEqual([set.error, set.slots[0]?.versions?.length, paid()], [undefined, 2, 33]);
+
+  // The program has ended when the image was there, but not yet in its place.
+  await sets.close();
+  const file = join(root, `runtime/image-oneclick/sets/${set.set_id}.json`);
+  writeFileSync(file, JSON.stringify({ ...storedSet(Object(set)), slots, pending_local_edit }));
+  const reopened = openSetsOf(root);
+  const wish = { job_id: JOB };
+  assert.match((await reopened.status(wish)).error ?? '', /局部修改已经付费/);
+  await reopened.wait((await reopened.dispatch('run', wish, {})).set_id);
+  set = await reopened.status(wish);
+  assert.deepEqual([set.error, set.slots[0]?.versions?.length, paid()], [undefined, 2, 33]);
 });
 
 /** Lets the next request to a service wait. */

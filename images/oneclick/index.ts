@@ -5,13 +5,14 @@ import { canonicalDigest, isDigest } from '../../platform/digest.ts';
 import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
 import { type AtWork, atWork } from './at-work.ts';
 import { config, ESTIMATE } from './config.ts';
+import { dropFreeEdit } from './edit-image.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
 import { openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
 import { operationsOn, type SelectedImage, type SetView } from './operations.ts';
-import { followOutcome } from './paid-calls.ts';
+import { followOutcome, stop, unclearAttempts } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
 import type { SetRecord } from './set-record.ts';
@@ -70,16 +71,19 @@ export function create(options: OneclickOptions): OneclickSets {
 
   /** The last end of the program has cut off what was under way. The sender knows what has become of each request. */
   async function putInOrder(set: SetRecord): Promise<void> {
-    const { attempts, pending_local_edit: edit, status } = set;
-    for (const attempt of attempts.filter(({ state }) => state === 'planned' || state === 'submitting')) {
-      const outcome = await production.outcome(attempt.id);
+    for (const attempt of set.attempts.filter(({ state }) => state !== 'completed')) {
+      const { id, state } = attempt;
+      // What the set knows already, the ledger may still have to learn.
+      const isEnded = state === 'rejected' || state === 'unknown';
+      const outcome = isEnded ? state : (await production.outcome(id)).state;
       // With a damaged ledger, the seller can still look at the set. Its next request is refused.
-      await followOutcome(attempt, outcome.state, { ledger }).catch(() => {});
+      await followOutcome(attempt, outcome, { ledger }).catch(() => {});
     }
-    const edited = attempts.findLast(({ key }) => key === edit?.request_id);
-    if (edited?.state !== 'submitting' && edited?.state !== 'unknown') set.pending_local_edit = undefined;
-    if (status !== '生成中' && status !== '准备中') return;
-    Object.assign(set, { paused: true, status: '等你确认', stage_text: '上次没有做完，做好的图片都保留着' });
+    dropFreeEdit(set);
+    if (set.pending_local_edit && unclearAttempts(set).length === 0)
+      stop(set, '上次的局部修改已经付费，图片还没有取回。重试不会再次收费', 'UNFINISHED_EDIT');
+    if (set.status === '生成中' || set.status === '准备中')
+      Object.assign(set, { paused: true, status: '等你确认' });
   }
 
   const sets = openSets(folder, putInOrder);
@@ -173,7 +177,7 @@ export function create(options: OneclickOptions): OneclickSets {
     async markAccepted(set_id, receipt) {
       const set = await sets.read(set_id);
       if (!set) throw fail('找不到这套图片');
-      Object.assign(set, { accepted: receipt, status: '已完成', stage_text: '选中主图已放进商品' });
+      Object.assign(set, { accepted: receipt, status: '已完成' });
       await sets.save(set);
       return view(set);
     },

@@ -42,7 +42,7 @@ export interface Ledger {
   costs(set_id?: string): Promise<Costs>;
   /** Fails when the set, or all of them, would cost more than they may. A request that is entered already stays as it is. */
   reserve(set: SetRecord, attempt: Attempt, cny: number): Promise<void>;
-  /** Null removes the entry, since its request was never sent. One that is settled never changes. */
+  /** Null removes the entry, since its request was never sent. One that is settled or rejected never changes. */
   change(attempt_id: string, changes: Partial<LedgerEntry> | null): Promise<void>;
   reserved(attempt_id: string): Promise<number>;
   /** The sets whose requests were cut off, by the end of the program for example. */
@@ -112,7 +112,7 @@ export function openLedger(folder: string, totalCap = TOTAL_CAP): Ledger {
     change: (attempt_id, changes) =>
       inTurn(file, async () => {
         const { [attempt_id]: entry, ...others } = await read();
-        if (!entry || entry.state === 'settled') return;
+        if (entry?.state !== 'reserved') return;
         await write(changes ? { ...others, [attempt_id]: { ...entry, ...changes } } : others);
       }),
     async reserved(attempt_id) {

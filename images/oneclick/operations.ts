@@ -9,8 +9,8 @@ import { fail } from './failure.ts';
 import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf } from './plan-rules.ts';
-import type { SetRecord, SlotRecord } from './set-record.ts';
-import { isUsable } from './set-view.ts';
+import type { Attempt, SetRecord, SlotRecord } from './set-record.ts';
+import { isUsable, stageOf } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
 
 export type SetView = OneclickSet & { set_id: string };
@@ -49,8 +49,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     (cancelled: boolean): Operation =>
     async set => {
       if (set.accepted) return view(set);
-      const stage_text = cancelled ? '已取消，已完成图片已保留' : '已暂停，点击继续';
-      Object.assign(set, { paused: true, cancelled, status: 'paused', stage_text });
+      Object.assign(set, { paused: true, cancelled, status: 'paused' });
+      set.stage_text = stageOf(set);
       await sets.save(set);
       return view(set);
     };
@@ -109,6 +109,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       requireClear(set);
       const slot = slotOf(set, slot_id);
       if (!isUsable(slot)) throw fail('这张图片还没有做好，不用重做');
+      requireFetched(set, slot);
       const { generation } = slot;
       Object.assign(slot, {
         generation: generation + 1,
@@ -146,6 +147,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const slot = slotOf(set, slot_id);
       const version = slot.versions.find(known => known.version_id === version_id);
       if (!version) throw fail('找不到图片版本');
+      requireFetched(set, slot);
       const { image_path, sha256 } = version;
       if ((await currentDigest(join(root, image_path))) !== sha256) throw fail('选中版本图片已变化');
       const current = { active_version_id: version_id, image_path, sha256 };
@@ -189,6 +191,18 @@ const NO_ERROR = { error: undefined, error_code: undefined };
 function requireClear(set: SetRecord): void {
   if (unclearAttempts(set).length > 0)
     throw fail('有请求结果不明，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
+}
+
+/** The next run fetches a paid image that hasn't come yet. It would be lost if the slot went on without it. */
+function requireFetched(
+  { attempts, pending_local_edit: edit }: SetRecord,
+  { id, order, state, generation }: SlotRecord,
+): void {
+  const isWanted = ({ key }: Attempt) =>
+    state === 'completed' ? key === edit?.request_id : key.startsWith(`${id}-${generation}-`);
+  const isPaid = ({ kind, state }: Attempt) => kind === 'image' && state === 'submitting';
+  if (attempts.some(attempt => isPaid(attempt) && isWanted(attempt)))
+    throw fail(`第${order}张有一张图片已经付费，还没有取回。请先继续制作`);
 }
 
 function changeBudget(set: SetRecord, budget_cny: number | undefined): void {

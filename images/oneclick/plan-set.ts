@@ -33,9 +33,6 @@ export async function planSet(set: SetRecord, engine: Engine): Promise<void> {
 
   set.plan = plan;
   set.slots = plan.slots.map(slot => newSlot(slot, plan));
-  const isWhole = set.slots.every(({ state }) => state !== 'blocked');
-  set.status = '等你确认';
-  set.stage_text = isWhole ? '文案准备好了 请确认' : '文案准备好了，有图片不能制作';
   await engine.sets.save(set);
 }
 

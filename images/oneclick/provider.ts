@@ -12,10 +12,9 @@ export const SIDE = 2048;
 /** Sends the request of an attempt, or takes up what has been answered to it. It is paid at most once. */
 export async function send(
   attempt: Attempt,
-  profile_id: string | undefined,
   { root, production }: { root: string; production: ImageProduction },
 ): Promise<Answer> {
-  const { id: request_id } = attempt;
+  const { id: request_id, channel_id: profile_id } = attempt;
   if (attempt.kind === 'text') {
     const { messages, max_tokens } = attempt.payload;
     const onDisk = (part: TextPart): TextPart =>

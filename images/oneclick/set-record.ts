@@ -15,12 +15,13 @@ export interface SetRecord {
   /** What the set is made from, and its digest. */
   input: OneclickInput;
   input_digest: string;
-  /** The image channel that pays. */
+  /** The image channel that pays for new requests. */
   channel_id?: string;
   budget_cny: number;
   budget_history?: { from: number; to: number; at: string; source: 'seller' }[];
   sample_requested: boolean;
   status: Exclude<OneclickStatus, 'not_started'>;
+  /** What is asked for now. */
   stage_text: string;
   /** Why the last work has stopped. */
   error?: string;
@@ -182,6 +183,8 @@ export type Attempt = {
    */
   state: 'planned' | 'submitting' | 'completed' | 'rejected' | 'unknown';
   at: string;
+  /** The image channel that pays. The seller may choose another one for the next request. */
+  channel_id?: string;
   completed_at?: string;
   retry_of?: string;
   retry_mode?: 'automatic' | 'authorized' | 'unknown_check_replacement';

@@ -32,7 +32,7 @@ export async function viewSet(
   engine: Engine,
 ): Promise<OneclickSet & { set_id: string }> {
   const { ledger } = engine;
-  const { set_id, status, stage_text, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
+  const { set_id, status, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
   let problem = '';
   const unknown: Costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0 };
   const costsOf = (id?: string) =>
@@ -42,11 +42,12 @@ export async function viewSet(
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
-  const recovery_check = isWorking ? null : await questionAbout(set, engine);
+  const recovery_check = isWorking || accepted ? null : await questionAbout(set, engine);
   const isInDoubt = recovery_check && set.error_code !== 'UNKNOWN_OUTCOME';
   const error = isInDoubt ? IN_DOUBT : (set.error ?? problem);
   return {
-    ...{ set_id, status, stage_text, paused, cancelled, input_digest, budget_cny },
+    ...{ set_id, status, paused, cancelled, input_digest, budget_cny },
+    stage_text: isWorking ? set.stage_text : stageOf(set),
     ...(error && { error, error_code: isInDoubt ? 'UNKNOWN_OUTCOME' : set.error_code }),
     ...{ copy_confirmed: set.copy_confirmed, sample_requested: set.sample_requested },
     ...{ sample_done: set.sample_done, sample_confirmed: set.sample_confirmed },
@@ -82,6 +83,22 @@ function viewSlot(
       return { ...version, image_path: absolute(version.image_path) };
     }),
   };
+}
+
+/** How far a set is that rests. */
+export function stageOf(set: SetRecord): string {
+  const { slots, error, accepted, cancelled, copy_confirmed, sample_done, sample_confirmed } = set;
+  if (accepted) return '选中主图已放进商品';
+  if (cancelled) return '已取消，已完成图片已保留';
+  if (error) return '这次没有做完，做好的图片都保留着';
+  if (!copy_confirmed && slots.length > 0) return '文案待确认，请先确认图片文字';
+  if (sample_done && !sample_confirmed) return '小样已生成，请核对尺寸后继续整套';
+  const states = slots.map(({ state }) => state);
+  if (states.length === 0 || states.some(state => state !== 'completed' && state !== 'blocked'))
+    return '已暂停，点击继续';
+  return states.includes('blocked')
+    ? '能做的图片已生成，请选图后放进商品'
+    : '10张图片已生成，请选图后放进商品';
 }
 
 /** What the seller reads of the channel that pays. */
