@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { OneclickSet } from '../../contract/oneclick-set.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import {
@@ -11,6 +12,7 @@ import {
   type Service,
 } from '../../tests/setup/image-service.ts';
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
+import { openChannels } from '../channels/index.ts';
 import type { OneclickOptions } from './index.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
@@ -239,6 +241,39 @@ test('an answer without its costs is used, and a photo that has changed since st
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
   assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+});
+
+test('a paid image that could not be fetched is fetched later, also when another channel pays by then', async t => {
+  const { prepare, run, send, root, paid, storedSet } = await openProduct(t);
+  const unavailable = { status: 503 };
+  await prepare({ sample_requested: true });
+  service.next('downloads', unavailable);
+  let set = await run({ sample_only: true });
+  assert.deepEqual([set.sample_done, set.recovery_check], [undefined, null]);
+  const channels = openChannels({ root, state: join(root, 'runtime') });
+  await channels.storeKey('other', 'other-key');
+  await channels.change(async ([own]) => [{ ...own, id: 'other' } as ImageProfile]);
+  const before = paid();
+  set = await run({ sample_only: true });
+  assert.deepEqual([set.sample_done, set.error, paid()], [true, undefined, before]);
+
+  set = await run({ sample_confirmed: true });
+  service.next('downloads', unavailable);
+  const edit = { slot_id: set.slots[0]?.id, instruction: '把番茄换成胡萝卜' };
+  await assert.rejects(send('local_edit', edit));
+  const made = paid();
+  // The program was killed before it could note that.
+  const file = join(root, `runtime/image-oneclick/sets/${set.set_id}.json`);
+  writeFileSync(file, JSON.stringify({ ...storedSet(set), error: undefined }));
+  const next = openSetsOf(root);
+  const wish = { job_id: JOB };
+  const { error, set_id } = await next.status(wish);
+  assert.match(error ?? '', /^第1张图片局部修改已经付费/);
+  await next.dispatch('run', wish, {});
+  await next.wait(set_id);
+  set = await next.status(wish);
+  assert.match(set.slots[0]?.active_version_id ?? '', /-edit$/);
+  assert.deepEqual([set.error, paid()], [undefined, made]);
 });
 
 /** Lets the next request to a service wait. */

@@ -11,7 +11,7 @@ import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
 import { openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
 import { operationsOn, type SelectedImage, type SetView } from './operations.ts';
-import { followOutcome } from './paid-calls.ts';
+import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
 import type { SetRecord } from './set-record.ts';
@@ -77,7 +77,9 @@ export function create(options: OneclickOptions): OneclickSets {
       await followOutcome(attempt, outcome.state, { ledger }).catch(() => {});
     }
     const edited = attempts.findLast(({ key }) => key === edit?.request_id);
-    if (edited?.state !== 'submitting' && edited?.state !== 'unknown') set.pending_local_edit = undefined;
+    if (edited?.state === 'submitting' || edited?.state === 'completed')
+      stop(set, `${edited.label}已经付费，但没有做完。重试不会再次付费`, 'PROVIDER_IMAGE_PENDING');
+    else if (edited?.state !== 'unknown') set.pending_local_edit = undefined;
     if (status !== '生成中' && status !== '准备中') return;
     Object.assign(set, { paused: true, status: '等你确认', stage_text: '上次没有做完，做好的图片都保留着' });
   }

@@ -71,6 +71,8 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   const attempt = await attemptFor(wanted, last, set, engine);
   await ledger.reserve(set, attempt, estimateCny(attempt));
   const { state } = attempt;
+  // What was sent stays with its channel, also when another one pays for the rest of the set.
+  if (state === 'planned') attempt.channel_id = set.channel_id;
   attempt.state = 'submitting';
   set.stage_text = attempt.label;
   try {
@@ -80,7 +82,7 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
     throw error;
   }
   try {
-    const answer = await send(attempt, set.channel_id, engine);
+    const answer = await send(attempt, engine);
     const value = await wanted.read(answer);
     await enterCosts(attempt, answer, set, engine);
     Object.assign(attempt, { state: 'completed', completed_at: new Date().toISOString(), result: answer });

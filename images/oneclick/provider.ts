@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { asList, isFilled, isRecord } from '../../contract/payload.ts';
-import type { ImageProduction, TextPart } from '../providers/multi-link-image-provider/request.ts';
+import type { TextPart } from '../providers/multi-link-image-provider/request.ts';
 import { imageCny, textCny } from './costs.ts';
+import type { Engine } from './engine.ts';
 import { UnusableAnswer } from './failure.ts';
 import { pathBelow } from './place.ts';
 import type { Answer, Attempt } from './set-record.ts';
@@ -12,10 +13,9 @@ export const SIDE = 2048;
 /** Sends the request of an attempt, or takes up what has been answered to it. It is paid at most once. */
 export async function send(
   attempt: Attempt,
-  profile_id: string | undefined,
-  { root, production }: { root: string; production: ImageProduction },
+  { root, production }: Pick<Engine, 'root' | 'production'>,
 ): Promise<Answer> {
-  const { id: request_id } = attempt;
+  const { id: request_id, channel_id: profile_id } = attempt;
   if (attempt.kind === 'text') {
     const { messages, max_tokens } = attempt.payload;
     const onDisk = (part: TextPart): TextPart =>

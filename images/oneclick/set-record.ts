@@ -15,7 +15,7 @@ export interface SetRecord {
   /** What the set is made from, and its digest. */
   input: OneclickInput;
   input_digest: string;
-  /** The image channel that pays. */
+  /** The image channel that pays for new requests. */
   channel_id?: string;
   budget_cny: number;
   budget_history?: { from: number; to: number; at: string; source: 'seller' }[];
@@ -182,6 +182,8 @@ export type Attempt = {
    */
   state: 'planned' | 'submitting' | 'completed' | 'rejected' | 'unknown';
   at: string;
+  /** The image channel whose key was sent. */
+  channel_id?: string;
   completed_at?: string;
   retry_of?: string;
   retry_mode?: 'automatic' | 'authorized' | 'unknown_check_replacement';
