@@ -126,17 +126,9 @@ export const RAISE_LIMIT =
 
 export interface MissingInput {
   label: string;
-  /** The place on the page where the seller settles it. */
-  target: 'plan-basic' | 'plan-copy';
+  /** The page where the seller settles it. On that of the images, the set itself asks, after the photos were recognised. */
+  target: 'plan-basic' | 'plan-copy' | 'plan-images';
 }
-
-/** Those that the seller confirms where the set is begun, after the photos were recognised. */
-export const CONFIRMED_WITH_PHOTOS: readonly string[] = [
-  'SKU资料确认',
-  '图片用途确认',
-  '外观描述确认',
-  '照片大小关系确认',
-];
 
 export interface OneclickLabel {
   text: string;

@@ -296,8 +296,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        // The changed texts are checked by a model.
-        await send('confirm_copy', { copy: texts, confirm_copy: true }, NO_LIMIT);
+        await send('confirm_copy', { copy: texts, confirm_copy: true });
         await run();
       });
     },
