@@ -56,7 +56,7 @@ const LARGEST = 64 * 1024 * 1024;
 /** The most that all sets together may cost. */
 export const TOTAL_CAP = Math.min(config.task_budget_cny, config.live_budget_cny);
 
-export function openLedger(folder: string, totalCap = TOTAL_CAP): Ledger {
+export function openLedger(folder: string, totalCap: number): Ledger {
   const file = join(folder, 'ledger.json');
   const inTurn = createTurns();
 

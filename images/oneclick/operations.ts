@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import type { OneclickSet } from '../../contract/oneclick-set.ts';
 import { canonicalDigest, currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
 import { requireGoodCopy } from './copy-rules.ts';
@@ -10,10 +9,8 @@ import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf } from './plan-rules.ts';
 import type { SetRecord, SlotRecord } from './set-record.ts';
-import { isUsable } from './set-view.ts';
+import { isUsable, type SetView } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
-
-export type SetView = OneclickSet & { set_id: string };
 
 /** An image that the seller puts into the listing. */
 export interface SelectedImage {
@@ -55,7 +52,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       return view(set);
     };
 
-  const always = { status: view, pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
+  const always = { pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
 
   const atRest: Record<string, Operation> = {
     async confirm_copy(set, { copy }) {

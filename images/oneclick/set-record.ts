@@ -45,8 +45,6 @@ export interface SetRecord {
   begun_at: string;
   created_at: string;
   updated_at: string;
-  estimate_cny: number;
-  estimate_minutes: number;
 }
 
 /** An image as a model has planned it. */
@@ -114,7 +112,7 @@ export interface SlotRecord extends PlannedSlot {
   last_qa_issues?: string[];
 }
 
-export type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
+type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
   Pick<OneclickVersion, 'cost_cny'> & {
     /** The key of the change that made it. */
     request_id?: string;

@@ -1,6 +1,6 @@
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
 import { hasUsableUsageFact } from '../../../images/oneclick/usage-facts.ts';
-import type { OneclickProduct } from './engine.ts';
+import type { OneclickProduct } from './input.ts';
 
 /** What the seller has to settle before these images can be made. */
 export function oneclickMissingInputs({ preparation, form, source_images }: OneclickProduct): MissingInput[] {
