@@ -179,7 +179,7 @@ test('what is refused costs nothing, and one image that is always refused keeps 
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {
-  const { prepare, run, send, root, entries } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const { prepare, run, send, root, entries, sets } = await openProduct(t, { budgetLimits: { total: 1.5 } });
   await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
   await prepare();
   let set = await run();
@@ -195,6 +195,8 @@ test('the limits hold, also for what is under way, and finished images stay', as
   set = await run();
   assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
   assert.ok(known > 0 && set.can_accept);
+  // Another product can still be looked at.
+  assert.equal((await sets.budget()).total_cap_cny, 1.5);
   assert.ok((await send('accept')).validated_selection?.length);
 });
 

@@ -8,7 +8,7 @@ import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
-import { openLedger, TOTAL_CAP } from './ledger.ts';
+import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
 import { operationsOn, type SelectedImage } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
@@ -93,10 +93,11 @@ export function create(options: OneclickOptions): OneclickSets {
   const { isClosing } = work;
   const engine: Engine = { root, production, sets, ledger, forbiddenIn, isClosing, making: new Set() };
 
+  /** Without the list of channels, the seller can still look at a set. */
+  const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
+
   async function view(set: SetRecord): Promise<SetView> {
-    // Without the list of channels, the seller can still look at the set.
-    const channel = shownChannel(await findPayer(options).catch(() => undefined));
-    return viewSet(set, { isWorking: work.has(set), total_cap_cny, channel }, engine);
+    return viewSet(set, { isWorking: work.has(set), total_cap_cny, channel: await payer() }, engine);
   }
 
   async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
@@ -169,10 +170,10 @@ export function create(options: OneclickOptions): OneclickSets {
       return operate(operation, set, { ...value });
     },
     async budget() {
-      const { spent_cny, reserved_cny } = await ledger.costs();
-      const channel = shownChannel(await findPayer(options));
+      // With a damaged ledger, the first request is refused, and the seller reads why.
+      const { spent_cny, reserved_cny } = await ledger.costs().catch(() => NO_COSTS);
       const total_cny = spent_cny + reserved_cny;
-      return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, ...(channel && { channel }) };
+      return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
     },
     async markAccepted(set_id, receipt) {
       const set = await sets.read(set_id);

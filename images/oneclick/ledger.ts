@@ -36,6 +36,9 @@ export interface Costs {
   unclear_cny: number;
 }
 
+/** What is shown as long as the ledger can't be read. */
+export const NO_COSTS: Costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0 };
+
 /** What all sets together have cost. A request is entered before it is sent. */
 export interface Ledger {
   /** Of one set, or of all. */

@@ -5,7 +5,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { IN_DOUBT } from './failure.ts';
-import type { Costs } from './ledger.ts';
+import { NO_COSTS } from './ledger.ts';
 import { isCheck, unclearAttempts } from './paid-calls.ts';
 import type { SetRecord, SlotRecord } from './set-record.ts';
 import { questionAbout } from './unclear-calls.ts';
@@ -32,11 +32,10 @@ export async function viewSet(
   const { ledger } = engine;
   const { set_id, status, stage_text, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
   let problem = '';
-  const unknown: Costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0 };
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
       problem = messageOf(error);
-      return unknown;
+      return NO_COSTS;
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
