@@ -276,6 +276,9 @@ test('a paid image that could not be fetched is fetched later, also when another
   set = await next.status(wish);
   assert.match(set.slots[0]?.active_version_id ?? '', /-edit$/);
   assert.deepEqual([set.error, paid()], [undefined, made]);
+
+  writeFileSync(file, '{');
+  await assert.rejects(openSetsOf(root).status(wish), /请把这个文件移到别处.*\.json$/);
 });
 
 /** Lets the next request to a service wait. */

@@ -45,9 +45,9 @@ export function orderImage<T>(
   return call(engine, set, { ...wanted, kind: 'image' });
 }
 
-/** Stops the work on a set between two requests when the seller has paused it. */
-export function requireRunning(set: SetRecord, { isClosing }: Engine): void {
-  if (set.paused || isClosing()) throw fail('流程已暂停，原进度已保留', PAUSED);
+/** Stops the work on a set between two requests when the seller has paused it, or the program ends. */
+export function requireRunning({ paused }: Pick<SetRecord, 'paused'>, { isClosing }: Engine): void {
+  if (paused || isClosing()) throw fail('流程已暂停，原进度已保留', PAUSED);
 }
 
 /** The requests of which nobody knows whether they were paid. As long as there are some, the set asks for nothing new. */
@@ -65,7 +65,7 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   const last = set.attempts.findLast(({ key }) => key === wanted.key);
   if (last?.state === 'completed' && last.result && (await isThere(last.result, engine)))
     return wanted.read(last.result);
-  if (!wanted.isAlone) requireRunning(set, engine);
+  requireRunning(wanted.isAlone ? { paused: false } : set, engine);
   if (unclearAttempts(set).length > 0) throw fail(IN_DOUBT, 'UNKNOWN_OUTCOME');
 
   const attempt = await attemptFor(wanted, last, set, engine);

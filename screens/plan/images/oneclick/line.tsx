@@ -22,9 +22,9 @@ export const LAST_CALLS = '做完手上的就停下';
 
 /** How far the images are, and what they cost, in one line. */
 export function SetLine({ state }: { state: SetState }) {
-  const { set, readFailure } = state;
+  const { set } = state;
   const standing = standingOf(state);
-  if (!set) return readFailure ? <span className="oneclick-facts">没有读取成功</span> : null;
+  if (!set) return null;
   if (standing === 'none') return <Outlook set={set} state={state} />;
   const [tag, kind] = tagOf(state, standing);
   return (
