@@ -53,10 +53,9 @@ async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine)
   const lanes = Array.from({ length: LANES }, async () => {
     for (const slot of waiting) {
       if (set.paused || engine.isClosing()) return;
-      const name = `${set.set_id}/${slot.id}`;
-      engine.making.add(name);
+      engine.making.add(slot);
       await makeImage(set, slot, isSample, engine).catch(error => noteStop(set, error));
-      engine.making.delete(name);
+      engine.making.delete(slot);
     }
   });
   await Promise.all(lanes);

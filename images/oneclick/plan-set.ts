@@ -76,7 +76,7 @@ function planInstructions(input: OneclickInput): string {
   ].join('\n');
 }
 
-export function question(system: string, about: unknown, max_tokens: number) {
+function question(system: string, about: unknown, max_tokens: number) {
   return {
     messages: [
       { role: 'system' as const, content: system },

@@ -1,5 +1,6 @@
 import type {
   OneclickCode,
+  OneclickLabel,
   OneclickSettlement,
   OneclickSlot,
   OneclickStatus,
@@ -79,9 +80,10 @@ export interface PlannedSlot {
   warnings?: string[];
 }
 
-export interface PlannedLabel {
-  text: string;
-  action: string;
+/** What stands on an image. */
+export type ImageCopy = Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>;
+
+export interface PlannedLabel extends OneclickLabel {
   action_verb?: string;
 }
 
@@ -126,7 +128,7 @@ export interface PlanRecord {
   slots: PlannedSlot[];
   plan_issues: PlanIssue[];
   copy_rejections?: PlanIssue[];
-  copy_original?: Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>[];
+  copy_original?: ImageCopy[];
   copy_edit_attempts?: { attempt: number; issues: PlanIssue[] }[];
   editor_issues?: { id: string; issues: string[] }[];
   removed_words?: RemovedWord[];

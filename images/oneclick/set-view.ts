@@ -71,7 +71,7 @@ function viewSlot(
     ...(blocking_reason && { blocking_reason }),
     ...(review_warning && { review_warning }),
     selected: slot.selected && (isUsable(slot) || isWorking),
-    working: making.has(`${set.set_id}/${id}`),
+    working: making.has(slot),
     check_unclear: unclearAttempts({ ...set, attempts }).some(isCheck),
     image_path: absolute(slot.image_path),
     active_version_id: slot.active_version_id,
