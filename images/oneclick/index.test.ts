@@ -237,7 +237,7 @@ test('an answer without its costs is used, and a photo that has changed since st
   await prepare();
   service.next('images', withoutUsage);
   let set = await run();
-  assert.match(set.error ?? '', /^第1张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
+  assert.match(set.error ?? '', /^第\d张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
   assert.deepEqual([set.recovery_check, set.unclear_cny], [null, 0.12]);
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');

@@ -97,7 +97,7 @@ export function create(options: OneclickOptions): OneclickSets {
   const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
 
   async function view(set: SetRecord): Promise<SetView> {
-    return viewSet(set, { isWorking: work.has(set), total_cap_cny, channel: await payer() }, engine);
+    return viewSet(set, { isWorking: work.has(set.set_id), total_cap_cny, channel: await payer() }, engine);
   }
 
   async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
@@ -127,7 +127,7 @@ export function create(options: OneclickOptions): OneclickSets {
       return view(known);
     }
     const last = await sets.find(job_id);
-    if (last && work.has(last)) throw fail('图片正在处理，请先暂停后操作');
+    if (last && work.has(last.set_id)) throw fail('图片正在处理，请先暂停后操作');
     const { name, facts, source_images, form } = input;
     if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
       throw fail('商品名称、事实、照片和SKU齐了才能制作');
