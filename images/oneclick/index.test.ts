@@ -271,6 +271,7 @@ test('a paid image that could not be fetched is fetched later, also when another
   const wish = { job_id: JOB };
   const { error, set_id } = await next.status(wish);
   assert.match(error ?? '', /^第1张图片局部修改已经付费/);
+  await assert.rejects(next.dispatch('redo', wish, { slot_id: edit.slot_id }), /修改还没有做完/);
   await next.dispatch('run', wish, {});
   await next.wait(set_id);
   set = await next.status(wish);

@@ -83,7 +83,6 @@ async function makeImage(set: SetRecord, slot: SlotRecord, isSample: boolean, en
       read: readImage,
     });
     previous = { path: image.path, sha256: image.sha256 };
-    if (slot.state !== 'sample_completed') slot.state = 'checking';
     addVersion(slot, { version_id: version(stage), image_path: image.path, sha256: image.sha256, cost_cny });
     if (isSample) {
       slot.state = 'sample_completed';

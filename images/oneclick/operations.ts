@@ -8,7 +8,7 @@ import { fail } from './failure.ts';
 import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf } from './plan-rules.ts';
-import type { SetRecord, SlotRecord } from './set-record.ts';
+import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
 import { isUsable, type SetView } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
 
@@ -104,6 +104,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     /** The next run makes the image again. Its versions stay. */
     async redo(set, { slot_id }) {
       requireClear(set);
+      requireNoEdit(set);
       const slot = slotOf(set, slot_id);
       if (!isUsable(slot)) throw fail('这张图片还没有做好，不用重做');
       const { generation } = slot;
@@ -123,9 +124,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       requireClear(set);
       const slot = slotOf(set, sent.slot_id);
       const edit = await checkEdit(set, slot, sent, engine);
-      const { pending_local_edit: pending } = set;
-      if (pending && pending.request_id !== edit.request_id)
-        throw fail('上一局部修改结果尚未核对，禁止新请求', 'UNKNOWN_OUTCOME');
+      requireNoEdit(set, edit);
       await choosePayer(set);
       let failure: unknown;
       const change = () =>
@@ -186,6 +185,12 @@ const NO_ERROR = { error: undefined, error_code: undefined };
 function requireClear(set: SetRecord): void {
   if (unclearAttempts(set).length > 0)
     throw fail('有请求结果不明，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
+}
+
+/** A paid change of an image is finished before another one begins. */
+function requireNoEdit({ pending_local_edit: pending }: SetRecord, wanted?: PendingEdit): void {
+  if (pending && pending.request_id !== wanted?.request_id)
+    throw fail('上次的局部修改还没有做完，请先点“重试”', 'UNKNOWN_OUTCOME');
 }
 
 function changeBudget(set: SetRecord, budget_cny: number | undefined): void {
