@@ -71,8 +71,6 @@ const RECOGNIZE_AGAIN = {
   okText: '重新识别',
   cancelText: '暂不识别',
 };
-/** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
-const UNSETTLED = '尚未结清';
 
 /** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
 export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
@@ -191,9 +189,6 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
-    const { failure } = state();
-    if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
-      change({ failure: { ...failure, kind: 'warning' } });
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {
