@@ -6,7 +6,7 @@ import type { RequestOutcome } from '../providers/multi-link-image-provider/requ
 import { ProviderError } from '../providers/provider-error.ts';
 import { estimateCny } from './costs.ts';
 import type { Engine } from './engine.ts';
-import { fail, IN_DOUBT, PAUSED, UnusableAnswer } from './failure.ts';
+import { fail, IN_DOUBT, PAUSED } from './failure.ts';
 import { TOLERANCE } from './ledger.ts';
 import { send } from './provider.ts';
 import type { Answer, Attempt, ImagePayload, SetRecord, TextPayload } from './set-record.ts';
@@ -16,8 +16,8 @@ interface Wanted<T> {
   key: string;
   /** What it is for, such as "第3张图片". */
   label: string;
-  /** What the answer says. Fails with an `UnusableAnswer` when nothing can be made of it. */
-  read(answer: Answer): T | Promise<T>;
+  /** What the answer says. Fails when nothing can be made of it. */
+  read(answer: Answer): T;
   /** The seller has asked for it while the set rests. */
   isAlone?: boolean;
 }
@@ -83,13 +83,24 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   }
   try {
     const answer = await send(attempt, engine);
-    const value = await wanted.read(answer);
+    const value = readAnswer(answer, wanted);
     await enterCosts(attempt, answer, set, engine);
     Object.assign(attempt, { state: 'completed', completed_at: new Date().toISOString(), result: answer });
     await sets.save(set);
     return value;
   } catch (error) {
     return notFinished(error, attempt, wanted, set, engine);
+  }
+}
+
+/** It is paid, and another try would fail in the same way. */
+class UnusableAnswer extends Error {}
+
+function readAnswer<T>(answer: Answer, { read }: Call<T>): T {
+  try {
+    return read(answer);
+  } catch (error) {
+    throw new UnusableAnswer(messageOf(error), { cause: error });
   }
 }
 
