@@ -88,8 +88,9 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
         confirmCopy(set);
       }
       await choosePayer(set);
-      Object.assign(set, { status: '生成中', stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
       const { pending_local_edit: edit } = set;
+      const status = edit ? EDITING : '生成中';
+      Object.assign(set, { status, stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
       void work.begin(set, () => (edit ? editImage(set, edit, engine) : runSet(set, isSample, engine)));
       await sets.save(set);
       return view(set);
@@ -126,6 +127,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const edit = await checkEdit(set, slot, sent, engine);
       requireNoEdit(set, edit);
       await choosePayer(set);
+      set.status = EDITING;
       let failure: unknown;
       const change = () =>
         editImage(set, edit, engine).catch(error => {
@@ -179,6 +181,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
   };
 }
 
+/** A set that is at work has this status only while a single image is changed. The seller can't stop that. */
+const EDITING = '等你确认';
 const NO_ERROR = { error: undefined, error_code: undefined };
 
 /** Nothing new is asked for as long as nobody knows whether something was paid. */
