@@ -130,6 +130,14 @@ export interface MissingInput {
   target: 'plan-basic' | 'plan-copy';
 }
 
+/** Those that the seller confirms where the set is begun, after the photos were recognised. */
+export const CONFIRMED_WITH_PHOTOS: readonly string[] = [
+  'SKU资料确认',
+  '图片用途确认',
+  '外观描述确认',
+  '照片大小关系确认',
+];
+
 export interface OneclickLabel {
   text: string;
   action: string;

@@ -4,6 +4,7 @@ import type { CopyInfo, CopySkills } from './copy-skills.ts';
 import type { DraftSku } from './drafts.ts';
 import type { NamedImagePlan } from './image-plans.ts';
 import type { FactStructure } from './image-suite.ts';
+import type { OneclickReceipt, PendingOneclickImages } from './oneclick-adoption.ts';
 import type { AcceptedReceipt, ProductionRequest } from './orders.ts';
 import type { ArchivedIntake, ImageIntake, PendingIntake, StoredIntake } from './photo-recognition.ts';
 import type { ExecutionReadyPlan, ReadinessResult } from './plan-readiness.ts';
@@ -136,8 +137,12 @@ export interface PreparationRecord<Plan = NamedImagePlan> {
   requests?: Record<string, ProductionRequest>;
   /** What was delivered and accepted, by the receipt's id. */
   receipts?: Record<string, AcceptedReceipt>;
-  /** The last main images that were made with one click and that the draft took over. */
-  oneclick_main_receipt?: { set_id: string; input_digest: string };
+  /** Sets of main images that were made with one click and whose images the listing took over, by their id. */
+  oneclick_main_receipts?: Record<string, OneclickReceipt>;
+  /** The last of them. */
+  oneclick_main_receipt?: OneclickReceipt;
+  /** Such images on their way into the listing. */
+  oneclick_main_pending?: PendingOneclickImages;
   /** Where images came from, only in stored files of another version. Here, each delivered image says so itself. */
   lineage?: Record<string, { id?: string; digest?: string; revision?: number }>;
   /** An image delivery whose outcome was in doubt. The next read of the job finishes it. */

@@ -12,7 +12,7 @@ import { bytesDigest, writtenDigest } from '../../platform/digest.ts';
 import { confirmationOf, readyPreparation } from '../../workbench/preparation/test-product.ts';
 import { TEST_MAPPING, testTable } from '../../workbench/sources/test-table.ts';
 import { openProduct, type ProductView } from './test-product.ts';
-import { type Between, FORM } from './test-service.ts';
+import { type Between, FORM, type Modules } from './test-service.ts';
 
 /** Exactly as long as a final title. The last character has two UTF-16 units. */
 export const TITLE = '折叠收纳箱家用大容量衣物整理箱带盖卧室床底玩具储物盒加厚款𠮷';
@@ -25,8 +25,8 @@ const SKUS: DraftSku[] = ['白色', '蓝色'].map((value1, index) => {
 export const OFFERS = SKUS.map(({ image, ...sku }) => ({ ...sku, price: '37.5', stock: 7 }));
 
 /** A new product, and a producer for its images, its title and its prices. */
-export async function openOrders(t: TestContext, between?: Between) {
-  const product = await openProduct(t, between);
+export async function openOrders(t: TestContext, between?: Between, modules?: Modules) {
+  const product = await openProduct(t, between, modules);
   const { service, invoke, route, act, read, id, builder_id } = product;
 
   /** Changes the draft and the record without any check. */
@@ -69,8 +69,8 @@ export async function openOrders(t: TestContext, between?: Between) {
 }
 
 /** The same for a product whose results can be ordered at once. */
-export async function openFilledOrders(t: TestContext, between?: Between) {
-  const orders = await openOrders(t, between);
+export async function openFilledOrders(t: TestContext, between?: Between, modules?: Modules) {
+  const orders = await openOrders(t, between, modules);
   await orders.fill({ ...FORM, title: '', skus: SKUS }, readyPreparation());
   return orders;
 }

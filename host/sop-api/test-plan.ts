@@ -16,7 +16,7 @@ import { planImages } from '../../workbench/preparation/planned-images.ts';
 import { change } from '../../workbench/preparation/work.ts';
 import { openFilledOrders } from './test-order.ts';
 import type { ProductView } from './test-product.ts';
-import type { Between } from './test-service.ts';
+import type { Between, Modules } from './test-service.ts';
 
 /** How a plan goes on that is adopted as a whole. The seller publishes it themselves. */
 export const WHOLE_POLICY: ExecutionPolicy = {
@@ -65,8 +65,9 @@ export async function openProposal(
   changes: ProductPlan = {},
   between?: Between,
   photos: string[] = [],
+  modules?: Modules,
 ) {
-  const product = await openFilledOrders(t, between);
+  const product = await openFilledOrders(t, between, modules);
   const { act, attachNew, read, store, invoke, builder_id: id } = product;
   const shown = { '商品.png': [], '白色.png': ['s1'], '蓝色.png': ['s2'] };
   const drawn = Object.keys(shown).map(async (name, shade) => {

@@ -13,6 +13,8 @@ import { isTypingTaken, useIsTyping } from '../kit/unsaved-texts.ts';
 import { planCompletion } from './completion.ts';
 import { hasPlan, PLAN_PLACE } from './generate-plan.ts';
 import { ImagesSection } from './images/index.tsx';
+import { useFollowedSet, useOfSet } from './images/oneclick/open-sets.ts';
+import { stageOf } from './images/oneclick/standing.ts';
 import { useHasImageStep } from './images/suite-bar.tsx';
 import { openProductPlanDialog } from './intake/open-dialog.ts';
 import type { OpenProduct, ProductState } from './open-product/index.ts';
@@ -65,6 +67,7 @@ export function ProductPlanPage({ product, section, picker, leaveGuard, ...props
   const opened = useEditor({ product, place, go, navigate });
   const editor = isDeleted ? undefined : opened;
 
+  useFollowedSet(product);
   useEffect(() => startPolling({ everyMs: () => POLL_MS, read: product.read }), [product]);
   useEffect(() => guardWindow(openedProducts), []);
   useEffect(() => {
@@ -194,7 +197,8 @@ async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boo
 
 /** How far the sections are, and what the seller does next or can rely on. */
 function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
-  const { job, state, navigate } = editor;
+  const { job, state, navigate, product } = editor;
+  const oneclick = useOfSet(product, stageOf);
   const sections = planSections(job, state.unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);
@@ -203,7 +207,7 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
     <div className="plan-progress">
       {sections.map(({ page, label, stage }) => (
         <span key={page} aria-current={page === section ? 'step' : undefined}>
-          {label} <StatusTag status={stage} />
+          {label} <StatusTag status={(page === 'plan-images' && oneclick) || stage} />
         </span>
       ))}
       {/* The last section lists all of them. Without a plan, the main button brings most of what is missing. */}

@@ -18,18 +18,10 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
   const { preparation } = job;
   refresh(plannedProduct(job, draft));
   preparation.revision += 1;
-  const { operation_plan: plan, status } = preparation;
-  // The check of the listing has told the same in both places.
-  if (plan && plan.execution_status === status) {
-    plan.execution_status = undefined;
-    plan.error = undefined;
-  }
+  forgetCheck(job);
   preparation.confirmed = null;
   preparation.status = '待确认';
   preparation.execution_readiness = null;
-  job.checked_digest = undefined;
-  job.state = 'editing';
-  job.error = null;
 
   const digestOf = inputDigests(job, draft);
   for (const request of Object.values(preparation.requests)) {
@@ -37,6 +29,21 @@ export function markChanged(job: ProductJob, draft: ProductDraft): void {
     request.state = 'stale';
     request.input = remainingInput(request);
   }
+}
+
+/** What was found when the listing was last checked doesn't hold any more. */
+export function forgetCheck(job: ProductJob): void {
+  const { preparation } = job;
+  const { operation_plan: plan, status } = preparation;
+  // The check has told the same in both places.
+  if (plan?.execution_status && plan.execution_status === status) {
+    plan.execution_status = undefined;
+    plan.error = undefined;
+    preparation.status = '待确认';
+  }
+  job.checked_digest = undefined;
+  job.state = 'editing';
+  job.error = null;
 }
 
 /** Saves a form in the product's draft. When only the answer was lost, the draft shows that it was saved. */

@@ -1,23 +1,20 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Attachment } from '../../contract/attachments.ts';
-import type { Draft, DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { DraftAsset, DraftForm, DraftSku } from '../../contract/drafts.ts';
 import type { ListedPhoto, PreparationRecord } from '../../contract/preparation.ts';
 import { photosOf, photoUses } from '../../contract/product-photos.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import { replaceFile } from '../../platform/files.ts';
-import { waitAtMost } from '../../platform/wait.ts';
 import { saveForm } from './changes.ts';
 import { madeImages, same } from './digests.ts';
 import { jobFolder } from './files/index.ts';
 import { readAttachedPhoto } from './files/product-photos.ts';
-import { normalizedDraft, type ProductDraft, type ProductJob } from './record.ts';
-import { readDraft, type Services } from './work.ts';
+import { addImages, assetOf, bringBack, classify, orderMainImages } from './images-in-draft.ts';
+import type { ProductDraft, ProductJob } from './record.ts';
+import type { Services } from './work.ts';
 
 type Category = ListedPhoto['category'];
-
-/** Then the draft is read, to see whether only the answer was lost. */
-const PATIENCE_MS = 10_000;
 
 const CATEGORIES: Category[] = ['main', 'detail', 'sku'];
 /** Windows takes no file with one of these characters in its name. */
@@ -122,38 +119,14 @@ function isFree(
   return form.skus.some(({ id, image }) => sku_ids.includes(id) && !ids.has(image));
 }
 
-function assetOf({ assets }: ProductDraft, { category, sha256 }: ListedPhoto): DraftAsset | undefined {
-  return assets.find(asset => asset.category === category && asset.sha256 === sha256);
-}
-
-async function classify(
-  { invoke }: Services,
-  { id }: ProductDraft,
-  asset: DraftAsset,
-  category: DraftAsset['category'],
-): Promise<ProductDraft> {
-  return normalizedDraft(await invoke('builder.classify', { id, asset_id: asset.id, category }));
-}
-
-/** Those that were taken out before are used again. */
 async function addPhotos(
   services: Services,
   job: ProductJob,
-  draft: ProductDraft,
+  before: ProductDraft,
   photos: ListedPhoto[],
 ): Promise<ProductDraft> {
-  let current = draft;
-  const missing: ListedPhoto[] = [];
-  for (const photo of photos) {
-    if (assetOf(current, photo)) continue;
-    const unused = current.assets.find(
-      ({ category, sha256 }) => category === 'unused' && sha256 === photo.sha256,
-    );
-    if (unused) current = await classify(services, current, unused, photo.category);
-    else missing.push(photo);
-  }
-  const [first] = missing;
-  if (!first) return current;
+  const { draft, missing } = await bringBack(services, before, photos);
+  if (missing.length === 0) return draft;
   const folder = join(jobFolder(services.root, job.id), 'listed');
   const remove = () => rm(folder, { recursive: true, force: true, maxRetries: 5 });
   try {
@@ -166,35 +139,9 @@ async function addPhotos(
       await replaceFile(path, bytes);
       paths.push(path);
     }
-    const { id, revision } = current;
-    const { category } = first;
-    const added = services.invoke('builder.add_images', { id, revision, paths, category, usable_only: true });
-    return await answeredOrStored(added, services, job, missing);
+    return await addImages(services, job, draft, missing, { paths, usable_only: true });
   } finally {
     await remove().catch(() => {});
-  }
-}
-
-/**
- * The draft with its new photos. Copying many takes minutes, so an answer is awaited for long. But when it was lost, the
- * photos are in the draft already, and the seller needn't wait.
- */
-async function answeredOrStored(
-  added: Promise<Draft>,
-  services: Services,
-  job: ProductJob,
-  photos: ListedPhoto[],
-): Promise<ProductDraft> {
-  const outcome = added.then(
-    draft => ({ draft }),
-    (error: unknown) => ({ error }),
-  );
-  for (;;) {
-    const answer = await waitAtMost(PATIENCE_MS, outcome);
-    if (answer && 'draft' in answer) return normalizedDraft(answer.draft);
-    const stored = await readDraft(services, job).catch(() => undefined);
-    if (stored && photos.every(photo => assetOf(stored, photo))) return stored;
-    if (answer) throw answer.error;
   }
 }
 
@@ -203,7 +150,7 @@ async function answeredOrStored(
  * their own images.
  */
 async function inOrder(
-  { invoke }: Services,
+  services: Services,
   draft: ProductDraft,
   before: ListedPhoto[],
   wanted: ListedPhoto[],
@@ -219,9 +166,7 @@ async function inOrder(
   );
   const photos = next.values();
   const order = present.map(id => (next.includes(id) ? (photos.next().value ?? id) : id));
-  if (!isUntouched || same(order, present)) return draft;
-  const { id, revision } = draft;
-  return normalizedDraft(await invoke('builder.reorder_images', { id, revision, order }));
+  return isUntouched ? orderMainImages(services, draft, order) : draft;
 }
 
 /** A SKU for which the seller has chosen another image, or none, stays so. */

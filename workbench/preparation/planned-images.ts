@@ -18,7 +18,8 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { planning } from '../plan/current-skus.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
-import type { ProductDraft, ProductJob } from './record.ts';
+import { acceptedImages } from './oneclick/accepted-images.ts';
+import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 const LONGEST_NAME = 80;
 const NEW_PHOTOS = '-素材更新';
@@ -34,10 +35,51 @@ export function plannedProduct({ id, preparation }: ProductJob, draft: ProductDr
 /** Changes the images that the seller plans for the product, in their named version as well. */
 export function planImages(job: ProductJob, draft: ProductDraft, request: DraftRequest): ImageDraft {
   const product = plannedProduct(job, draft);
+  const before = job.preparation.operation_plan?.image_draft;
   const planned = operate(product, request, planning);
   // Images that are handed over become those of the plan under review.
   job.preparation.operation_plan = planned.operation_plan;
-  return saveCurrent(product, planned.draft).image_draft;
+  const { image_draft } = saveCurrent(product, planned.draft);
+  const isNew = ['create', 'generate'].includes(request.operation) && !before?.images.some(isMain);
+  return (isNew && leaveOutMainImages(job, draft)) || image_draft;
+}
+
+/**
+ * As long as the listing has main images that were made with one click, nobody needs planned ones. The seller can bring these
+ * back. Only designed images don't need each other.
+ */
+export function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
+  const { image_draft } = job.preparation.operation_plan ?? {};
+  if (image_draft?.image_system_version !== 2 || isFinished(image_draft)) return undefined;
+  const removed = image_draft.images.filter(isMain);
+  if (removed.length === 0 || acceptedImages(job.preparation, draft).length === 0) return undefined;
+  const images = image_draft.images.filter(image => !isMain(image));
+  const patch = { images, deleted_images: [...image_draft.deleted_images, ...removed] };
+  return planImages(job, draft, { operation: 'save', patch });
+}
+
+/**
+ * The same as soon as the listing has got such images. Main images that somebody makes or has made stay in their plan: another
+ * one would have to be adopted.
+ */
+export function followAcceptedImages(job: ProductJob, draft: ProductDraft): void {
+  const { preparation } = job;
+  const orders = Object.values(preparation.requests).filter(({ module }) => module === 'images');
+  if (orders.some(({ state }) => state === 'claimed' || state === 'completed')) return;
+  unlessRefused(() => {
+    if (leaveOutMainImages(job, draft)) countFollowing(preparation);
+  });
+}
+
+/** Images have followed the product. What the seller has confirmed about it still holds. */
+export function countFollowing(preparation: Preparation): void {
+  const { confirmed, revision } = preparation;
+  if (confirmed?.revision === revision) confirmed.revision += 1;
+  preparation.revision += 1;
+}
+
+function isMain({ kind }: ImageSlot): boolean {
+  return kind === 'main';
 }
 
 /**

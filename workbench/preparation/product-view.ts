@@ -15,8 +15,7 @@ import {
   optionSignature,
 } from './digests.ts';
 import { presentRequest } from './files/index.ts';
-import { acceptedLayers } from './oneclick/adoption.ts';
-import { oneclickInput } from './oneclick/input.ts';
+import { hasAcceptedSet } from './oneclick/accepted-set.ts';
 import { hasWaitingImages } from './orders/requests.ts';
 import { planView } from './plan-stage/plan-view.ts';
 import { readinessIssues } from './readiness.ts';
@@ -45,11 +44,12 @@ export async function viewProduct(
   if (plan?.adopted)
     shown.operation_plan = { ...plan, image_request_id: images?.id ?? plan.image_request_id };
   // The seller sees how far the listing's own images are as soon as the plan under review keeps them.
-  const image_layers =
-    (await oneclickLayers(services, job, current)) ??
-    (keepsImages(currentPlan({ preparation }))
-      ? draftLayers(preparation, current)
-      : imageLayers(preparation, images));
+  const planned = imageLayers(preparation, images);
+  const areOwn =
+    keepsImages(currentPlan({ preparation })) ||
+    // Those that were made with one click may be all that the seller wants.
+    (planned.plan.count === 0 && (await hasAcceptedSet(services, job, current)));
+  const image_layers = areOwn ? draftLayers(preparation, current) : planned;
   return {
     ...(job as ListingJob),
     form,
@@ -93,16 +93,6 @@ function imageOrder(
       order.module === 'images' && order.state !== 'stale' && effectiveDigest(order) === digestOf('images'),
   );
   return current.find(({ id }) => id === plan?.image_request_id) ?? current.at(-1);
-}
-
-async function oneclickLayers(
-  { root, oneclick }: Services,
-  job: ProductJob,
-  draft: ProductDraft,
-): Promise<ImageLayers | null> {
-  if (!job.preparation.oneclick_main_receipt) return null;
-  const input = oneclick.input(oneclickInput(root, job, draft));
-  return acceptedLayers(root, job, draft, oneclick.sha(input));
 }
 
 function imageLayers(preparation: Preparation, order?: ProductionRequest): ImageLayers {

@@ -3,88 +3,24 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Payload, ResultOf } from '../../../contract/commands/index.ts';
-import { adoptedCopy, type CopySkills } from '../../../contract/copy-skills.ts';
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
-import { bytesDigest, canonicalDigest } from '../../../platform/digest.ts';
+import { bytesDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
-import type { OneclickEngine, StoredSet } from '../../../workbench/preparation/oneclick/engine.ts';
+import { completeInputs, testEngine } from '../test-oneclick.ts';
 import { openProduct } from '../test-product.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;
 
-/** Keeps one set in memory. While `planning` waits, a plan is being made. */
-function testEngine() {
-  const calls: string[] = [];
-  const state: { set?: StoredSet; planning?: Promise<void> } = {};
-  const current = async () => state.set as StoredSet;
-  const budget = { budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } };
-  const engine: OneclickEngine = {
-    input: ({ preparation: { name }, source_images }) => ({ name, photos: source_images.length }),
-    sha: canonicalDigest,
-    snapshot: async () => Boolean(state.set),
-    status: current,
-    budget: async () => budget,
-    async dispatch(operation, record, value) {
-      calls.push(operation);
-      if (operation === 'prepare') {
-        const estimate = { estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 };
-        const costs = { ...estimate, spent_cny: 0, reserved_cny: 0, unclear_cny: 0, ...budget };
-        const set: StoredSet = {
-          set_id: 'set-1',
-          status: '等你确认',
-          stage_text: '',
-          slots: [],
-          missing: [],
-          ...costs,
-        };
-        state.set ??= { ...set, input_digest: canonicalDigest(value) };
-        await state.planning;
-      }
-      if ('input_digest' in record) assert.equal(record.input_digest, state.set?.input_digest);
-      return current();
-    },
-    markAccepted: current,
-  };
-  return { engine, calls, state };
-}
-
 async function openSet(t: TestContext) {
   const { engine, calls, state } = testEngine();
   const product = await openProduct(t, undefined, { oneclick: engine });
-  const { service, id, act, attachNew, read } = product;
+  const { service, id, act } = product;
   const store = (changes: Payload) =>
     service.inTurn(id, save => save({ preparation: { ...service.get(id).preparation, ...changes } }));
   const send = (action: string, body: Payload = {}) =>
     act<Answer>(`oneclick_${action}`, { job_id: id, ...body });
 
-  /** Settles all that a set needs. */
-  async function complete(): Promise<void> {
-    const { data } = await testPhoto('a.png');
-    const { preparation } = await attachNew({ '主图.png': Buffer.from(data, 'base64') });
-    const [sku] = (await read()).form?.skus ?? [];
-    const found = (value: unknown) => ({ status: 'confirmed', confirmed: true, value });
-    const title_rule = { valid: true, title: '折叠收纳箱' };
-    const copy_skills = {
-      title: { adopted: { ...adoptedCopy('title', '折叠收纳箱', 'manual'), title_rule } },
-      selling_points: {
-        adopted: adoptedCopy('selling_points', [{ id: 'p', text: '可折叠', fact_ids: ['f'] }], 'manual'),
-      },
-    } as unknown as CopySkills;
-    await store({
-      attachments: preparation.attachments?.map(photo => ({ ...photo, role: 'product_primary' })),
-      facts: [{ id: 'f', field: '特点', value: '可折叠', source: '供应商', status: 'confirmed' }],
-      copy_skills,
-      options: {
-        image_intake: {
-          purposes_confirmed: true,
-          appearance: found('灰色箱体'),
-          relations: found([]),
-          sku_candidates: [{ id: sku?.id, confirmed: true }],
-        },
-      },
-    });
-  }
-  return { ...product, calls, state, store, send, complete };
+  return { ...product, calls, state, store, send, complete: () => completeInputs(product) };
 }
 
 test('a seller learns what is missing for main images, and nothing is asked for before it is there', async t => {
@@ -93,8 +29,8 @@ test('a seller learns what is missing for main images, and nothing is asked for 
   assert.deepEqual(
     set.missing.map(({ label }: MissingInput) => label),
     [
-      ...['实物主照片', '商品事实确认', 'SKU资料确认', '图片用途确认', '外观描述确认', '照片大小关系确认'],
-      '已采用标题和卖点',
+      ...['实物主照片', '商品事实确认', '商品用途（在商品事实里写“用途”，例如“收纳换季衣物”）'],
+      ...['SKU资料确认', '图片用途确认', '外观描述确认', '照片大小关系确认', '已采用标题和卖点'],
     ],
   );
   assert.deepEqual([set.status, set.channel?.name], ['not_started', '测试渠道']);

@@ -1,5 +1,6 @@
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import type { CountContract, ImageKind, ImageSlot } from '../../../contract/image-suite.ts';
+import { hasOneclickImages } from '../../../contract/oneclick-adoption.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { resolveCountContract } from '../../design/sop-image-director/index.ts';
 import { type PlannedProduct, skusOf } from '../planned-product.ts';
@@ -26,11 +27,14 @@ export function deliveredContract({
   count_contract: contract,
   deleted_images: removed,
 }: Pick<ImageDraft, 'count_contract' | 'deleted_images'>): CountContract | undefined {
-  if (!contract || removed.length === 0) return contract;
-  const left = contractWithout(contract, removed);
-  if (left.final_delivery.main < 1 || left.final_delivery.detail < 1)
+  return contract && removed.length > 0 ? contractWithout(contract, removed) : contract;
+}
+
+/** Fails when the seller has removed all images of a kind that the listing has nowhere else. */
+export function requireEachKind(draft: ImageDraft, { preparation }: PlannedProduct): void {
+  const { main = 1, detail = 1 } = deliveredContract(draft)?.final_delivery ?? {};
+  if ((main < 1 && !hasOneclickImages(preparation)) || detail < 1)
     throw refuse('请至少保留一张主图和一张详情图，可以恢复已移除的图片');
-  return left;
 }
 
 /** The contract as it is when these images aren't made. */

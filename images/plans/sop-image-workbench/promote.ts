@@ -6,6 +6,7 @@ import type { WithFields } from '../../../contract/with-fields.ts';
 import { pack } from '../../../platform/packed.ts';
 import { adoptedTexts, type PlannedProduct } from '../planned-product.ts';
 import { withDraftImages } from './draft-images.ts';
+import { requireEachKind } from './image-counts.ts';
 import { productionHistory } from './production-history.ts';
 
 /** What the product's plan does with its images. It is handed in, because the plan itself reads drafts. */
@@ -30,6 +31,7 @@ export function promote(
   draft: ImageDraft,
   { capture, withCurrentSkus = unchanged => unchanged }: Planning,
 ): PromotedPlan {
+  requireEachKind(draft, product);
   const { preparation, form } = product;
   const { operation_plan: record = {} } = preparation;
   const version_id = `image-draft-${draft.digest.slice(0, 24)}`;

@@ -2,9 +2,9 @@ import { Alert } from 'antd';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { payerOf } from '../../kit/payer.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 import type { Ended, NotMade } from './listing-images.ts';
-import { payerOf } from './payer.tsx';
 import '../notices.css';
 
 interface Props {

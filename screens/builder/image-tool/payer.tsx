@@ -1,7 +1,6 @@
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { useAnswer } from '../../kit/use-answer.ts';
+import { payerOf, useSimulation } from '../../kit/payer.ts';
 
 interface Props {
   needsKey: boolean;
@@ -12,8 +11,8 @@ interface Props {
 
 /** Who pays for the next image and how long it takes. The seller reads it before the click. */
 export function Payer({ needsKey, channel, openChannels }: Props) {
-  const app = useAnswer('app.info', () => invokeInBackground('app.info'));
-  if (app.content?.image_simulation) return <span className="hint">模拟图片，不会真的生成，也不收费</span>;
+  const isSimulated = useSimulation();
+  if (isSimulated) return <span className="hint">模拟图片，不会真的生成，也不收费</span>;
   if (needsKey) return <span className="hint image-tool-missing">请先填写图片服务的密钥</span>;
   if (!channel) return <span className="hint appears-late">正在读取图片渠道…</span>;
   const payer = payerOf(channel);
@@ -28,10 +27,4 @@ export function Payer({ needsKey, channel, openChannels }: Props) {
       )}
     </span>
   );
-}
-
-/** Who pays for an image from this channel, and the seller's own note about its price. */
-export function payerOf({ id, name, price_note }: ImageChannel): string {
-  const payer = id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${name}”付费`;
-  return [payer, price_note].filter(Boolean).join(' · ');
 }

@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { ImageDraft } from '../../../contract/image-plans.ts';
 import { IMAGE_KINDS, KIND_NAMES } from '../../../contract/image-suite.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { Card, FailedNotice, ReadContent } from '../../kit/page/index.ts';
+import { imageProgress } from '../image-progress.ts';
 import { imageOrder, imageSource, plannedImages } from '../image-source.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import type { SectionProps } from '../sections/section.ts';
@@ -9,24 +11,39 @@ import { AcceptanceLine } from './drawn/acceptance-line.tsx';
 import { AiLabels } from './drawn/ai-labels.tsx';
 import { EarlierImages } from './earlier-images.tsx';
 import { editedDraft, SUITE_PLACE } from './edited-draft.ts';
+import { FoldedImages } from './folded-images.tsx';
 import { deriveImagePlanView, ProductionBar, SuiteInProduction } from './making/index.tsx';
 import { NoImages } from './no-images.tsx';
 import { Notices } from './notices.tsx';
+import { OneClickImages } from './oneclick/index.tsx';
+import { openSet, useOfSet } from './oneclick/open-sets.ts';
+import { isOneclickOpen } from './oneclick/standing.ts';
 import { ListedImages, OwnImages } from './own-images.tsx';
 import { type NextOrder, PlannedBar, useNextOrder } from './planned-bar.tsx';
 import { PlannedSuite, SuiteVersions } from './planning/index.tsx';
 import { isOrderCurrent, useProduction } from './production.ts';
+import { pausePlan } from './start-images.ts';
 import './images.css';
 
 type Props = SectionProps & { editor: Editor };
 
 /** The images of a product's listing: its photos, those that the seller has added, or those that are planned and made. */
 export function ImagesSection(props: Props) {
-  return imageSource(props.editor.job) === 'made' ? <ImageSuite {...props} /> : <OwnImages {...props} />;
+  const isFolded = useOfSet(props.product, isOneclickOpen);
+  return (
+    <>
+      <OneClickImages {...props} />
+      {imageSource(props.editor.job) === 'made' ? (
+        <ImageSuite {...props} isFolded={isFolded} />
+      ) : (
+        <OwnImages {...props} isFolded={isFolded} />
+      )}
+    </>
+  );
 }
 
 /** All images that are made for the listing, from their plan to the finished set. */
-function ImageSuite(props: Props) {
+function ImageSuite({ isFolded, ...props }: Props & { isFolded: boolean }) {
   const { editor } = props;
   const { job, state } = editor;
   const production = useProduction(job);
@@ -45,6 +62,20 @@ function ImageSuite(props: Props) {
     const later = setTimeout(() => void editor.product.read(), 1000);
     return () => clearTimeout(later);
   }, [progress, editor.product]);
+  if (isFolded)
+    return (
+      <FoldedImages
+        product={editor.product}
+        title="图片规划"
+        progress={imageProgress(job)}
+        note={draft?.images.length ? countsOf(draft) : undefined}
+        pause={
+          production.plan?.state === 'working'
+            ? () => pausePlan(editor.product, production.plan?.id ?? '').then(read)
+            : undefined
+        }
+      />
+    );
   if (imageOrder(job) && !plans)
     return (
       <Card title="商品图片">
@@ -112,18 +143,30 @@ function SuiteInPlan({
 }: Props & { draft: ImageDraft } & Pick<NextOrder, 'made'>) {
   const { job } = editor;
   const [chosen, choose] = useState<string>();
-  const counts = IMAGE_KINDS.map(kind => {
-    const { length } = draft.images.filter(image => image.kind === kind);
-    return `${kind === 'sku' ? 'SKU' : KIND_NAMES[kind]} ${length}`;
-  });
   return (
     <Card
+      className="foldable"
       title="图片规划"
-      note={`数量合同：${counts.join(' · ')} · 共 ${draft.images.length} 张`}
-      actions={<SuiteVersions product={props.product} />}
+      note={countsOf(draft)}
+      actions={
+        <>
+          <SuiteVersions product={props.product} />
+          <ActionButton type="text" icon={null} onClick={() => openSet(props.product).open('oneclick')}>
+            收起
+          </ActionButton>
+        </>
+      }
     >
       <Notices editor={editor} />
       <PlannedSuite {...props} {...{ job, made, chosen, choose }} />
     </Card>
   );
+}
+
+function countsOf({ images }: ImageDraft): string {
+  const counts = IMAGE_KINDS.map(kind => {
+    const { length } = images.filter(image => image.kind === kind);
+    return `${kind === 'sku' ? 'SKU' : KIND_NAMES[kind]} ${length}`;
+  });
+  return [...counts, `共 ${images.length} 张`].join(' · ');
 }

@@ -11,12 +11,17 @@ import type { Editor } from '../plan-editor/editor.ts';
 import { chooseImageSource, whySourceIsFixed } from '../plan-editor/policy.ts';
 import type { SectionProps } from '../sections/section.ts';
 import { EarlierImages } from './earlier-images.tsx';
+import { FoldedImages } from './folded-images.tsx';
 import { PhotosInListing } from './photos-in-listing.tsx';
 import { readPlans } from './production.ts';
 import { SuiteBar } from './suite-bar.tsx';
 
 /** The images of a listing that nobody has to make: the product's photos, or what the seller has added to the listing. */
-export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor }) {
+export function OwnImages({
+  editor,
+  isFolded,
+  ...props
+}: SectionProps & { editor: Editor; isFolded: boolean }) {
   const { job, state } = editor;
   const usesPhotos = imageSource(job) === 'photos';
   const listed = new Set(job.preparation.listed_photos?.map(({ sha256 }) => sha256));
@@ -25,6 +30,17 @@ export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor 
   const fixed = whySourceIsFixed(editor);
   const { main, detail, skus } = photoUses(job, job.form.skus);
   const count = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId)).size;
+  const outlook = usesPhotos
+    ? `用你的${count > 0 ? ` ${count} 张` : ''}照片上架，不收费`
+    : '用商品里的图片上架，不收费';
+  if (isFolded)
+    return (
+      <FoldedImages
+        product={props.product}
+        title={usesPhotos ? '商品照片用在哪里' : '商品图片'}
+        note={outlook}
+      />
+    );
   return (
     <>
       {usesPhotos && <PhotosInListing {...props} job={job} />}
@@ -35,13 +51,7 @@ export function OwnImages({ editor, ...props }: SectionProps & { editor: Editor 
         </Card>
       )}
       <EarlierImages plans={plans} />
-      <SuiteBar
-        text={
-          usesPhotos
-            ? `用你的${count > 0 ? ` ${count} 张` : ''}照片上架，不收费`
-            : '用商品里的图片上架，不收费'
-        }
-      >
+      <SuiteBar text={outlook}>
         {!fixed && (
           <RunButton
             disabled={state.work !== null || !hasPlan(job)}

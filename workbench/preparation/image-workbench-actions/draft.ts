@@ -2,7 +2,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo } from '../../../contract/commands/on-products.ts';
 import { EDITABLE_JOB_STATES } from '../../../contract/listing-jobs.ts';
 import { type DraftRequest, isFinished } from '../../../images/plans/sop-image-workbench/index.ts';
-import { planImages, reopenImages } from '../planned-images.ts';
+import { countFollowing, planImages, reopenImages } from '../planned-images.ts';
 import { change, look, type Services, type Step, type Work } from '../work.ts';
 import { shownContent } from './digests.ts';
 
@@ -61,10 +61,7 @@ async function followProduct({ job, draft, persist }: Work): Promise<boolean> {
   else planImages(job, draft, { operation: 'get' });
   if (shownContent(preparation) === before) return false;
 
-  const { confirmed, revision } = preparation;
-  // Nobody takes back a confirmation by looking at the images.
-  if (confirmed?.revision === revision) confirmed.revision += 1;
-  preparation.revision += 1;
+  countFollowing(preparation);
   await persist();
   return true;
 }

@@ -1,25 +1,90 @@
-import type { ImageLayers } from '../../../contract/preparation.ts';
+import { MOST_IMAGES } from '../../../contract/image-limits.ts';
+import type { OneclickReceipt } from '../../../contract/oneclick-adoption.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { ProductDraft, ProductJob } from '../record.ts';
+import { forgetCheck } from '../changes.ts';
+import { holds, inputDigests, outcome } from '../digests.ts';
+import { draftMaterials } from '../orders/results/materials.ts';
+import { followAcceptedImages } from '../planned-images.ts';
+import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from '../record.ts';
 import type { Services, Work } from '../work.ts';
 import type { SelectedImage, StoredSet } from './engine.ts';
+import { begunExchange, exchangeImages, mainImage, otherImages, replacedImages } from './exchange.ts';
+import { copyForListing, removeCopies } from './listing-copies.ts';
 
-/** Puts the selected images into the product's listing. After an interruption, it goes on where it was. */
+type Selection = StoredSet & { validated_selection?: SelectedImage[] };
+
+/**
+ * Puts the selected images into the product's listing, as its first main images. After an interruption, the next attempt
+ * finds out from the draft what is left to do. Whatever else the seller has changed there since stays.
+ */
 export async function acceptSelection(
-  _work: Work,
-  _services: Services,
-  _set: StoredSet & { validated_selection?: SelectedImage[] },
-  _input_digest: string,
+  work: Work,
+  services: Services,
+  { set_id, validated_selection = [] }: Selection,
+  input_digest: string,
 ): Promise<void> {
-  throw refuse('一键主图尚未开放');
+  const { preparation } = work.job;
+  const receipt =
+    preparation.oneclick_main_receipts?.[set_id] ??
+    (await putIntoListing(work, services, validated_selection, { set_id, input_digest }));
+  if (receipt.completion_recorded) return;
+  await services.oneclick.markAccepted(set_id, receipt);
+  keepReceipt(preparation, { ...receipt, completion_recorded: true });
+  await work.persist();
+  await removeCopies(services.root, set_id);
 }
 
-/** How many images the listing has from its last accepted set. Null when that doesn't fit the product any more. */
-export async function acceptedLayers(
-  _root: string,
-  _job: ProductJob,
-  _draft: ProductDraft,
-  _input_digest: string,
-): Promise<ImageLayers | null> {
-  return null;
+async function putIntoListing(
+  { job, draft, persist }: Work,
+  services: Services,
+  selection: SelectedImage[],
+  set: Pick<OneclickReceipt, 'set_id' | 'input_digest'>,
+): Promise<OneclickReceipt> {
+  const { id: job_id, builder_id, preparation } = job;
+  if (draft.state !== 'editing') throw refuse('商品记录已经创建，不能再放进新的图片');
+  const begun = begunExchange(preparation, draft);
+  const before = begun ? normalizedDraft(begun.before) : draft;
+  if (before.assets.length + selection.length > MOST_IMAGES)
+    throw refuse(`一个商品最多${MOST_IMAGES}张图片，请先在商品填写页减少图片`);
+  const earlier = preparation.oneclick_main_pending?.selected ?? [];
+  const selected = await copyForListing(services.root, set.set_id, selection, earlier);
+  const pending = { ...set, before, selected, replaced: replacedImages(preparation, selected, begun) };
+  preparation.oneclick_main_pending = pending;
+  await persist();
+
+  const after = await exchangeImages(services, job, draft, pending);
+  const others = otherImages(pending, [before, draft]);
+  if (others(after) !== others(draft))
+    throw refuse('放进图片时，商品的其他图片或SKU图也有变化，请核对后重试');
+  if (others(after) === others(before)) renewOrders(job, before, after);
+  // The photos would come back otherwise.
+  preparation.listed_photos = preparation.listed_photos?.filter(({ category }) => category !== 'main');
+  const assets = selected.flatMap(image => {
+    const asset = mainImage(after, image);
+    return asset ? { ...asset, source_sha256: image.source_sha256 } : [];
+  });
+  const receipt = { ...set, job_id, builder_id, assets, at: new Date().toISOString() };
+  keepReceipt(preparation, receipt);
+  preparation.oneclick_main_pending = undefined;
+  followAcceptedImages(job, after);
+  forgetCheck(job);
+  if (job.materials_directory)
+    job.source_digest = services.materialsDigest(
+      draftMaterials(services.root, after).map(({ material_relative: path, sha256 }) => ({ path, sha256 })),
+    );
+  await persist();
+  return receipt;
+}
+
+/** Images that were accepted before are still those that were ordered. The listing only has some more now. */
+function renewOrders(job: ProductJob, before: ProductDraft, after: ProductDraft): void {
+  const digestOf = inputDigests(job, after);
+  for (const order of Object.values(job.preparation.requests))
+    if (order.module === 'images' && holds(order, before, digestOf)) order.outcome = outcome(after, 'images');
+}
+
+function keepReceipt(preparation: Preparation, receipt: OneclickReceipt): void {
+  const { oneclick_main_receipts: receipts } = preparation;
+  preparation.oneclick_main_receipts = { ...receipts, [receipt.set_id]: receipt };
+  preparation.oneclick_main_receipt = receipt;
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
-import { IMAGE_KINDS, type ImageSlot } from '../../../../contract/image-suite.ts';
+import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { usePageState, writePageState } from '../../../kit/page-state.ts';
@@ -64,6 +65,7 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
   const frames = framesOf(draft, photos, made);
   const image = draft.images.find(({ id }) => id === chosen);
   const lack = image && lackOf(image, draft);
+  const { main, removed } = removedImages(draft, job);
   const goTo = (way: WayOut) => {
     if ('skus' in way) choosePhotoFor(way.skus);
     else if ('fold' in way) setOpen(folds => [...new Set([...folds, way.fold])]);
@@ -93,13 +95,32 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
         adopted={isAdopted && <AdoptedSteps product={product} />}
         {...{ folds, open, setOpen, goTo, choose, frames }}
       />
+      {main.length > 0 && (
+        <div className="image-wall">
+          <section aria-label={KIND_NAMES.main}>
+            <h3>{KIND_NAMES.main}</h3>
+            <div className="suite-line">
+              <span className="hint">商品已有一键主图，这里不再规划。</span>
+              {editable && (
+                <ActionButton
+                  size="small"
+                  icon={null}
+                  onClick={({ currentTarget }) => changeAround(currentTarget, () => restore(draft, main))}
+                >
+                  仍要规划
+                </ActionButton>
+              )}
+            </div>
+          </section>
+        </div>
+      )}
       <Wall frames={frames} countOf={own => `${own.length} 张`} chosen={chosen} choose={choose} />
-      {draft.deleted_images.length > 0 && editable && (
+      {removed.length > 0 && editable && (
         <ActionButton
           size="small"
-          onClick={({ currentTarget }) => changeAround(currentTarget, () => restore(draft))}
+          onClick={({ currentTarget }) => changeAround(currentTarget, () => restore(draft, removed))}
         >
-          恢复已删除的 {draft.deleted_images.length} 张图片
+          恢复已删除的 {removed.length} 张图片
         </ActionButton>
       )}
       <ImageDrawer
@@ -111,7 +132,7 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
             {lack ?? (made?.has(chosen ?? '') ? '已做好' : isAdopted ? '已采用' : '未制作')}
           </StatusTag>
         }
-        footer={image && editable && <PlannedImageSteps {...{ product, draft, image, choose }} />}
+        footer={image && editable && <PlannedImageSteps {...{ product, job, draft, image, choose }} />}
       >
         {image && <PlannedImage key={image.id} {...shared} image={image} goTo={goTo} />}
       </ImageDrawer>
@@ -122,11 +143,25 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
   );
 
   /** At the end of their kind. */
-  function restore({ images, deleted_images }: ImageDraft): void {
+  function restore({ images, deleted_images }: ImageDraft, restored: ImageSlot[]): void {
     const placeOf = ({ kind }: ImageSlot) => IMAGE_KINDS.indexOf(kind);
-    const all = [...images, ...deleted_images].toSorted((a, b) => placeOf(a) - placeOf(b));
-    editDraft(product, { images: all, deleted_images: [] });
+    const all = [...images, ...restored].toSorted((a, b) => placeOf(a) - placeOf(b));
+    editDraft(product, {
+      images: all,
+      deleted_images: deleted_images.filter(image => !restored.includes(image)),
+    });
   }
+}
+
+/** The seller hasn't removed the main images that are left out because some were made with one click. */
+function removedImages(
+  { images, deleted_images }: ImageDraft,
+  { preparation }: PlannedJob,
+): Record<'main' | 'removed', ImageSlot[]> {
+  const isMain = ({ kind }: ImageSlot) => kind === 'main';
+  const areLeftOut = hasOneclickImages(preparation) && !images.some(isMain);
+  const main = areLeftOut ? deleted_images.filter(isMain) : [];
+  return { main, removed: deleted_images.filter(image => !main.includes(image)) };
 }
 
 function framesOf(draft: ImageDraft, photos: PlanMaterial[] = [], made: Props['made']): WallFrame[] {

@@ -2,6 +2,7 @@ import { categoryNames } from '../../../../contract/drafts.ts';
 import { areDesigned, plainPurpose } from '../../../../contract/drawn-images.ts';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import { type ImageSlot, isWaiting, KIND_NAMES } from '../../../../contract/image-suite.ts';
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import { hasPlan } from '../../generate-plan.ts';
 import { imageOrder } from '../../image-source.ts';
 import type { ProductState } from '../../open-product/index.ts';
@@ -53,7 +54,7 @@ export function openPoints(state: Pick<ProductState, 'job' | 'unsaved' | 'outcom
     ...failed,
     ...withoutMainPhoto(draft),
     ...withoutCategory(state.job),
-    ...withoutKind(draft),
+    ...withoutKind(draft, state.job),
     ...outdated(draft),
     ...waiting(draft),
   ];
@@ -117,10 +118,12 @@ function waiting(draft: ImageDraft): OpenPoint[] {
 }
 
 /** A listing needs a main image and a detail image. Without one of each that can be made, none is ordered. */
-function withoutKind(draft: ImageDraft): OpenPoint[] {
+function withoutKind(draft: ImageDraft, job: ProductState['job']): OpenPoint[] {
   return (['main', 'detail'] as const).flatMap((needed): OpenPoint[] => {
     const own = draft.images.filter(({ kind }) => kind === needed);
-    const isReady = own.some(image => !isWaiting(image));
+    // Main images that were made with one click are in the listing already.
+    const isElsewhere = needed === 'main' && own.length === 0 && job && hasOneclickImages(job.preparation);
+    const isReady = isElsewhere || own.some(image => !isWaiting(image));
     const text = `还没有可以制作的${KIND_NAMES[needed]}`;
     return isReady ? [] : [{ kind: 'open', text, images: [], way: supplyFacts(own) }];
   });

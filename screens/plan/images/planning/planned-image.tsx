@@ -4,9 +4,10 @@ import { useId } from 'react';
 import type { ImageDraft } from '../../../../contract/image-plans.ts';
 import type { ImageSlot, ReferenceKind } from '../../../../contract/image-suite.ts';
 import { designedCopy } from '../../../../contract/image-texts.ts';
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import type { ProductData } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { addPhotoOfSku, choosePhoto } from '../../photos/product-photos.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
 import { typedFact } from '../../sections/basic/facts.ts';
@@ -186,13 +187,14 @@ function sourcesOf({ source_refs = [] }: ImageSlot): string {
 
 interface StepsProps {
   product: OpenProduct;
+  job: PlannedJob;
   draft: ImageDraft;
   image: ImageSlot;
   choose(id?: string): void;
 }
 
 /** Moves an image among those of its kind, or removes it. */
-export function PlannedImageSteps({ product, draft, image, choose }: StepsProps) {
+export function PlannedImageSteps({ product, job, draft, image, choose }: StepsProps) {
   const { images, deleted_images } = draft;
   const own = images.filter(({ kind }) => kind === image.kind);
   const place = own.findIndex(({ id }) => id === image.id);
@@ -211,8 +213,10 @@ export function PlannedImageSteps({ product, draft, image, choose }: StepsProps)
       deleted_images: [...deleted_images, image],
     });
   };
-  const kept =
-    image.kind === 'sku' ? '每个SKU都要有一张图片' : own.length === 1 ? '请至少保留一张' : undefined;
+  // Main images that were made with one click are in the listing already.
+  const isNeeded = image.kind === 'detail' || !hasOneclickImages(job.preparation);
+  const isLast = own.length === 1 && isNeeded;
+  const kept = image.kind === 'sku' ? '每个SKU都要有一张图片' : isLast ? '请至少保留一张' : undefined;
   return (
     <div className="controls">
       <ActionButton

@@ -12,8 +12,14 @@ const FIELDS = [
 
 /** Leads the seller to the first field that is missing. */
 export function showMissing(): void {
-  const fields = FIELDS.map(field => document.querySelector<HTMLElement>(field));
-  const missing = fields.find(field => field !== null);
-  missing?.scrollIntoView({ block: 'center' });
-  missing?.focus({ preventScroll: true });
+  showFirst(FIELDS);
+}
+
+/** Leads the seller to the first of these fields that is there. Answers whether there is one. */
+export function showFirst(selectors: readonly string[]): boolean {
+  const fields = selectors.map(field => document.querySelector<HTMLElement>(field));
+  const first = fields.find(field => field !== null);
+  first?.scrollIntoView({ block: 'center' });
+  first?.focus({ preventScroll: true });
+  return first !== undefined;
 }

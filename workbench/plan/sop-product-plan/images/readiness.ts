@@ -1,3 +1,4 @@
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import type { ReadinessResult } from '../../../../contract/plan-readiness.ts';
 import {
   type ExecutionPolicy,
@@ -29,7 +30,10 @@ export function imageReadiness(
     return readinessOf([...channel, ...blockingItems('images', [NO_TYPES])], { image_generation });
 
   const { images = [] } = plan;
-  const context = { facts: preparation.facts ?? [], skus: form.skus ?? [], sources };
+  const context = {
+    ...{ facts: preparation.facts ?? [], skus: form.skus ?? [], sources },
+    has_main_images: hasOneclickImages(preparation),
+  };
   const items = blockingItems('images', imagePoints(plan, image_types, context));
   return readinessOf([...channel, ...items], {
     image_generation,

@@ -26,6 +26,8 @@ interface Context {
   facts: ImageFact[];
   skus: DraftSku[];
   sources: PlanningSource[];
+  /** Nobody has to plan any. */
+  has_main_images: boolean;
 }
 
 const TYPE_NAMES: Record<OrderedImageType, string> = {
@@ -52,6 +54,8 @@ export function imagePoints(plan: ProductPlan, types: OrderedImageType[], contex
     ];
   const { images = [] } = plan;
   const planned = new Set(images.map(orderedType));
+  const isMissing = (type: OrderedImageType) =>
+    !planned.has(type) && !(context.has_main_images && /main/.test(type));
   const due = images.filter(
     image => types.includes(orderedType(image)) || image.image_type === 'marketing_hero',
   );
@@ -61,7 +65,7 @@ export function imagePoints(plan: ProductPlan, types: OrderedImageType[], contex
       (type): Point => [
         'image_plan_missing',
         `image_plan.${type}`,
-        !planned.has(type) && `所选图片类型缺少生产计划：${TYPE_NAMES[type]}`,
+        isMissing(type) && `所选图片类型缺少生产计划：${TYPE_NAMES[type]}`,
         '先为这类图片生成规划，或取消选择这个类型',
       ],
     ),

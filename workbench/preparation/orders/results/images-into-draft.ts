@@ -10,7 +10,14 @@ import { deliveryFolder, requestFolder } from '../../files/index.ts';
 import { normalizedDraft, type ProductDraft } from '../../record.ts';
 import { readDraft, type Services, type Work } from '../../work.ts';
 import { readImages } from './image-checks.ts';
-import { fillFolder, type Material, ownCertificates, placeOf, skuImagesFromMain } from './materials.ts';
+import {
+  fillFolder,
+  type Material,
+  oneclickImages,
+  ownCertificates,
+  placeOf,
+  skuImagesFromMain,
+} from './materials.ts';
 import { requireCurrent, writeResult } from './result.ts';
 import { requireStyles } from './store-styles.ts';
 
@@ -21,7 +28,7 @@ interface Delivered {
 }
 
 /**
- * Puts the images of a receipt into the draft, in place of those that it has. From the import on, the job keeps the
+ * Puts the images of a receipt into the draft, in place of those that were made for it before. From the import on, the job keeps the
  * receipt: when something fails or the program ends, the delivery can only be finished, not repeated.
  */
 export async function deliverImages(
@@ -39,7 +46,9 @@ export async function deliverImages(
   await letOthersRun(0);
   await requireStyles(work, request.input, assets, produced);
   const made = assets.map(image => ({ ...image, source: insideFolder(produced, image.path) }));
-  const images = [...made, ...skuImagesFromMain(made, draft), ...ownCertificates(root, draft, assets)];
+  const kept = oneclickImages(root, job.preparation, draft);
+  const ofSkus = skuImagesFromMain([...made, ...kept], draft);
+  const images = [...made, ...kept, ...ofSkus, ...ownCertificates(root, draft, assets)];
   await fillFolder(folder, images);
 
   const isRepeated = job.preparation.pending_receipt !== undefined;

@@ -14,7 +14,8 @@ import { renameSafely, replaceFile } from '../../../../platform/files.ts';
 import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { madeImages } from '../../digests.ts';
-import type { ProductDraft, ProductJob } from '../../record.ts';
+import { acceptedImages } from '../../oneclick/accepted-images.ts';
+import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
 
 /** An image in the materials of a listing. */
 export interface Material {
@@ -65,11 +66,16 @@ export async function restoreMaterials(
   draft: ProductDraft,
 ): Promise<void> {
   if (!folder) return;
-  const images = madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
+  const images = draftMaterials(root, draft);
   const copies = images.map(({ material_relative }) => currentDigest(join(folder, material_relative)));
   const digests = await Promise.all(copies);
   const isSame = images.every(({ sha256 }, index) => sha256 === digests[index]);
   if (!isSame || (await countFiles(folder)) !== images.length) await fillFolder(folder, images);
+}
+
+/** The images of a draft as its materials have them. */
+export function draftMaterials(root: string, draft: ProductDraft): Material[] {
+  return madeImages(draft).map(asset => draftImage(root, draft, asset, asset.name));
 }
 
 async function countFiles(folder: string): Promise<number> {
@@ -87,17 +93,28 @@ export function ownCertificates(root: string, draft: ProductDraft, delivered: De
     .map((asset, index) => draftImage(root, draft, asset, numbered(last + index + 1, asset.file)));
 }
 
+/**
+ * The main images that were made with one click. New images would remove them, too. They stay the first ones, in the order that
+ * the seller has given them.
+ */
+export function oneclickImages(root: string, preparation: Preparation, draft: ProductDraft): Material[] {
+  return acceptedImages(preparation, draft).map((asset, index) =>
+    draftImage(root, draft, asset, `000-${numbered(index + 1, asset.file)}`),
+  );
+}
+
 /** A SKU without an image of its own shows the first main image. Its copy is among the images of the SKUs. */
 export function skuImagesFromMain(
-  images: (Material & Pick<DeliveredAsset, 'order'>)[],
+  images: (Material & Partial<Pick<DeliveredAsset, 'order'>>)[],
   { form }: ProductDraft,
 ): Material[] {
   const ofSkus = images.filter(({ kind }) => kind === 'sku');
   const shown = new Set(ofSkus.flatMap(({ sku_ids = [] }) => sku_ids));
   const sku_ids = form.skus.map(({ id }) => id).filter(id => !shown.has(id));
-  const main = images.find(({ kind, order }) => kind === 'main' && order === 1);
+  const mainImages = images.filter(({ kind }) => kind === 'main');
+  const main = mainImages.find(({ order }) => order === 1) ?? mainImages[0];
   if (!main || sku_ids.length === 0) return [];
-  const last = Math.max(0, ...ofSkus.map(({ order }) => order));
+  const last = Math.max(0, ...ofSkus.map(({ order = 0 }) => order));
   const material_relative = below('sku', numbered(last + 1, main.material_relative));
   return [{ ...main, kind: 'sku', material_relative, sku_ids }];
 }

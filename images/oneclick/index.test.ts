@@ -1,0 +1,249 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, type TestContext, test } from 'node:test';
+import type { OneclickSet } from '../../contract/oneclick-set.ts';
+import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
+import {
+  type Answer,
+  type ImageService,
+  openImageService,
+  type Service,
+} from '../../tests/setup/image-service.ts';
+import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
+import type { OneclickOptions } from './index.ts';
+import { JOB, openSetsOf, testProject } from './test-sets.ts';
+
+encryptWithoutPowerShell();
+let service: ImageService;
+before(async () => {
+  service = await openImageService();
+});
+after(() => service.close());
+
+const PAID: Service[] = ['plans', 'texts', 'images', 'checks', 'readings'];
+
+async function openProduct(t: TestContext, options: Partial<OneclickOptions> = {}) {
+  const project = await testProject(t);
+  const { root, product } = project;
+  const sets = openSetsOf(root, options);
+  const wish = { job_id: JOB };
+  const before = paid();
+  const status = () => sets.status(wish);
+  const send = (operation: string, sent: object = {}) => sets.dispatch(operation, wish, sent);
+
+  /** Lets a run come to its end. */
+  async function run(sent: object = {}): Promise<OneclickSet> {
+    const { set_id } = await send('run', { retry_rejected: true, confirm_copy: false, ...sent });
+    await sets.wait(set_id);
+    return status();
+  }
+  /** The seller says yes to the question about requests whose result is unknown. */
+  async function agree({ recovery_check: question }: OneclickSet, sent: object): Promise<OneclickSet> {
+    assert.ok(question);
+    const ids = question.calls.map(({ attempt_id }) => attempt_id);
+    return run({ ...sent, retry_unknown_check_attempt_id: question.attempt_id, settle_attempt_ids: ids });
+  }
+  return {
+    ...{ ...project, sets, status, send, run, agree },
+    prepare: (more = {}) => sets.dispatch('prepare', { ...wish, ...more }, sets.input(product)),
+    paid: () => paid() - before,
+  };
+}
+
+function paid(): number {
+  return PAID.reduce((sum, name) => sum + service.requests[name].length, 0);
+}
+
+function countMade({ slots }: OneclickSet): number {
+  return slots.filter(({ state }) => state === 'completed').length;
+}
+
+test('ten images are planned, made, repaired, made again and changed, and the seller takes those that they want', async t => {
+  const { prepare, run, send, status, entries, paid } = await openProduct(t);
+  const planned = await prepare();
+  assert.deepEqual([planned.status, planned.slots.length, planned.copy_confirmed], ['等你确认', 10, false]);
+  await assert.rejects(send('run'), /请先确认图片文案/);
+  const copy = planned.slots.map(({ id, title, subtitle }) => ({ id, title, subtitle }));
+  const changed = (title: string) =>
+    send('confirm_copy', { copy: copy.with(2, { ...Object(copy[2]), title }) });
+  await assert.rejects(changed('第一好用'), /第3张：图片文案命中违禁词：第一/);
+  await assert.rejects(changed(`${planned.slots[0]?.title}！`), /第3张：标题不能带标点.*开头两个字必须唯一/);
+  await changed('近看做工');
+
+  service.next('readings', missesLine);
+  let set = await run();
+  assert.deepEqual([set.stage_text, countMade(set)], ['10张图片已生成，请选图后放进商品', 10]);
+  assert.equal(set.slots.flatMap(({ versions = [] }) => versions).length, 11, 'one image was repaired');
+
+  const first = set.slots[0]?.id;
+  const before = set.slots[0]?.sha256;
+  await send('redo', { slot_id: first });
+  await assert.rejects(send('redo', { slot_id: first }), /还没有做好/);
+  const faults = findsFaults('盖子少了一个');
+  service.next('checks', faults, faults, faults);
+  set = await run();
+  assert.match(set.slots[0]?.active_version_id ?? '', /-1-pro$/);
+  assert.match(set.slots[0]?.review_warning ?? '', /仍有问题/);
+
+  const edit = {
+    slot_id: first,
+    instruction: '把番茄换成胡萝卜',
+    region: { x: 0.7, y: 0.1, width: 0.2, height: 0.2 },
+  };
+  await assert.rejects(
+    send('local_edit', { ...edit, region: { x: 0.9, y: 0, width: 0.2, height: 0.1 } }),
+    /0到1/,
+  );
+  set = await send('local_edit', edit);
+  const [slot] = set.slots;
+  assert.match(slot?.versions?.at(-1)?.version_id ?? '', /-edit$/);
+  assert.match(JSON.stringify(service.requests.images.at(-1)?.body), /只修改画面上右区域.*把番茄换成胡萝卜/);
+  const original = slot?.versions?.find(({ sha256 }) => sha256 === before);
+  set = await send('select_version', { slot_id: first, version_id: original?.version_id });
+  assert.equal(set.slots[0]?.sha256, before);
+
+  for (const { id } of set.slots.slice(0, 2)) await send('select', { slot_id: id, selected: false });
+  const chosen = set.slots.slice(2).map(({ id }) => id);
+  await assert.rejects(send('accept', { selected_slot_ids: chosen.slice(1) }), /选中的图片有变化/);
+  const { validated_selection = [] } = await send('accept', { selected_slot_ids: chosen });
+  assert.deepEqual(
+    validated_selection.map(({ id }) => id),
+    chosen,
+  );
+  assert.equal(entries().length, paid());
+  const { spent_cny, reserved_cny } = await status();
+  const costs = entries().map(({ cost_cny = 0 }) => cost_cny);
+  assert.ok(Math.abs(spent_cny - costs.reduce((sum, cost) => sum + cost, 0)) < 1e-9);
+  assert.equal(reserved_cny, 0);
+});
+
+test('whatever answer is lost, its request is sent again only after a yes, and all that it may have cost is counted', async t => {
+  const html = { status: 502, body: '<html>' };
+  const json = { status: 500, body: { error: { code: 'InternalError', message: 'busy' } } };
+  const nonsense = saying(() => 'nothing');
+  const lost: [service: Service, answer: Answer, settlement: string][] = [
+    ['plans', 'break-off', 'not_executed'],
+    ['plans', nonsense, 'discard_result'],
+    ['texts', json, 'not_executed'],
+    ['images', html, 'not_executed'],
+    ['images', tooSmall, 'discard_result'],
+    ['checks', 'break-off', 'review_again'],
+    ['readings', nonsense, 'review_again'],
+  ];
+  for (const [name, answer, settlement] of lost) {
+    const { prepare, run, agree, paid, entries } = await openProduct(t);
+    // A sample has no checks.
+    const sample_only = ['plans', 'texts', 'images'].includes(name);
+    service.next(name, answer);
+    let set: OneclickSet = await prepare({ sample_requested: sample_only });
+    if (!set.error) set = await run({ sample_only });
+    const { recovery_check: question } = set;
+    assert.deepEqual(
+      [set.error_code, question?.calls.map(call => call.settlement)],
+      ['UNKNOWN_OUTCOME', [settlement]],
+      name,
+    );
+    const before = paid();
+    await assert.rejects(run({ sample_only }), /结果不明/);
+    assert.equal(paid(), before, name);
+    set = await agree(set, { sample_only });
+    if (!set.copy_confirmed) set = await run({ sample_only });
+    assert.deepEqual([set.error, set.sample_done ?? countMade(set)], [undefined, sample_only || 10], name);
+    assert.equal(paid(), 2 + (sample_only ? 1 : 30) + 1, name);
+    assert.equal(entries().length, paid());
+    assert.ok(set.unclear_cny > 0);
+  }
+});
+
+test('what is refused costs nothing, and one image that is always refused keeps no other from being made', async t => {
+  const { prepare, run, paid, entries } = await openProduct(t);
+  await prepare();
+  const busy = { status: 429 };
+  service.next('images', busy);
+  assert.equal(countMade(await run()), 10, 'it was sent again at once');
+  assert.deepEqual([paid(), entries().length], [33, 33]);
+
+  const other = await openProduct(t);
+  await other.prepare();
+  service.next('images', busy, busy);
+  let set = await other.run({ sample_only: true });
+  assert.equal(set.error, '第1张：火山方舟暂时拒绝了请求，请稍后点重试（HTTP 429）');
+  assert.equal(set.recovery_check, null);
+  // Its turn comes last.
+  service.next('images', ...Array(9).fill(undefined), busy);
+  set = await other.run();
+  assert.deepEqual([set.error_code, countMade(set), set.can_accept], ['PROVIDER_REJECTED', 9, true]);
+});
+
+test('the limits hold, also for what is under way, and finished images stay', async t => {
+  const { prepare, run, send, root, entries } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
+  await prepare();
+  let set = await run();
+  assert.match(set.error ?? '', /^已到费用上限，停在第\d+张图片.*。所有套图累计上限1\.5元，可在 /);
+  assert.equal(set.error_code, 'BUDGET_LIMIT');
+  assert.ok(set.total_cny <= 1.5 && countMade(set) > 0 && set.can_accept);
+  assert.ok(
+    set.slots.some(({ selected }) => !selected),
+    'an image that was not made is not wanted',
+  );
+  const known = entries().length;
+  writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
+  set = await run();
+  assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
+  assert.ok(known > 0 && set.can_accept);
+  assert.ok((await send('accept')).validated_selection?.length);
+});
+
+test('a set stops when the seller wants it, while it is planned and while images are made', async t => {
+  const { prepare, run, send, status, paid, sets } = await openProduct(t);
+  let release = hold('plans');
+  const planning = prepare();
+  await service.taken('plans', service.requests.plans.length + 1);
+  assert.equal((await status()).working, true);
+  assert.equal((await send('pause')).status, 'paused');
+  release();
+  let set: OneclickSet = await planning;
+  assert.deepEqual(
+    [set.working, set.paused, set.error, set.slots.length, paid()],
+    [false, true, undefined, 0, 1],
+  );
+  set = await run();
+  assert.deepEqual([set.slots.length, set.copy_confirmed], [10, false]);
+
+  release = hold('images');
+  const { set_id } = await send('run', { confirm_copy: false });
+  await service.taken('images', service.requests.images.length + 1);
+  await assert.rejects(send('redo', { slot_id: 's01' }), /先暂停/);
+  const { resume } = sets.pauseAll();
+  assert.equal(sets.underWay(), 1);
+  release();
+  await sets.wait(set_id);
+  set = await status();
+  assert.deepEqual([set.paused, set.error, set.stage_text], [true, undefined, '已暂停，点击继续']);
+  assert.ok(paid() <= 5);
+  resume();
+  assert.equal(countMade(await run()), 10);
+  assert.equal(paid(), 32);
+});
+
+test('an answer without its costs is used, and a photo that has changed since stops the set', async t => {
+  const { prepare, run, root, paid } = await openProduct(t);
+  await prepare();
+  service.next('images', withoutUsage);
+  let set = await run();
+  assert.match(set.error ?? '', /^第1张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
+  assert.deepEqual([set.recovery_check, set.unclear_cny], [null, 0.12]);
+  const before = paid();
+  writeFileSync(join(root, 'photo.png'), 'another photo');
+  set = await run();
+  assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+});
+
+/** Lets the next request to a service wait. */
+function hold(name: Service): () => void {
+  const held = Promise.withResolvers<undefined>();
+  service.next(name, held.promise);
+  return () => held.resolve(undefined);
+}

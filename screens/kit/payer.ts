@@ -1,0 +1,15 @@
+import { BUILTIN_IMAGE_PROFILE, type ImageProfile } from '../../contract/image-profiles.ts';
+import { invokeInBackground } from './command.ts';
+import { useAnswer } from './use-answer.ts';
+
+/** Whether images are only simulated, so that nobody pays for them. */
+export function useSimulation(): boolean {
+  const app = useAnswer('app.info', () => invokeInBackground('app.info'));
+  return app.content?.image_simulation ?? false;
+}
+
+/** Who pays for an image from this channel, and the seller's own note about its price. */
+export function payerOf({ id, name, price_note }: Pick<ImageProfile, 'id' | 'name' | 'price_note'>): string {
+  const payer = id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${name}”付费`;
+  return [payer, price_note].filter(Boolean).join(' · ');
+}

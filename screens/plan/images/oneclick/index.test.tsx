@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { type OneclickSet, type OneclickSlot, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
+import type { OpenProduct } from '../../open-product/index.ts';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { OneClickImages } from './index.tsx';
+
+const slot = (more: Partial<OneclickSlot> = {}): OneclickSlot => ({
+  ...{ id: crypto.randomUUID(), order: 1, title: '锁鲜', subtitle: '', labels: [], state: 'planned' },
+  ...{ selected: true, ...more },
+});
+const made = (more: Partial<OneclickSlot> = {}) =>
+  slot({ state: 'completed', image_path: '/a.png', preview: 'data:image/png;base64,', ...more });
+
+const BEFORE: OneclickSet = {
+  ...{
+    status: 'not_started',
+    stage_text: '',
+    slots: [],
+    missing: [],
+    estimate_cny: 3.5,
+    estimate_minutes: 8,
+  },
+  ...{ redo_cny: 0.35, edit_cny: 0.12, spent_cny: 0, reserved_cny: 0, unclear_cny: 0 },
+  ...{ budget_cny: 8, total_cny: 4.2, total_cap_cny: 10, channel: { id: 'own', name: '火山方舟' } },
+};
+const SET: OneclickSet = {
+  ...{
+    ...BEFORE,
+    set_id: 'one',
+    status: '等你确认',
+    copy_confirmed: true,
+    can_retry: true,
+    can_accept: true,
+  },
+  slots: [made(), made({ selected: false }), slot({ selected: false })],
+};
+const limit = `已到费用上限，停在第3张图片。所有套图累计上限10元，${RAISE_LIMIT}`;
+const unclear = { attempt_id: 'a', calls: [], prompt: { action: '重发请求' } } as never;
+
+test('the seller reads how far the images are and what they cost, and has one next step', async () => {
+  const cases: [set: OneclickSet, text: RegExp, step: string, others?: string][] = [
+    [BEFORE, /预计约 3.50 元 · 8 分钟 · 最多花 5.80 元 · 由你的“火山方舟”付费/, '', '设置 生成一键主图'],
+    [{ ...BEFORE, channel: undefined }, /还没有能用的图片渠道/, '', '添加渠道'],
+    [
+      {
+        ...SET,
+        copy_confirmed: false,
+        slots: [slot(), slot({ state: 'blocked', blocking_reason: '缺尺寸' })],
+      },
+      /不制作：缺尺寸.*1 张图片 · 预计约 0.35 元/,
+      '确认，开始出图',
+    ],
+    [{ ...SET, status: '生成中', working: true }, /生成中已完成 2\/3 张 · 已用/, '', '暂停 取消'],
+    [{ ...SET, paused: true }, /已暂停.*已选 1 张还有 1 张没有制作 · 预计约 0.35 元/, '继续'],
+    [
+      { ...SET, total_cny: 9.9, error: limit, error_code: 'BUDGET_LIMIT' },
+      /所有套图累计上限10元怎样调高重试.*没有制作的 1 张不会放进商品/,
+      '确认并放进商品',
+    ],
+    [
+      {
+        ...SET,
+        error: '请求结果不明',
+        error_code: 'UNKNOWN_OUTCOME',
+        recovery_check: unclear,
+        unclear_cny: 0.38,
+      },
+      /另有 0.38 元不明.*重发请求/,
+      '确认并放进商品',
+    ],
+    [
+      {
+        ...SET,
+        sample_requested: true,
+        sample_done: true,
+        paused: true,
+        slots: [made({ state: 'sample_completed' }), slot()],
+      },
+      /小样做好了，请核对商品大小/,
+      '继续整套',
+    ],
+    // The paid images can be looked at, and nothing can be done with them.
+    [{ ...SET, input_changed: true }, /商品资料已变化，请核对原图后再开始.*另做一套/, '', '设置 另做一套'],
+    [{ ...SET, status: '已完成' }, /已完成1 张已放进商品 · 共花 0.00 元/, '', '查看图片'],
+  ];
+  for (const [set, text, step, others] of cases) {
+    const root = createRoot(document.getElementById('root') as HTMLElement);
+    await act(async () => root.render(sectionWith(set)));
+    const shown = document.getElementById('root')?.textContent ?? '';
+    assert.match(shown, text);
+    assert.doesNotMatch(shown, /config|budget/);
+    const buttons = [...document.querySelectorAll<HTMLElement>('#root [data-action-label]')];
+    const main = buttons.filter(({ dataset }) => dataset.uiRole === 'primary');
+    assert.equal(main.map(button => button.textContent).join(), step);
+    if (others) assert.equal(buttons.map(({ textContent }) => textContent).join(' '), others);
+    await act(async () => root.unmount());
+  }
+});
+
+function sectionWith(set: OneclickSet) {
+  const answers: Record<string, unknown> = {
+    'app.info': { image_simulation: false },
+    'sop.preparation_oneclick_status': { ok: true, set },
+  };
+  Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
+  const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 } };
+  const editor = { job, state: { job, editable: true, work: null } } as unknown as Editor;
+  const product = { id: job.id } as OpenProduct;
+  return <OneClickImages product={product} editor={editor} navigate={async () => true} />;
+}

@@ -1,0 +1,144 @@
+import { Fragment, type ReactNode } from 'react';
+import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { Duration } from '../../../kit/duration.tsx';
+import { payerOf, useSimulation } from '../../../kit/payer.ts';
+import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
+import {
+  awaitsSample,
+  isAtWork,
+  isEditing,
+  isFinished,
+  isOpen,
+  isWanted,
+  moneyForNext,
+  type Standing,
+  standingOf,
+  yuanText,
+} from './standing.ts';
+
+/** After the seller has stopped a set. */
+export const LAST_CALLS = '做完手上的就停下';
+
+/** How far the images are, and what they cost, in one line. */
+export function SetLine({ state }: { state: SetState }) {
+  const { set, readFailure } = state;
+  const standing = standingOf(state);
+  if (!set) return readFailure ? <span className="oneclick-facts">没有读取成功</span> : null;
+  if (standing === 'none') return <Outlook set={set} state={state} />;
+  const [tag, kind] = tagOf(state, standing);
+  return (
+    <>
+      <StatusTag kind={kind} role="status">
+        {tag}
+      </StatusTag>
+      <Facts facts={factsOf(state, set, standing)} />
+      {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
+    </>
+  );
+}
+
+function Facts({ facts }: { facts: ReactNode[] }) {
+  return (
+    <span className="oneclick-facts">
+      {facts.filter(Boolean).map((fact, place) => (
+        <Fragment key={place}>
+          {place > 0 && ' · '}
+          {fact}
+        </Fragment>
+      ))}
+    </span>
+  );
+}
+
+/** Before the first click: what it costs, and who pays. */
+function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
+  const { estimate_cny, estimate_minutes, channel } = set;
+  const { wishes, budget } = state;
+  const isSimulated = useSimulation();
+  if (!channel && !isSimulated)
+    return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
+  const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
+  const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
+  const limit = `最多花 ${yuanText(most)}`;
+  return (
+    <Facts
+      facts={[
+        '直接做 10 张主图',
+        `预计约 ${yuanText(estimate_cny)}`,
+        `${estimate_minutes} 分钟`,
+        most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
+        <span key="payer" title={payer}>
+          {payer}
+        </span>,
+      ]}
+    />
+  );
+}
+
+function Orange({ children }: { children: string }) {
+  return <span className="oneclick-warning">{children}</span>;
+}
+
+function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone] {
+  if (standing === 'accepted') return ['已完成', 'success'];
+  if (standing === 'recognizing' || standing === 'planning') return ['准备中', 'info'];
+  if (set?.working) return ['生成中', 'info'];
+  const isStopped = set?.paused && !set.error && !awaitsSample(set) && standing !== 'confirming';
+  const isLeft = standing === 'unplanned' || set?.slots.some(isOpen);
+  if (isStopped && isLeft) return set.cancelled ? ['已取消', 'neutral'] : ['已暂停', 'warning'];
+  return ['等你确认', 'warning'];
+}
+
+function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNode[] {
+  const { since, receipt } = state;
+  const { working, begun_at, spent_cny, unclear_cny, slots } = set;
+  const spent = `已花 ${yuanText(spent_cny)}`;
+  const duration = (from: number) => (
+    <Fragment key="duration">
+      已用 <Duration since={from} />
+    </Fragment>
+  );
+  switch (standing) {
+    case 'recognizing':
+      return ['正在识别照片', duration(since)];
+    case 'confirming': {
+      const { images = [], billing } = receipt ?? {};
+      const cost = billing?.cost_cny_known ?? 0;
+      return [
+        `已识别 ${images.length} 张照片`,
+        `花费 ${yuanText(cost)}`,
+        billing?.cost_cny_unknown && '另有费用不明',
+      ];
+    }
+    case 'planning':
+      // The set before was paid for by itself.
+      return working
+        ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
+        : ['正在写图片文案', duration(since)];
+    case 'accepted':
+      return [
+        `${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`,
+        `共花 ${yuanText(spent_cny)}`,
+      ];
+  }
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
+  if (standing === 'texts') return ['图片上的文字', spent, unclear];
+  if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
+  return [
+    progressOf(set),
+    working && set.paused && LAST_CALLS,
+    working && duration(Date.parse(begun_at ?? '') || since),
+    spent,
+    unclear,
+  ];
+}
+
+function progressOf(set: OneclickSet): string {
+  const { slots } = set;
+  if (isEditing(set)) return '正在修改图片';
+  if (awaitsSample(set)) return '小样已生成';
+  const { length: finished } = slots.filter(isFinished);
+  const { length: total } = slots.filter(({ state }) => state !== 'blocked');
+  return finished === total ? `${finished} 张图片已生成` : `已完成 ${finished}/${total} 张`;
+}

@@ -1,0 +1,160 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { Tooltip } from 'antd';
+import { useState } from 'react';
+import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
+import { LargePhotos } from '../../../kit/large-photos.tsx';
+import { StatusTag } from '../../../kit/tones.tsx';
+import type { OpenSet } from './open-set.ts';
+import type { SetState } from './set-state.ts';
+import { awaitsSample, fitsProduct, isFinished, isUnmade, isWanted, moneyLeft } from './standing.ts';
+
+interface Props {
+  own: OpenSet;
+  state: SetState;
+  set: OneclickSet;
+  /** The images can only be looked at. */
+  isClosed: boolean;
+  /** Opens the drawer in which a part of an image is changed. */
+  change(slot: string): void;
+}
+
+/** The ten images. Each has its place from the beginning, and what can be done with it appears beside it. */
+export function Places({ isClosed, ...props }: Props) {
+  const [large, enlarge] = useState<string | null>(null);
+  const { state, set } = props;
+  const { slots } = set;
+  const canChoose =
+    !isClosed && !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
+  return (
+    <>
+      <ol className="oneclick-places">
+        {slots.map(slot => (
+          <li key={slot.id} data-unwanted={isFinished(slot) && !isWanted(slot, state)}>
+            <Picture slot={slot} isNext={set.working || awaitsSample(set)} enlarge={() => enlarge(slot.id)} />
+            <div className="oneclick-choices">
+              {canChoose ? (
+                <Choices {...props} slot={slot} />
+              ) : (
+                slot.image_path && slot.working && <StatusTag kind="info">检查中</StatusTag>
+              )}
+            </div>
+            <p title={slot.title}>
+              <small>{slot.order}</small> {slot.title}
+            </p>
+            <Fault slot={slot} set={set} />
+          </li>
+        ))}
+      </ol>
+      <LargePhotos
+        photos={slots.flatMap(({ id, image_path }) => (image_path ? { key: id, path: image_path } : []))}
+        shown={large}
+        show={enlarge}
+      />
+    </>
+  );
+}
+
+interface PictureProps {
+  slot: OneclickSlot;
+  /** It is made sooner or later, so its place only waits. */
+  isNext: boolean;
+  enlarge(): void;
+}
+
+function Picture({ slot, isNext, enlarge }: PictureProps) {
+  const { order, title, preview, image_path, state, working, blocking_reason } = slot;
+  if (image_path && preview)
+    return (
+      <button type="button" className="oneclick-place" aria-label={`放大第 ${order} 张`} onClick={enlarge}>
+        <img src={preview} alt={title || `第${order}张`} draggable={false} />
+      </button>
+    );
+  return (
+    <div className="oneclick-place">
+      {working ? (
+        <>
+          <LoadingOutlined aria-hidden />
+          生成中
+        </>
+      ) : state === 'blocked' ? (
+        `不制作${blocking_reason ? `：${blocking_reason}` : ''}`
+      ) : (
+        !isNext && '没有制作'
+      )}
+    </div>
+  );
+}
+
+/** What the seller decides about an image. What can't be done now isn't there. */
+function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { slot: OneclickSlot }) {
+  const { order, versions = [] } = slot;
+  const isThere = isFinished(slot);
+  const isWantedNow = isWanted(slot, state);
+  const closed = {
+    disabled: !isThere || state.doing !== undefined,
+    disabledReason: isThere ? '正在处理，请稍候' : '这张图片没有做好，不会放进商品',
+  };
+  const money = set.recovery_check ? 0 : moneyLeft(set);
+  // The next run makes all images that aren't there, and would cost more than this button says.
+  const canRedo = isThere && money >= set.redo_cny && !set.slots.some(isUnmade);
+  const canEdit = isThere && money >= set.edit_cny;
+  const fault = faultOf(slot);
+  return (
+    <>
+      <fieldset aria-label={`第 ${order} 张`}>
+        {[true, false].map(wanted => (
+          <ActionButton
+            key={String(wanted)}
+            size="small"
+            icon={null}
+            aria-label={`第 ${order} 张${wanted ? '要' : '不要'}`}
+            aria-pressed={isWantedNow === wanted}
+            data-wanted={wanted}
+            {...closed}
+            onClick={() => own.select(slot.id, wanted)}
+          >
+            {wanted ? '要' : '不要'}
+          </ActionButton>
+        ))}
+      </fieldset>
+      {canRedo && (
+        <Tooltip title={fault}>
+          <ActionButton
+            type="text"
+            size="small"
+            icon={null}
+            aria-label={`重做第 ${order} 张`}
+            data-advised={fault !== ''}
+            disabled={state.doing !== undefined}
+            disabledReason="正在处理，请稍候"
+            onClick={() => void own.redo(slot.id)}
+          >
+            重做
+          </ActionButton>
+        </Tooltip>
+      )}
+      {(canEdit || versions.length > 1) && isThere && (
+        <ActionButton
+          type="text"
+          size="small"
+          icon={null}
+          aria-label={canEdit ? `改第 ${order} 张` : `选第 ${order} 张的版本`}
+          onClick={() => change(slot.id)}
+        >
+          {canEdit ? '改这里' : '选版本'}
+        </ActionButton>
+      )}
+    </>
+  );
+}
+
+function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
+  return review_warning || blocking_reason || '';
+}
+
+function Fault({ slot, set }: { slot: OneclickSlot; set: OneclickSet }) {
+  if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
+  if (!isFinished(slot) || !faultOf(slot) || set.status === '已完成') return null;
+  return <small className="oneclick-warning">这张图有问题，建议点重做</small>;
+}

@@ -1,0 +1,126 @@
+import {
+  CONFIRMED_WITH_PHOTOS,
+  type OneclickSet,
+  type OneclickSlot,
+} from '../../../../contract/oneclick-set.ts';
+import type { PlanStage } from '../../../../contract/product-plan.ts';
+import type { SetState } from './set-state.ts';
+
+/** How far the one-click images of a product are. */
+export type Standing =
+  | 'none'
+  | 'recognizing'
+  /** The seller confirms what the photos show. */
+  | 'confirming'
+  /** The texts are written. */
+  | 'planning'
+  /** That has stopped. */
+  | 'unplanned'
+  /** The seller reads the texts. */
+  | 'texts'
+  | 'images'
+  | 'accepted';
+
+export function standingOf({ set, doing, isConfirming }: SetState): Standing {
+  if (doing === 'recognizing') return 'recognizing';
+  if (isConfirming) return 'confirming';
+  // The host may still answer with the set before.
+  if (doing === 'planning' && !set?.working) return 'planning';
+  if (!set?.set_id) return 'none';
+  if (set.status === '已完成') return 'accepted';
+  if (set.slots.length === 0) return set.working ? 'planning' : 'unplanned';
+  return set.copy_confirmed ? 'images' : 'texts';
+}
+
+/** Whether the seller has changed texts that no image has yet. */
+export function hasTypedTexts(state: SetState): boolean {
+  const { set, copy } = state;
+  if (!set || standingOf(state) !== 'texts') return false;
+  return set.slots.some(({ id, title, subtitle }) => {
+    const typed = { title, subtitle, ...copy[id] };
+    return typed.title !== title || typed.subtitle !== subtitle;
+  });
+}
+
+/** Whether the section with the one-click images is open on the page, and the planned images are one line. */
+export function isOneclickOpen(state: SetState): boolean {
+  if (state.opened) return state.opened === 'oneclick';
+  return !['none', 'accepted'].includes(standingOf(state));
+}
+
+/** Something is being recognised, written, made or changed. The seller can do something else. */
+export function isAtWork(state: SetState): boolean {
+  return ['recognizing', 'planning'].includes(standingOf(state)) || state.set?.working === true;
+}
+
+/** What the images of the product are to the seller because of them. Undefined when they say nothing about that. */
+export function stageOf(state: SetState): PlanStage | undefined {
+  if (['none', 'accepted'].includes(standingOf(state))) return undefined;
+  return isAtWork(state) ? '处理中' : '需要处理';
+}
+
+/** What the seller has to settle elsewhere before a set can begin. */
+export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing'] {
+  return missing.filter(({ label }) => !CONFIRMED_WITH_PHOTOS.includes(label));
+}
+
+export function missingText(missing: OneclickSet['missing']): string {
+  return `先补齐资料：${missing.map(({ label }) => label).join('、')}`;
+}
+
+/** Whether the seller still has to confirm what the photos show. */
+export function needsPhotoFacts({ missing }: OneclickSet): boolean {
+  return missing.some(({ label }) => CONFIRMED_WITH_PHOTOS.includes(label));
+}
+
+/** Otherwise the set can only be looked at. */
+export function fitsProduct({ input_changed, missing }: OneclickSet): boolean {
+  return !input_changed && missing.length === 0;
+}
+
+/** The image is there, so the seller can want it, also when its check was cut off. */
+export function isFinished({ state, image_path, working }: OneclickSlot): boolean {
+  return Boolean(image_path) && (state === 'completed' || state === 'checking') && !working;
+}
+
+/** The next run makes or checks it. */
+export function isOpen({ state }: OneclickSlot): boolean {
+  return state !== 'completed' && state !== 'blocked';
+}
+
+/** The next run makes it, which costs much more than a check. */
+export function isUnmade(slot: OneclickSlot): boolean {
+  return isOpen(slot) && !slot.image_path;
+}
+
+/** A single image is being changed. That is done in a minute. */
+export function isEditing({ working, status }: OneclickSet): boolean {
+  return working === true && status === '等你确认';
+}
+
+/** One image is there, and the seller judges it before the others are made. */
+export function awaitsSample({ sample_requested, sample_done, sample_confirmed }: OneclickSet): boolean {
+  return sample_requested === true && sample_done === true && !sample_confirmed;
+}
+
+/** Whether the seller wants an image in the listing. Only a finished one can get there. */
+export function isWanted(slot: OneclickSlot, { choices }: Pick<SetState, 'choices'>): boolean {
+  return isFinished(slot) && (choices[slot.id]?.selected ?? slot.selected);
+}
+
+/** What can still be spent on the set, in yuan. */
+export function moneyLeft(set: OneclickSet): number {
+  return Math.min(set.budget_cny - set.spent_cny - set.reserved_cny, moneyForNext(set));
+}
+
+/** The most that another set may cost. */
+export function moneyForNext(
+  { budget_cny, total_cap_cny, total_cny }: OneclickSet,
+  limit = budget_cny,
+): number {
+  return Math.max(0, Math.min(limit, total_cap_cny - total_cny));
+}
+
+export function yuanText(yuan: number): string {
+  return `${yuan.toFixed(2)} 元`;
+}

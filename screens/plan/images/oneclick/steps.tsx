@@ -1,0 +1,161 @@
+import { DownOutlined, KeyOutlined, PictureOutlined, ReloadOutlined, UpOutlined } from '@ant-design/icons';
+import { useState } from 'react';
+import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
+import { useSimulation } from '../../../kit/payer.ts';
+import { readImageChannels } from '../../image-source.ts';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { closedReason } from '../../sections/closed-reason.ts';
+import { LAST_CALLS } from './line.tsx';
+import type { OpenSet } from './open-set.ts';
+import type { SetState } from './set-state.ts';
+import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
+
+interface Props {
+  own: OpenSet;
+  state: SetState;
+  editor: Editor;
+  /** The section is more than its line. */
+  isOpen: boolean;
+  areSettingsOpen: boolean;
+  openSettings(areOpen: boolean): void;
+}
+
+/** What can be done now, at the end of the line. */
+export function LineSteps(props: Props) {
+  const { own, state, isOpen } = props;
+  const { set, readFailure } = state;
+  const standing = standingOf(state);
+  const isSimulated = useSimulation();
+  if (!set)
+    return (
+      readFailure && (
+        <ActionButton size="small" icon={<ReloadOutlined />} onClick={() => own.read()}>
+          重新读取
+        </ActionButton>
+      )
+    );
+  if (standing === 'none')
+    return set.channel || isSimulated ? (
+      <>
+        <SettingsButton {...props} />
+        <BeginButton {...props} set={set} />
+      </>
+    ) : (
+      <AddChannel own={own} />
+    );
+  const isRunning = isAtWork(state);
+  return (
+    <>
+      {!isOpen && <ShowButton own={own} standing={standing} isWaiting={!isRunning} />}
+      {isOpen && standing === 'accepted' && (
+        <ActionButton size="small" icon={null} onClick={() => own.open('planned')}>
+          收起
+        </ActionButton>
+      )}
+      {isRunning && standing !== 'recognizing' && <StopButtons {...{ own, state, set }} />}
+      {isOpen && !isRunning && standing !== 'confirming' && standing !== 'accepted' && (
+        <SettingsButton {...props} />
+      )}
+    </>
+  );
+}
+
+function SettingsButton({ own, state, isOpen, areSettingsOpen, openSettings }: Props) {
+  const areShown = isOpen && areSettingsOpen;
+  // They are all that there is to see before the first click.
+  const isEmptyWithout = areShown && standingOf(state) === 'none';
+  return (
+    <ActionButton
+      type="text"
+      icon={areShown ? <UpOutlined /> : <DownOutlined />}
+      iconPlacement="end"
+      aria-expanded={areShown}
+      onClick={() => {
+        own.open(isEmptyWithout ? 'planned' : 'oneclick');
+        openSettings(!areShown);
+      }}
+    >
+      设置
+    </ActionButton>
+  );
+}
+
+/** Opens the section while it is only its line. */
+function ShowButton({ own, standing, isWaiting }: { own: OpenSet; standing: Standing; isWaiting: boolean }) {
+  const hasImages = standing === 'images' || standing === 'accepted';
+  if (!hasImages && !isWaiting) return null;
+  return (
+    <ActionButton
+      size="small"
+      icon={null}
+      uiRole={isWaiting && standing !== 'accepted' ? 'functional' : 'normal'}
+      onClick={() => own.open('oneclick')}
+    >
+      {hasImages ? '查看图片' : '去确认'}
+    </ActionButton>
+  );
+}
+
+function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: OneclickSet }) {
+  const { stopping } = state;
+  if (isEditing(set)) return null;
+  const reason = set.working ? set.paused && LAST_CALLS : '正在开始，请稍候';
+  return (['pause', 'cancel'] as const).map(how => (
+    <ActionButton
+      key={how}
+      size="small"
+      icon={null}
+      loading={stopping === how}
+      disabled={Boolean(reason) || stopping !== undefined}
+      disabledReason={reason || '正在处理，请稍候'}
+      onClick={() => void own.stop(how)}
+    >
+      {how === 'pause' ? '暂停' : '取消'}
+    </ActionButton>
+  ));
+}
+
+function BeginButton({ own, state, set, editor, openSettings }: Props & { set: OneclickSet }) {
+  const { wishes, budget, doing } = state;
+  const missing = missingElsewhere(set);
+  const obstacle =
+    closedReason(editor.state) ||
+    (missing.length > 0 && missingText(missing)) ||
+    (editor.state.work && '正在处理，请稍候') ||
+    (wishes.sample && budget === null && '请填写费用上限') ||
+    '';
+  return (
+    <ActionButton
+      uiRole="functional"
+      icon={<PictureOutlined />}
+      loading={doing !== undefined}
+      disabled={obstacle !== ''}
+      disabledReason={obstacle}
+      onClick={() => {
+        openSettings(false);
+        void own.start();
+      }}
+    >
+      生成一键主图
+    </ActionButton>
+  );
+}
+
+/** Without a channel, nobody could pay for the images. */
+function AddChannel({ own }: { own: OpenSet }) {
+  const [inDialog, openDialog] = useState(false);
+  return (
+    <>
+      <ActionButton uiRole="functional" icon={<KeyOutlined />} onClick={() => openDialog(true)}>
+        添加渠道
+      </ActionButton>
+      <ImageChannelDialog
+        open={inDialog}
+        onClose={() => openDialog(false)}
+        onSaved={() => void Promise.all([own.read(), readImageChannels()])}
+      />
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import { Input } from 'antd';
+import type { OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetState, TypedCopy } from './set-state.ts';
+
+const FIELDS = { title: '标题', subtitle: '副标题' } as const;
+
+/** The texts on all ten images, as long as none was made. What the seller has typed stays, whatever is answered. */
+export function Texts({ own, state }: { own: OpenSet; state: SetState }) {
+  const { set, copy, doing } = state;
+  return (
+    <table className="oneclick-texts">
+      <thead>
+        <tr>
+          <th>第几张</th>
+          {Object.values(FIELDS).map(name => (
+            <th key={name}>{name}</th>
+          ))}
+          <th>图中标签</th>
+        </tr>
+      </thead>
+      <tbody>
+        {set?.slots.map(slot => (
+          <tr key={slot.id}>
+            <td>{slot.order}</td>
+            {(Object.keys(FIELDS) as (keyof TypedCopy)[]).map(field => (
+              <td key={field}>
+                <Input
+                  size="small"
+                  aria-label={`第 ${slot.order} 张的${FIELDS[field]}`}
+                  value={copy[slot.id]?.[field] ?? slot[field]}
+                  disabled={doing !== undefined}
+                  onChange={({ target }) => own.typeCopy(slot.id, { [field]: target.value })}
+                />
+              </td>
+            ))}
+            <td>{remarkOn(slot)}</td>
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  );
+}
+
+function remarkOn({ state, blocking_reason, labels }: OneclickSlot) {
+  if (state === 'blocked')
+    return <span className="oneclick-warning">不制作{blocking_reason && `：${blocking_reason}`}</span>;
+  return labels.map(({ text }) => text).join('、') || '未提供';
+}
