@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
@@ -52,15 +53,19 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
 
   function photoOption(): Option {
     const { main, detail, skus } = photoUses(job, job.form.skus);
-    const used = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId));
+    // They stay the main images, whatever is chosen here.
+    const hasMain = hasOneclickImages(job.preparation);
+    const used = new Set(
+      [...(hasMain ? [] : main), ...detail, ...skus.map(({ photo }) => photo)].map(photoId),
+    );
+    const uses = hasMain
+      ? '用作详情图和SKU图，主图还是一键主图'
+      : `${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`;
     const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
     return {
       source: 'photos',
       title: used.size > 0 ? `先用这 ${used.size} 张照片` : '用自己的照片',
-      text:
-        photosOf(job).length === 0
-          ? '还没有照片，请到“基础资料”添加'
-          : `不收费。${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`,
+      text: photosOf(job).length === 0 ? '还没有照片，请到“基础资料”添加' : `不收费。${uses}`,
       pictures: (
         <Few total={used.size}>
           {shown.slice(0, MOST_PICTURES).map(photo => (
