@@ -131,7 +131,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
   }
   subscribe(followWork);
 
-  async function send<A extends SetAction>(
+  async function request<A extends SetAction>(
     action: A,
     content: ContentOf<A>,
     limit: TimeLimit = STEP_LIMIT,
@@ -139,8 +139,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     const { set_id } = state().set ?? {};
     const payload = { id, job_id: id, ...(set_id && { set_id }), ...content };
     const type: SetCommand = `sop.preparation_oneclick_${action}`;
-    const { set } = await invokeInBackground(type, payload as never, limit);
-    return take(set);
+    return (await invokeInBackground(type, payload as never, limit)).set;
+  }
+
+  async function send<A extends SetAction>(...asked: Parameters<typeof request<A>>): Promise<OneclickSet> {
+    return take(await request(...asked));
   }
 
   /** Does what a click asks for, unless another one is under way. Answers whether it has worked. */
@@ -344,9 +347,10 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     async accept() {
       const seen = state();
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
+      const selected_slot_ids = wanted.map(({ id }) => id);
       await carryOut('accepting', async () => {
-        await send('accept', { selected_slot_ids: wanted.map(({ id }) => id) });
-        await product().read();
+        // The planned images come next, and only the product tells that the main ones aren't among them any more.
+        take(await request('accept', { selected_slot_ids }).finally(() => product().read()));
       });
     },
   };
