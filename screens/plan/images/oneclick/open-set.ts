@@ -71,6 +71,8 @@ const RECOGNIZE_AGAIN = {
   okText: '重新识别',
   cancelText: '暂不识别',
 };
+/** The next attempt finds out what the listing has already. */
+const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
 /** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
 const UNSETTLED = '尚未结清';
 
@@ -352,6 +354,9 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         // The planned images come next, and only the product tells that the main ones aren't among them any more.
         take(await request('accept', { selected_slot_ids }).finally(() => product().read()));
       });
+      const { failure } = state();
+      if (failure?.of === 'accepting' && failure.kind === 'warning')
+        change({ failure: { ...failure, text: ACCEPT_AGAIN } });
     },
   };
 }
