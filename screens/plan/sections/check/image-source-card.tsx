@@ -4,14 +4,19 @@ import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
 import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
-import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
+import { photosOf } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource, plannedImages } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
+import {
+  photoStep,
+  photosInListing,
+  skusWithMainPhoto,
+  skusWithoutPhoto,
+} from '../../photos/product-photos.ts';
 import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -52,13 +57,8 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
 
   function photoOption(): Option {
-    const { main, detail, skus } = photoUses(job, job.form.skus);
-    // They stay the main images, whatever is chosen here.
-    const hasMain = hasOneclickImages(job.preparation);
-    const used = new Set(
-      [...(hasMain ? [] : main), ...detail, ...skus.map(({ photo }) => photo)].map(photoId),
-    );
-    const uses = hasMain
+    const { main, detail, used } = photosInListing(job);
+    const uses = hasOneclickImages(job.preparation)
       ? '用作详情图和SKU图，主图还是一键主图'
       : `${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`;
     const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
