@@ -184,9 +184,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function recognizeAgain(): Promise<void> {
     const { failure, receipt } = state();
+    const { cost_cny_unknown: hasUnclearCosts, request_records = [] } = receipt?.billing ?? {};
     const isUnclear =
       failure?.kind === 'warning' ||
-      receipt?.billing.request_records.some(({ status }) => status === 'pending');
+      hasUnclearCosts ||
+      request_records.some(({ status }) => status === 'pending');
     if (isUnclear && !(await ask(RECOGNIZE_AGAIN))) return;
     await recognize({ request_id: `oc-r-${crypto.randomUUID()}`, retry: true });
   }
