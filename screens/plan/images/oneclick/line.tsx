@@ -106,7 +106,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNo
       const { images = [], billing } = receipt ?? {};
       const cost = billing?.cost_cny_known ?? 0;
       return [
-        `已识别 ${images.length} 张照片`,
+        `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
         `花费 ${yuanText(cost)}`,
         billing?.cost_cny_unknown && '另有费用不明',
       ];

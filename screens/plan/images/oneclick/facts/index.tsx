@@ -121,6 +121,7 @@ function Facts({
           />
         </div>
         <SkuRows
+          skus={job.form.skus ?? []}
           rows={rows}
           disabled={busy}
           // Several fields can be taken over with one click.
