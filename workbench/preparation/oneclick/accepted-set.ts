@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
+import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 import type { Services } from '../work.ts';
-import { acceptedImages } from './accepted-images.ts';
 import { oneclickInput } from './input.ts';
 
 /** Whether the listing has all images of the last accepted set, and the product is still the one that they were made for. */
