@@ -1,18 +1,21 @@
 import { Alert, type AlertProps } from 'antd';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
-import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
+import { stoppedText } from '../../image-progress.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { channelStep } from '../channel-step.ts';
+import { ChannelButton } from './channel-button.tsx';
+import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { settleInput } from './settle-input.ts';
-import { missingElsewhere, missingText, moneyForNext, standingOf, yuanText } from './standing.ts';
+import { missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
 
 interface Props {
   own: OpenSet;
   state: SetState;
   set: OneclickSet;
+  product: OpenProduct;
   job: PlannedJob;
   navigate: Navigate;
 }
@@ -36,6 +39,7 @@ export function Notice(props: Props) {
   const failed = state.failure && { type: state.failure.kind, title: FAILED, text: state.failure.text };
   const { type, title, text } = failed ?? obstacle ?? {};
   if (!text) return null;
+  const channel = channelStep(text);
   const isLimit = text.endsWith(RAISE_LIMIT);
   return (
     <Alert
@@ -51,6 +55,11 @@ export function Notice(props: Props) {
               怎样调高
             </ActionButton>
           )}
+          {channel && (
+            <ChannelButton own={props.own} size="small" uiRole="functional" icon={null}>
+              {channel}
+            </ChannelButton>
+          )}
           {obstacle?.action ?? (state.failure && beginAgain(props))}
         </div>
       }
@@ -58,26 +67,16 @@ export function Notice(props: Props) {
   );
 }
 
-function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undefined {
+function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
   const standing = standingOf(state);
   const missing = missingElsewhere(set);
-  const [first] = missing;
   if (standing === 'confirming') return undefined;
-  if (first && standing !== 'accepted')
+  if (missing.length > 0 && standing !== 'accepted')
     return {
       type: 'warning',
       title: set.input_changed ? CHANGED : undefined,
-      text: missingText(missing),
-      action: (
-        <ActionButton
-          size="small"
-          uiRole="functional"
-          icon={null}
-          onClick={() => void settleInput(first, job, navigate)}
-        >
-          去补资料
-        </ActionButton>
-      ),
+      text: missingStepText(missing, job),
+      action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
   if (standing === 'none') return undefined;
   if (set.input_changed || set.missing.length > 0)
@@ -100,7 +99,7 @@ function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undef
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
     title: FAILED,
-    text: userErrorText(error),
+    text: stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
