@@ -12,6 +12,7 @@ import {
 } from '../../tests/setup/image-service.ts';
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
 import type { OneclickOptions } from './index.ts';
+import { inputDigest, type OneclickInput } from './input.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
 encryptWithoutPowerShell();
@@ -58,6 +59,12 @@ function paid(): number {
 function countMade({ slots }: OneclickSet): number {
   return slots.filter(({ state }) => state === 'completed').length;
 }
+
+test('a set still fits its product when only the category has changed', () => {
+  const input = { name: '收纳箱', category: ['', '', ''], facts: [] } as unknown as OneclickInput;
+  assert.equal(inputDigest({ ...input, category: ['家居日用', '收纳整理', '收纳箱'] }), inputDigest(input));
+  assert.notEqual(inputDigest({ ...input, name: '文件盒' }), inputDigest(input));
+});
 
 test('ten images are planned, made, repaired, made again and changed, and the seller takes those that they want', async t => {
   const { prepare, run, send, status, entries, paid } = await openProduct(t);

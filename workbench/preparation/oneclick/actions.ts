@@ -115,11 +115,13 @@ function queued<Answer>(action: Action<Answer>): Action<Answer> {
 async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: ProductView }> {
   const { oneclick } = services;
   const { job, body } = work;
-  const record = completeRecord(work, services);
-  const selected = await oneclick.dispatch('accept', record, body);
-  await acceptSelection(work, services, selected, record.input_digest);
-  const set = await oneclick.status({ ...record, set_id: selected.set_id });
-  return { ...(await answer(services, job.id, set)), job: await viewProduct(services, job) };
+  const isWantedAnyway = body.despite_changes === true;
+  const record = isWantedAnyway ? recordOf(work, services) : completeRecord(work, services);
+  const { input_digest, ...unbound } = record;
+  const selected = await oneclick.dispatch('accept', isWantedAnyway ? unbound : record, body);
+  await acceptSelection(work, services, selected, input_digest);
+  const accepted = await oneclick.status({ ...record, set_id: selected.set_id });
+  return { ...(await answer(services, job.id, accepted)), job: await viewProduct(services, job) };
 }
 
 function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payload): SetIdentity {
@@ -130,13 +132,18 @@ function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payloa
 }
 
 /** What a set is made from. Fails while something is missing. */
-function completeRecord({ job, draft, body }: Work, { root, oneclick }: Services): OneclickRecord {
+function completeRecord(work: Work, services: Services): OneclickRecord {
+  const record = recordOf(work, services);
+  const missing = oneclickMissingInputs(record);
+  if (missing.length > 0)
+    throw refuse(`请先补全资料，再制作一键主图：${missing.map(({ label }) => label).join('、')}`);
+  return record;
+}
+
+function recordOf({ job, draft, body }: Work, { root, oneclick }: Services): OneclickRecord {
   const identity = setIdentity(job.id, body);
   const product = oneclickInput(root, job, draft);
   const input_digest = oneclick.sha(oneclick.input(product));
-  const missing = oneclickMissingInputs(product);
-  if (missing.length > 0)
-    throw refuse(`请先补全资料，再制作一键主图：${missing.map(({ label }) => label).join('、')}`);
   const { budget_cny, sample_requested, sample_only } = body;
   const wantsSample = sample_requested === true || sample_only === true;
   return { ...product, ...identity, budget_cny, sample_requested: wantsSample, input_digest };

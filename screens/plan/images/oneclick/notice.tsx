@@ -9,7 +9,7 @@ import { ChannelButton } from './channel-button.tsx';
 import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
+import { isWanted, missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -85,6 +85,11 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       text: CHANGED,
       action: (
         <>
+          {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
+            <ActionButton size="small" icon={null} onClick={() => void own.accept()}>
+              仍放进商品
+            </ActionButton>
+          )}
           <span className="hint">
             预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
           </span>

@@ -50,7 +50,7 @@ export interface OpenSet extends Followed<SetState> {
   /** Answers whether it has worked, like the next one. */
   edit(slot: string, edit: LocalEdit): Promise<boolean>;
   chooseVersion(slot: string, version: string): Promise<boolean>;
-  /** Puts the wanted images into the listing. */
+  /** Puts the wanted images into the listing. Once the product has changed, only the seller knows whether they still fit. */
   accept(): Promise<void>;
 }
 
@@ -345,7 +345,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const seen = state();
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
       await carryOut('accepting', async () => {
-        await send('accept', { selected_slot_ids: wanted.map(({ id }) => id) });
+        const despite_changes = seen.set?.input_changed === true;
+        await send('accept', {
+          selected_slot_ids: wanted.map(({ id }) => id),
+          ...(despite_changes && { despite_changes }),
+        });
         await product().read();
       });
     },
