@@ -66,6 +66,11 @@ test('the seller reads how far the images are and what they cost, and has one ne
       '确认并放进商品',
     ],
     [
+      { ...SET, total_cap_cny: 20, error: limit, error_code: 'BUDGET_LIMIT' },
+      /费用上限已经调整，可以接着制作继续/,
+      '确认并放进商品',
+    ],
+    [
       {
         ...SET,
         error: '请求结果不明',

@@ -101,10 +101,11 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
     };
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
+  const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
-    title: FAILED,
-    text: stoppedText(error),
+    title: isLimitChanged ? undefined : FAILED,
+    text: isLimitChanged ? '费用上限已经调整，可以接着制作' : stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
@@ -112,11 +113,16 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
     ) : (
       can_retry && (
         <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
-          重试
+          {isLimitChanged ? '继续' : '重试'}
         </ActionButton>
       )
     ),
   };
+}
+
+/** Whether the limit that a run has reached is still the same. The seller may have raised it since. */
+function namesLimit(error: string, { total_cap_cny, budget_cny }: OneclickSet): boolean {
+  return error.includes(`累计上限${total_cap_cny}元`) || error.includes(`本套上限${budget_cny}元`);
 }
 
 /** Before there is a set. All other clicks have a button of their own, which is still there. */
@@ -133,5 +139,11 @@ function beginAgain({ own, state, set }: Props) {
 
 /** For whoever looks after the program. */
 function explainLimit(): void {
-  ActionModal.info({ title: '怎样调高费用上限', content: `${RAISE_LIMIT}。`, okText: '知道了' });
+  const content = (
+    <>
+      <p>{RAISE_LIMIT}。</p>
+      <p>文件在软件文件夹的 resources\app\images\oneclick 里。更新软件后，要重新调高。</p>
+    </>
+  );
+  ActionModal.info({ title: '怎样调高费用上限', content, okText: '知道了' });
 }
