@@ -60,9 +60,16 @@ function countMade({ slots }: OneclickSet): number {
   return slots.filter(({ state }) => state === 'completed').length;
 }
 
-test('a set still fits its product when only the category has changed', () => {
-  const input = { name: '收纳箱', category: ['', '', ''], facts: [] } as unknown as OneclickInput;
-  assert.equal(inputDigest({ ...input, category: ['家居日用', '收纳整理', '收纳箱'] }), inputDigest(input));
+test('a set still fits its product when only the category and the title have changed', () => {
+  const input = {
+    name: '收纳箱',
+    category: ['', '', ''],
+    copy_info: { title: '收纳箱' },
+    facts: [],
+  } as unknown as OneclickInput;
+  const copy_info = { ...input.copy_info, title: '折叠收纳箱' };
+  const settled = { ...input, copy_info, category: ['家居日用', '收纳整理', '收纳箱'] };
+  assert.equal(inputDigest(settled), inputDigest(input));
   assert.notEqual(inputDigest({ ...input, name: '文件盒' }), inputDigest(input));
 });
 

@@ -82,11 +82,12 @@ export function inputOf(root: string, { preparation, form, source_images }: Inpu
 }
 
 /**
- * Tells whether a set still fits its product. The category only helps to plan the images: sellers often choose it later, and
- * must not lose those that they have paid for.
+ * Tells whether a set still fits its product. Category and title only help to plan the images: sellers often settle them
+ * later, and must not lose those that they have paid for.
  */
-export function inputDigest({ category, ...shown }: OneclickInput): string {
-  return canonicalDigest(shown);
+export function inputDigest({ category, copy_info, ...shown }: OneclickInput): string {
+  const { title, ...texts } = copy_info;
+  return canonicalDigest({ ...shown, texts });
 }
 
 /** The text that the seller has adopted. Where a selling point comes from changes nothing in an image. */

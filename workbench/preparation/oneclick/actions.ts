@@ -14,13 +14,11 @@ import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { viewProduct } from '../product-view.ts';
-import { requireProduct } from '../record.ts';
 import {
   type Action,
   change,
   look,
   type ProductActions,
-  readDraft,
   type Services,
   type Step,
   type Work,
@@ -78,7 +76,7 @@ async function showSet(services: Services, id: string, body: Payload): Promise<A
   const { root, oneclick } = services;
   const identity = setIdentity(id, body);
   if (!(await oneclick.snapshot(identity))) {
-    const missing = oneclickMissingInputs(await readProduct(services, id));
+    const missing = oneclickMissingInputs(await readProduct(services, id, {}));
     return { ok: true, set: { ...NO_SET, ...(await oneclick.budget()), missing } };
   }
   const set = await oneclick.dispatch('status', identity, body);
@@ -165,16 +163,16 @@ async function compareWithProduct(
   { input_digest }: StoredSet,
 ): Promise<Required<Pick<OneclickSet, 'missing' | 'input_changed'>>> {
   const { oneclick } = services;
-  const product = await readProduct(services, id);
+  const product = await readProduct(services, id, {});
   const input_changed = oneclick.sha(oneclick.input(product)) !== input_digest;
   return { missing: oneclickMissingInputs(product), input_changed };
 }
 
-async function readProduct(services: Services, id: string): Promise<OneclickProduct> {
-  const job = services.jobs.get(id);
-  requireProduct(job);
-  return oneclickInput(services.root, job, await readDraft(services, job));
-}
+/** As every other action has it: with what the seller has changed in the listing since. */
+const readProduct = look<OneclickProduct, Payload>(
+  async ({ job, draft }, { root }) => oneclickInput(root, job, draft),
+  'own',
+);
 
 async function withPreview<Image extends OneclickImage>(image: Image): Promise<WithFields<Image, 'preview'>> {
   const { image_path, sha256 } = image;

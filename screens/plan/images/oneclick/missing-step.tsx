@@ -1,5 +1,5 @@
 import { Input } from 'antd';
-import type { MissingInput } from '../../../../contract/oneclick-set.ts';
+import type { MissingInput, OneclickSet } from '../../../../contract/oneclick-set.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
@@ -10,7 +10,7 @@ import { TYPED, typedFact } from '../../sections/basic/facts.ts';
 import { listingText, WRITTEN } from '../../sections/copy/listing-text.ts';
 import { settleTexts } from '../../sections/copy/text-actions.ts';
 import { settleInput } from './settle-input.ts';
-import { missingText } from './standing.ts';
+import { missingElsewhere, missingText } from './standing.ts';
 
 interface Props {
   /** The first of them is settled next. */
@@ -25,12 +25,13 @@ const USAGE = '用途';
 const USAGE_INPUT = `商品${USAGE}`;
 
 /** What the seller reads beside the step. */
-export function missingStepText(missing: MissingInput[], job: PlannedJob): string {
+export function missingStepText(set: OneclickSet, job: PlannedJob): string {
+  const missing = missingElsewhere(set);
   const [first] = missing;
   if (first?.label.startsWith(USAGE_INPUT))
     return usageOf(job) ? `${USAGE_INPUT}太笼统，请写具体些` : `先写${USAGE_INPUT}`;
   return first?.target === 'plan-copy' && oldTexts(job)
-    ? '标题和卖点写好后，商品资料有过变化'
+    ? `${set.input_changed ? '' : '商品资料有过变化，'}标题和卖点还能用吗？`
     : missingText(missing);
 }
 

@@ -71,11 +71,11 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
   const standing = standingOf(state);
   const missing = missingElsewhere(set);
   if (standing === 'confirming') return undefined;
-  if (missing.length > 0 && standing !== 'accepted')
+  if (missing.length > 0)
     return {
       type: 'warning',
       title: set.input_changed ? CHANGED : undefined,
-      text: missingStepText(missing, job),
+      text: missingStepText(set, job),
       action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
   if (standing === 'none') return undefined;
