@@ -6,7 +6,11 @@ import { readImageChannels } from '../../image-source.ts';
 import type { OpenSet } from './open-set.ts';
 
 /** Leads to the image channel that pays for the set. */
-export function ChannelButton({ own, ...button }: ActionButtonProps & { own: OpenSet }) {
+export function ChannelButton({
+  own,
+  changed,
+  ...button
+}: ActionButtonProps & { own: OpenSet; changed?(): void }) {
   const [inDialog, openDialog] = useState(false);
   return (
     <>
@@ -14,7 +18,10 @@ export function ChannelButton({ own, ...button }: ActionButtonProps & { own: Ope
       <ImageChannelDialog
         open={inDialog}
         onClose={() => openDialog(false)}
-        onSaved={() => void Promise.all([own.read(), readImageChannels()])}
+        onSaved={() => {
+          changed?.();
+          void Promise.all([own.read(), readImageChannels()]);
+        }}
       />
     </>
   );

@@ -1,4 +1,5 @@
 import { Alert, type AlertProps } from 'antd';
+import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
@@ -34,20 +35,30 @@ const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: Props) {
   const { state, set } = props;
+  /** The run after which the seller has changed the channel. The next one can be refused again. */
+  const [settled, settle] = useState<string>();
   if (state.doing || set.working) return null;
   const obstacle = obstacleTo(props);
-  const failed = state.failure && { type: state.failure.kind, title: FAILED, text: state.failure.text };
+  const failed = state.failure && {
+    type: state.failure.kind,
+    title: FAILED,
+    text: stoppedText(state.failure.text),
+  };
   const { type, title, text } = failed ?? obstacle ?? {};
   if (!text) return null;
   const channel = channelStep(text);
+  const isSettled = channel !== undefined && settled === set.begun_at;
   const isLimit = text.endsWith(RAISE_LIMIT);
   return (
     <Alert
       className="alert-line"
       showIcon
-      type={isLimit ? 'warning' : type}
-      title={title}
-      description={isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text}
+      type={isLimit || isSettled ? 'warning' : type}
+      title={isSettled ? undefined : title}
+      description={
+        (isSettled && '图片渠道已保存，可以重试') ||
+        (isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text)
+      }
       action={
         <div className="controls">
           {isLimit && (
@@ -55,8 +66,14 @@ export function Notice(props: Props) {
               怎样调高
             </ActionButton>
           )}
-          {channel && (
-            <ChannelButton own={props.own} size="small" uiRole="functional" icon={null}>
+          {channel && !isSettled && (
+            <ChannelButton
+              own={props.own}
+              size="small"
+              uiRole="functional"
+              icon={null}
+              changed={() => settle(set.begun_at)}
+            >
               {channel}
             </ChannelButton>
           )}
