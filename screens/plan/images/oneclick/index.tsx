@@ -63,7 +63,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
             />
           )}
           {hasSettings && areSettingsOpen && <Settings {...shared} />}
-          {!isClosed && <Notice {...shared} {...{ set, job, navigate }} />}
+          {!isClosed && <Notice {...shared} {...{ set, product, job, navigate }} />}
           {standing === 'confirming' && receipt && (
             <OneClickIntakePanel
               job={job}

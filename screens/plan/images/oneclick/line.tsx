@@ -67,7 +67,7 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
         '直接做 10 张主图',
         `预计约 ${yuanText(estimate_cny)}`,
         `${estimate_minutes} 分钟`,
-        most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
+        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
         <span key="payer" title={payer}>
           {payer}
         </span>,
