@@ -7,6 +7,7 @@ import { addVersion, primaryPhoto, readImage } from './make-images.ts';
 import { orderImage } from './paid-calls.ts';
 import { editPrompt } from './prompts.ts';
 import type { EditWish, PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
+import { isUsable } from './set-view.ts';
 
 /** What the seller wants changed. Nothing is noted or sent before it is clear. */
 export async function checkEdit(
@@ -15,7 +16,7 @@ export async function checkEdit(
   { instruction, region }: Record<string, unknown>,
   { root, forbiddenIn }: Engine,
 ): Promise<PendingEdit> {
-  if (!slot.image_path || slot.state !== 'completed') throw fail('这张图片还没有做好，不能修改');
+  if (!isUsable(slot)) throw fail('这张图片还没有做好，不能修改');
   if (!isFilled(instruction)) throw fail('局部修改说明不能为空');
   const wish: EditWish = {
     instruction: instruction.trim(),
@@ -76,16 +77,11 @@ export async function editImage(set: SetRecord, edit: PendingEdit, engine: Engin
     Object.assign(slot, { state: 'completed', selected: true, review_warning: '' });
     set.pending_local_edit = undefined;
   } catch (error) {
-    dropFreeEdit(set);
+    // What was never sent or was refused has cost nothing, and the image is as it was.
+    const { state } = set.attempts.findLast(({ key }) => key === request_id) ?? {};
+    if (state !== 'submitting' && state !== 'unknown') set.pending_local_edit = undefined;
     throw error;
   } finally {
     await engine.sets.save(set);
   }
-}
-
-/** A change that was never sent or was refused has cost nothing, and the image is as it was. */
-export function dropFreeEdit(set: SetRecord): void {
-  const { attempts, pending_local_edit: edit } = set;
-  const { state = 'planned' } = attempts.findLast(({ key }) => key === edit?.request_id) ?? {};
-  if (state === 'planned' || state === 'rejected') set.pending_local_edit = undefined;
 }

@@ -1,5 +1,6 @@
 import type {
   OneclickCode,
+  OneclickLabel,
   OneclickSettlement,
   OneclickSlot,
   OneclickStatus,
@@ -21,7 +22,6 @@ export interface SetRecord {
   budget_history?: { from: number; to: number; at: string; source: 'seller' }[];
   sample_requested: boolean;
   status: Exclude<OneclickStatus, 'not_started'>;
-  /** What is asked for now. */
   stage_text: string;
   /** Why the last work has stopped. */
   error?: string;
@@ -46,8 +46,6 @@ export interface SetRecord {
   begun_at: string;
   created_at: string;
   updated_at: string;
-  estimate_cny: number;
-  estimate_minutes: number;
 }
 
 /** An image as a model has planned it. */
@@ -82,9 +80,10 @@ export interface PlannedSlot {
   warnings?: string[];
 }
 
-export interface PlannedLabel {
-  text: string;
-  action: string;
+/** What stands on an image. */
+export type ImageCopy = Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>;
+
+export interface PlannedLabel extends OneclickLabel {
   action_verb?: string;
 }
 
@@ -115,7 +114,7 @@ export interface SlotRecord extends PlannedSlot {
   last_qa_issues?: string[];
 }
 
-export type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
+type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
   Pick<OneclickVersion, 'cost_cny'> & {
     /** The key of the change that made it. */
     request_id?: string;
@@ -129,7 +128,7 @@ export interface PlanRecord {
   slots: PlannedSlot[];
   plan_issues: PlanIssue[];
   copy_rejections?: PlanIssue[];
-  copy_original?: Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>[];
+  copy_original?: ImageCopy[];
   copy_edit_attempts?: { attempt: number; issues: PlanIssue[] }[];
   editor_issues?: { id: string; issues: string[] }[];
   removed_words?: RemovedWord[];
@@ -183,7 +182,7 @@ export type Attempt = {
    */
   state: 'planned' | 'submitting' | 'completed' | 'rejected' | 'unknown';
   at: string;
-  /** The image channel that pays. The seller may choose another one for the next request. */
+  /** The image channel whose key was sent. */
   channel_id?: string;
   completed_at?: string;
   retry_of?: string;

@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
-import { photoId, photosOf, photoUses } from '../../../contract/product-photos.ts';
+import { photoId, photosOf } from '../../../contract/product-photos.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -9,7 +9,13 @@ import type { PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import { addPhotos, PHOTOS_PLACE, picturesOfSkus, skusWithoutPhoto } from '../photos/product-photos.ts';
+import {
+  addPhotos,
+  listedPhotos,
+  PHOTOS_PLACE,
+  picturesOfSkus,
+  skusWithoutPhoto,
+} from '../photos/product-photos.ts';
 import { SkuPhoto } from '../photos/sku-photo.tsx';
 import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
 import { POLICY_PLACE } from '../plan-editor/policy.ts';
@@ -25,13 +31,18 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
   const [choosing, choose] = useState<string[] | null>(null);
   const { skus = [] } = job.form;
   const hasPhotos = photosOf(job).length > 0;
-  const { main, detail } = photoUses(job, skus);
+  const { main, detail, madeMain } = listedPhotos(job);
   const ofSkus = picturesOfSkus(job, pictures ?? []);
   const lacking = editable ? skusWithoutPhoto(job).length : 0;
+  const hasDetails = detail.some(({ role }) => role === 'product_detail');
   const rows = [
-    { name: '主图', photos: main, note: '' },
-    { name: '详情图', photos: detail, note: detail === main ? '没有细节照片，和主图相同' : '' },
-  ];
+    { name: '主图', photos: main, note: madeMain > 0 ? `用一键主图的 ${madeMain} 张，不用照片` : '' },
+    {
+      name: '详情图',
+      photos: detail,
+      note: hasDetails ? '' : `没有细节照片，${madeMain > 0 ? '先用其他照片' : '和主图相同'}`,
+    },
+  ].filter(({ photos, note }) => photos.length > 0 || note);
   return (
     <Card
       title="商品照片用在哪里"
@@ -64,7 +75,7 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
           {rows.map(({ name, photos, note }) => (
             <section key={name} className="planned-images">
               <h3>
-                {name} <small>{photos.length} 张</small> <small>{note}</small>
+                {name} {photos.length > 0 && <small>{photos.length} 张</small>} <small>{note}</small>
               </h3>
               <div className="finished-images">
                 {photos.map(photo => (

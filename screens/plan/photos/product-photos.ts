@@ -1,14 +1,17 @@
 import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
 import { type FaultyFile, faultSentences } from '../../../contract/photo-fault.ts';
 import {
   hasMainPhoto,
   isMainPhoto,
   listedPhotoOfSku,
+  type PhotoUses,
   photoId,
   photoOfSku,
   photosOf,
+  photoUses,
   showsProduct,
 } from '../../../contract/product-photos.ts';
 import { photosNamed } from '../../../contract/product-template.ts';
@@ -22,6 +25,22 @@ import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 export const PHOTOS_PLACE = 'photos';
 
 type Product = Pick<PlannedJob, 'form' | 'preparation' | 'external_request_id'>;
+
+/** What buyers see of the photos when the listing uses them. */
+export interface ListedPhotos extends PhotoUses {
+  /** How many main images were made with one click. They keep their place, so no photo is one. */
+  madeMain: number;
+  /** The ids of all that are used. */
+  used: Set<string>;
+}
+
+export function listedPhotos(job: Pick<PlannedJob, 'form' | 'preparation' | 'assets'>): ListedPhotos {
+  const uses = photoUses(job, job.form.skus);
+  const { length: madeMain } = acceptedImages(job.preparation, job);
+  const main = madeMain > 0 ? [] : uses.main;
+  const used = [...main, ...uses.detail, ...uses.skus.map(({ photo }) => photo)];
+  return { ...uses, main, madeMain, used: new Set(used.map(photoId)) };
+}
 
 /** The SKUs that can't get an image. None, when the seller adds the listing's images by hand. */
 export function skusWithoutPhoto(product: Product): DraftSku[] {

@@ -3,14 +3,14 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
-import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
+import { photosOf } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource, plannedImages } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
+import { listedPhotos, photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
 import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -41,6 +41,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const fixed = whySourceIsFixed(editor);
   const lacking = fixed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
   const step = fixed ? undefined : photoStep(job);
+  const { main, detail, used, madeMain } = listedPhotos(job);
   const alike = fixed ? [] : skusWithMainPhoto(job);
 
   const own: Option = {
@@ -51,8 +52,6 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
 
   function photoOption(): Option {
-    const { main, detail, skus } = photoUses(job, job.form.skus);
-    const used = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId));
     const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
     return {
       source: 'photos',
@@ -60,7 +59,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
       text:
         photosOf(job).length === 0
           ? '还没有照片，请到“基础资料”添加'
-          : `不收费。${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`,
+          : `不收费。${madeMain > 0 ? '用作' : `${detail === main ? '同时' : '分别'}用作主图、`}详情图和SKU图`,
       pictures: (
         <Few total={used.size}>
           {shown.slice(0, MOST_PICTURES).map(photo => (
@@ -77,7 +76,10 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
     setNext(undefined);
   };
   return (
-    <Card title="商品图片" note={fixed || '选一种'}>
+    <Card
+      title="商品图片"
+      note={fixed || (madeMain > 0 ? `主图用一键主图的 ${madeMain} 张，其他图片选一种` : '选一种')}
+    >
       <Radio.Group
         className="image-sources"
         aria-label="商品图片"
