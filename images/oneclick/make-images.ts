@@ -8,7 +8,7 @@ import { fail, PAUSED } from './failure.ts';
 import { type InputPhoto, type OneclickInput, primaryOf } from './input.ts';
 import { askText, orderImage, requireRunning, stop } from './paid-calls.ts';
 import { planSet } from './plan-set.ts';
-import { newImagePrompt, repairPrompt } from './prompts.ts';
+import { newImagePrompt, repairPrompt, rulesOf } from './prompts.ts';
 import { parse, question, SIDE } from './provider.ts';
 import { compareOcr, expectedLines } from './read-texts.ts';
 import type { Answer, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
@@ -151,7 +151,7 @@ async function check(
   const { id, order, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status } = slot;
   const { appearance, relations } = input.image_intake;
   const about = {
-    ...{ facts: input.facts, appearance, relations, applicable_rules: plan?.rules ?? [] },
+    ...{ facts: input.facts, appearance, relations, applicable_rules: rulesOf(plan) },
     slot: { id, scene, sku_ids, size_relation, usage_scene, usage_object, usage_status },
   };
   const seen = await askText(engine, set, {

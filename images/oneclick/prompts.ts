@@ -57,6 +57,7 @@ function regionText({ x, y, width, height }: NonNullable<EditWish['region']>): s
   return `画面${down}${across}区域（归一化框 x=${x}，y=${y}，宽=${width}，高=${height}）`;
 }
 
-function rulesOf(plan: SetRecord['plan']): string[] {
+/** In words: a model can't know the ids of the rules that hold for the product. */
+export function rulesOf(plan: SetRecord['plan']): string[] {
   return (plan?.rules ?? []).flatMap(id => config.rules.find(rule => rule.id === id)?.prompt ?? []);
 }
