@@ -45,9 +45,7 @@ export function noteStop(set: SetRecord, error: unknown): void {
 async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine): Promise<void> {
   const isOpen = ({ state }: SlotRecord) =>
     !['completed', 'blocked'].includes(state) && !(isSample && state === 'sample_completed');
-  const open = set.slots
-    .filter(isOpen)
-    .toSorted((a, b) => Number(isRefused(set, a)) - Number(isRefused(set, b)));
+  const open = set.slots.filter(isOpen).toSorted((a, b) => rank(set, a) - rank(set, b));
   if (isSample && open.length === 0) throw fail('没有可以做小样的图片', 'IMAGE_SAMPLE_UNAVAILABLE');
   const waiting = (isSample ? open.slice(0, 1) : open).values();
   const lanes = Array.from({ length: LANES }, async () => {
@@ -61,10 +59,13 @@ async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine)
   await Promise.all(lanes);
 }
 
-/** An image that the service has refused comes last. Else it would stop the others each time. */
-function isRefused({ attempts }: SetRecord, { id }: SlotRecord): boolean {
+/**
+ * An image that the service has refused, or whose repair costs more than is left, would stop the others each time. So those come
+ * first that nobody has tried to make.
+ */
+function rank({ attempts }: SetRecord, { id, image_path }: SlotRecord): number {
   const last = attempts.findLast(({ key }) => key.startsWith(`${id}-`));
-  return last?.state === 'rejected';
+  return last?.state === 'rejected' || image_path ? 1 : 0;
 }
 
 async function makeImage(set: SetRecord, slot: SlotRecord, isSample: boolean, engine: Engine): Promise<void> {

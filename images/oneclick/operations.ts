@@ -206,7 +206,7 @@ function requireFetched({ attempts }: SetRecord, { id, order, state, generation 
       kind === 'image' && state === 'submitting' && key.startsWith(`${id}-${generation}-`),
   );
   if (isWaiting && state !== 'completed')
-    throw fail(`第${order}张有一张图片已经付费，还没有取回，请先点“重试”`);
+    throw fail(`第${order}张有一张图片已经付费，还没有取回，请先继续制作`);
 }
 
 function changeBudget(set: SetRecord, budget_cny: number | undefined): void {
