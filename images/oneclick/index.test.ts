@@ -77,8 +77,10 @@ test('a set still fits its product when only the category and the title have cha
 
 test('ten images are planned, made, repaired, made again and changed, and the seller takes those that they want', async t => {
   const { prepare, run, send, status, entries, paid } = await openProduct(t);
+  service.next('texts', withMark);
   const planned = await prepare();
   assert.deepEqual([planned.status, planned.slots.length, planned.copy_confirmed], ['等你确认', 10, false]);
+  assert.match(planned.slots[2]?.blocking_reason ?? '', /^标题不能带标点/);
   await assert.rejects(send('run'), /请先确认图片文案/);
   const copy = planned.slots.map(({ id, title, subtitle }) => ({ id, title, subtitle }));
   const changed = (title: string) =>
@@ -303,6 +305,12 @@ test('a paid image that could not be fetched is fetched later, also when another
 
   writeFileSync(file, '{');
   await assert.rejects(openSetsOf(root).status(wish), /请把这个文件移到别处.*\.json$/);
+});
+
+/** The third title ends with a mark that no title may have. */
+const withMark = saying(({ slots }) => {
+  const texts = slots as { title: string }[];
+  return { slots: texts.with(2, { ...Object(texts[2]), title: '近看做工！' }) };
 });
 
 /** Lets the next request to a service wait. */

@@ -7,7 +7,7 @@ import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
-import { labelsOf } from './plan-rules.ts';
+import { labelsOf, NOT_IN_USE } from './plan-rules.ts';
 import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
 import { isUsable, type SetView, stageOf } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
@@ -58,7 +58,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     async confirm_copy(set, { copy }) {
       if (!set.plan || set.attempts.some(({ kind }) => kind === 'image'))
         throw fail('开始出图后不能改写原文案');
-      const slots = withCopy(set.slots, copy);
+      const slots = withCopy(set.slots, copy).map(slot => (isCorrected(slot, set) ? reopened(slot) : slot));
       requireGoodCopy(slots, set.input, engine);
       set.slots = slots;
       confirmCopy(set);
@@ -246,6 +246,17 @@ function withCopy(slots: SlotRecord[], copy: unknown): SlotRecord[] {
       throw fail(`第${slot.order}张的操作标签缺少文字或动作`);
     return { ...slot, title: title.trim(), subtitle: subtitle.trim(), labels: kept };
   });
+}
+
+/** Only its texts have kept this image from being made, and now the seller has changed them. */
+function isCorrected({ id, state, title, subtitle }: SlotRecord, { slots, plan }: SetRecord): boolean {
+  const isSame = slots.some(slot => slot.id === id && slot.title === title && slot.subtitle === subtitle);
+  const issues = plan?.plan_issues.filter(({ slot_id, reason }) => slot_id === id && reason !== NOT_IN_USE);
+  return state === 'blocked' && !isSame && issues?.length === 0;
+}
+
+function reopened(slot: SlotRecord): SlotRecord {
+  return { ...slot, state: 'planned', selected: true, blocking_reason: undefined };
 }
 
 function confirmCopy(set: SetRecord): void {
