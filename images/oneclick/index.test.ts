@@ -191,7 +191,9 @@ test('what is refused costs nothing, and one image that is always refused keeps 
   // Its turn comes last.
   service.next('images', ...Array(9).fill(undefined), busy);
   set = await other.run();
-  assert.deepEqual([set.error_code, countMade(set), set.can_accept], ['PROVIDER_REJECTED', 9, true]);
+  // The last ones of the others may still be checked at that moment.
+  const { length: there } = set.slots.filter(({ image_path }) => image_path);
+  assert.deepEqual([set.error_code, there, set.can_accept], ['PROVIDER_REJECTED', 9, true]);
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {

@@ -72,6 +72,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       if (set.accepted) return view(set);
       changeBudget(set, budgetOf(sent.budget_cny));
       if (sent.retry_rejected === true) allowRetries(set, sent.slot_id);
+      // Both hold also when the run is refused.
+      await sets.save(set);
       const { retry_unknown_check_attempt_id: unclear, settle_attempt_ids: shown = [unclear] } = sent;
       if (unclear !== undefined && !(await settleCalls(set, shown, engine))) return view(set);
       requireClear(set);
@@ -106,9 +108,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     async redo(set, { slot_id }) {
       requireClear(set);
       requireNoEdit(set);
-      const slot = slotOf(set, slot_id);
+      const slot = wholeSlotOf(set, slot_id);
       if (!isUsable(slot)) throw fail('这张图片还没有做好，不用重做');
-      requireFetched(set, slot);
       const { generation } = slot;
       Object.assign(slot, {
         generation: generation + 1,
@@ -124,7 +125,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
 
     async local_edit(set, sent) {
       requireClear(set);
-      const slot = slotOf(set, sent.slot_id);
+      const slot = wholeSlotOf(set, sent.slot_id);
       const edit = await checkEdit(set, slot, sent, engine);
       requireNoEdit(set, edit);
       await choosePayer(set);
@@ -142,10 +143,9 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     },
 
     async select_version(set, { slot_id, version_id }) {
-      const slot = slotOf(set, slot_id);
+      const slot = wholeSlotOf(set, slot_id);
       const version = slot.versions.find(known => known.version_id === version_id);
       if (!version) throw fail('找不到图片版本');
-      requireFetched(set, slot);
       const { image_path, sha256 } = version;
       if ((await currentDigest(join(root, image_path))) !== sha256) throw fail('选中版本图片已变化');
       const current = { active_version_id: version_id, image_path, sha256 };
@@ -199,14 +199,17 @@ function requireNoEdit({ pending_local_edit: pending }: SetRecord, wanted?: Pend
     throw fail('上次的局部修改还没有做完，请先点“重试”', 'UNKNOWN_OUTCOME');
 }
 
-/** The next run fetches a paid image that hasn't come yet. It would be lost if the slot went on without it. */
-function requireFetched({ attempts }: SetRecord, { id, order, state, generation }: SlotRecord): void {
-  const isWaiting = attempts.some(
+/** Fails as long as a paid image of the slot hasn't come yet: it would be lost if the slot went on without it. */
+function wholeSlotOf(set: SetRecord, slot_id: unknown): SlotRecord {
+  const slot = slotOf(set, slot_id);
+  const { id, order, generation } = slot;
+  const isWaiting = set.attempts.some(
     ({ kind, key, state }) =>
       kind === 'image' && state === 'submitting' && key.startsWith(`${id}-${generation}-`),
   );
-  if (isWaiting && state !== 'completed')
+  if (isWaiting && slot.state !== 'completed')
     throw fail(`第${order}张有一张图片已经付费，还没有取回，请先继续制作`);
+  return slot;
 }
 
 function changeBudget(set: SetRecord, budget_cny: number | undefined): void {
