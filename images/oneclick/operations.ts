@@ -199,13 +199,16 @@ function requireNoEdit({ pending_local_edit: pending }: SetRecord, wanted?: Pend
     throw fail('上次的局部修改还没有做完，请先点“重试”', 'UNKNOWN_OUTCOME');
 }
 
-/** Fails as long as a paid image of the slot hasn't come yet: it would be lost if the slot went on without it. */
+/** Fails as long as a paid image isn't among the slot's versions yet: it would be lost if the slot went on without it. */
 function wholeSlotOf(set: SetRecord, slot_id: unknown): SlotRecord {
   const slot = slotOf(set, slot_id);
-  const { id, order, generation } = slot;
+  const { id, order, generation, versions } = slot;
   const isWaiting = set.attempts.some(
     ({ kind, key, state }) =>
-      kind === 'image' && state === 'submitting' && key.startsWith(`${id}-${generation}-`),
+      kind === 'image' &&
+      (state === 'submitting' || state === 'completed') &&
+      key.startsWith(`${id}-${generation}-`) &&
+      !versions.some(({ version_id }) => version_id === key),
   );
   if (isWaiting && slot.state !== 'completed')
     throw fail(`第${order}张有一张图片已经付费，还没有取回，请先继续制作`);
