@@ -32,7 +32,7 @@ export function ImagesSection(props: Props) {
   const isFolded = useOfSet(props.product, isOneclickOpen);
   return (
     <>
-      <OneClickImages {...props} />
+      <OneClickImages editor={props.editor} />
       {imageSource(props.editor.job) === 'made' ? (
         <ImageSuite {...props} isFolded={isFolded} />
       ) : (

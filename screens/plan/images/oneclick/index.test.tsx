@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { type OneclickSet, type OneclickSlot, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { OneClickImages } from './index.tsx';
 
@@ -107,7 +106,6 @@ function sectionWith(set: OneclickSet) {
   };
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
   const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 } };
-  const editor = { job, state: { job, editable: true, work: null } } as unknown as Editor;
-  const product = { id: job.id } as OpenProduct;
-  return <OneClickImages product={product} editor={editor} navigate={async () => true} />;
+  const editor = { product: { id: job.id }, job, state: { job, editable: true, work: null } };
+  return <OneClickImages editor={editor as unknown as Editor} />;
 }

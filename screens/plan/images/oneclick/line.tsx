@@ -3,29 +3,34 @@ import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { closedReason } from '../../sections/closed-reason.ts';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import {
   awaitsSample,
   isAtWork,
   isEditing,
   isFinished,
+  isOneclickOpen,
   isOpen,
   isWanted,
   moneyForNext,
+  obstacleToSet,
   type Standing,
   standingOf,
   yuanText,
 } from './standing.ts';
+import { WayOut } from './way-out.tsx';
 
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
 /** How far the images are, and what they cost, in one line. */
-export function SetLine({ state }: { state: SetState }) {
+export function SetLine({ state, editor }: { state: SetState; editor: Editor }) {
   const { set, readFailure } = state;
   const standing = standingOf(state);
   if (!set) return readFailure ? <span className="oneclick-facts">没有读取成功</span> : null;
-  if (standing === 'none') return <Outlook set={set} state={state} />;
+  if (standing === 'none') return <Outlook {...{ set, state, editor }} />;
   const [tag, kind] = tagOf(state, standing);
   return (
     <>
@@ -51,22 +56,30 @@ function Facts({ facts }: { facts: ReactNode[] }) {
   );
 }
 
-/** Before the first click: what it costs, and who pays. */
-function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
+/** Before the first click: what it costs, and who pays, or why it can't be clicked. */
+function Outlook({ set, state, editor }: { set: OneclickSet; state: SetState; editor: Editor }) {
   const { estimate_cny, estimate_minutes, channel } = set;
   const { wishes, budget } = state;
   const isSimulated = useSimulation();
   if (!channel && !isSimulated)
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
+  const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
+  // The open section has a notice for it.
+  const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
+  if (obstacle)
+    return (
+      <>
+        <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
+        <WayOut set={set} editor={editor} />
+      </>
+    );
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
   return (
     <Facts
       facts={[
-        '直接做 10 张主图',
-        `预计约 ${yuanText(estimate_cny)}`,
-        `${estimate_minutes} 分钟`,
+        ...outlook,
         most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
         <span key="payer" title={payer}>
           {payer}
@@ -77,7 +90,11 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
 }
 
 function Orange({ children }: { children: string }) {
-  return <span className="oneclick-warning">{children}</span>;
+  return (
+    <span className="oneclick-warning" title={children}>
+      {children}
+    </span>
+  );
 }
 
 function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone] {

@@ -1,20 +1,18 @@
 import { Alert, type AlertProps } from 'antd';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
-import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
-import type { Navigate } from '../../../kit/navigate.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
+import type { Editor } from '../../plan-editor/editor.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { settleInput } from './settle-input.ts';
-import { missingElsewhere, missingText, moneyForNext, standingOf, yuanText } from './standing.ts';
+import { missingText, moneyForNext, obstacleToSet, standingOf, yuanText } from './standing.ts';
+import { RaiseLimit, WayOut } from './way-out.tsx';
 
 interface Props {
   own: OpenSet;
   state: SetState;
   set: OneclickSet;
-  job: PlannedJob;
-  navigate: Navigate;
+  editor: Editor;
 }
 
 /** What keeps the images from going on, and the way out. */
@@ -46,11 +44,7 @@ export function Notice(props: Props) {
       description={isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text}
       action={
         <div className="controls">
-          {isLimit && (
-            <ActionButton type="text" size="small" icon={null} onClick={explainLimit}>
-              怎样调高
-            </ActionButton>
-          )}
+          {isLimit && <RaiseLimit />}
           {obstacle?.action ?? (state.failure && beginAgain(props))}
         </div>
       }
@@ -58,26 +52,16 @@ export function Notice(props: Props) {
   );
 }
 
-function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undefined {
+function obstacleTo({ own, state, set, editor }: Props): Obstacle | undefined {
   const standing = standingOf(state);
-  const missing = missingElsewhere(set);
-  const [first] = missing;
   if (standing === 'confirming') return undefined;
-  if (first && standing !== 'accepted')
+  const text = standing === 'none' ? obstacleToSet(set) : missingText(set);
+  if (text && standing !== 'accepted')
     return {
       type: 'warning',
       title: set.input_changed ? CHANGED : undefined,
-      text: missingText(missing),
-      action: (
-        <ActionButton
-          size="small"
-          uiRole="functional"
-          icon={null}
-          onClick={() => void settleInput(first, job, navigate)}
-        >
-          去补资料
-        </ActionButton>
-      ),
+      text,
+      action: <WayOut set={set} editor={editor} />,
     };
   if (standing === 'none') return undefined;
   if (set.input_changed || set.missing.length > 0)
@@ -125,9 +109,4 @@ function beginAgain({ own, state, set }: Props) {
       </ActionButton>
     )
   );
-}
-
-/** For whoever looks after the program. */
-function explainLimit(): void {
-  ActionModal.info({ title: '怎样调高费用上限', content: `${RAISE_LIMIT}。`, okText: '知道了' });
 }

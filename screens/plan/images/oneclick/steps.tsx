@@ -10,7 +10,7 @@ import { closedReason } from '../../sections/closed-reason.ts';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
+import { isAtWork, isEditing, obstacleToSet, type Standing, standingOf } from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -119,10 +119,9 @@ function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: 
 
 function BeginButton({ own, state, set, editor, openSettings }: Props & { set: OneclickSet }) {
   const { wishes, budget, doing } = state;
-  const missing = missingElsewhere(set);
   const obstacle =
     closedReason(editor.state) ||
-    (missing.length > 0 && missingText(missing)) ||
+    obstacleToSet(set) ||
     (editor.state.work && '正在处理，请稍候') ||
     (wishes.sample && budget === null && '请填写费用上限') ||
     '';

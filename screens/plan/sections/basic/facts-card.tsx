@@ -11,7 +11,7 @@ import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { followFacts } from './attributes-from-facts.ts';
-import { PRODUCT_NAME, TYPED, typedFact, wantedFacts } from './facts.ts';
+import { PRODUCT_NAME, TYPED, typedFact, USAGE, wantedFacts } from './facts.ts';
 import { useFold } from './fold.tsx';
 
 interface Props {
@@ -264,7 +264,7 @@ function NewFact({ begun, focused, editable, keep, add, close }: NewProps) {
         {...value}
         autoFocus={focused && begun.field !== ''}
         aria-label="事实内容"
-        placeholder="内容，如：640毫升"
+        placeholder={begun.field === USAGE ? '如：收纳换季衣物' : '内容，如：640毫升'}
         disabled={!editable}
         onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
           if (event.key !== 'Enter' || event.nativeEvent.isComposing || !value.value.trim()) return;

@@ -1,7 +1,7 @@
 import { Drawer, Image, Input } from 'antd';
 import { useId, useState } from 'react';
 import type { OneclickSet, OneclickSlot } from '../../../../../contract/oneclick-set.ts';
-import { ActionButton, useFocusInPlace } from '../../../../kit/actions/index.ts';
+import { ActionButton, useFocusAfter, useFocusInPlace } from '../../../../kit/actions/index.ts';
 import { Duration } from '../../../../kit/duration.tsx';
 import { localImageUrl } from '../../../../kit/local-image.ts';
 import { usePageState } from '../../../../kit/page-state.ts';
@@ -41,6 +41,8 @@ export function EditDrawer({ close, ...props }: Props) {
   const [isOpen, setOpen] = useState(true);
   // A new version takes the form away, with the button that had the focus.
   const panel = useFocusInPlace('edit-drawer');
+  // While an edit runs, the page has no button for another one.
+  useFocusAfter();
   const leave = () => setOpen(false);
   return (
     <Drawer
