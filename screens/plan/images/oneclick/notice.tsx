@@ -1,12 +1,12 @@
 import { Alert, type AlertProps } from 'antd';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { userErrorText } from '../../../kit/error-text.ts';
+import { channelStep, stoppedText } from '../../image-progress.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
 import { missingText, moneyForNext, obstacleToSet, standingOf, yuanText } from './standing.ts';
-import { RaiseLimit, WayOut } from './way-out.tsx';
+import { ChannelButton, RaiseLimit, WayOut } from './way-out.tsx';
 
 interface Props {
   own: OpenSet;
@@ -81,19 +81,27 @@ function obstacleTo({ own, state, set, editor }: Props): Obstacle | undefined {
     };
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
+  const step = channelStep(error);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
     title: FAILED,
-    text: userErrorText(error),
+    text: stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
       </ActionButton>
     ) : (
       can_retry && (
-        <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
-          重试
-        </ActionButton>
+        <>
+          {step && (
+            <ChannelButton own={own} size="small" icon={null}>
+              {step}
+            </ChannelButton>
+          )}
+          <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
+            重试
+          </ActionButton>
+        </>
       )
     ),
   };

@@ -63,7 +63,7 @@ interface PictureProps {
 }
 
 function Picture({ slot, isNext, enlarge }: PictureProps) {
-  const { order, title, preview, image_path, state, working, blocking_reason } = slot;
+  const { order, title, preview, image_path, state, working, blocking_reason, versions = [] } = slot;
   if (image_path && preview)
     return (
       <button type="button" className="oneclick-place" aria-label={`放大第 ${order} 张`} onClick={enlarge}>
@@ -80,7 +80,7 @@ function Picture({ slot, isNext, enlarge }: PictureProps) {
       ) : state === 'blocked' ? (
         `不制作${blocking_reason ? `：${blocking_reason}` : ''}`
       ) : (
-        !isNext && '没有制作'
+        !isNext && (versions.length > 0 ? '没有重新做好' : '没有制作')
       )}
     </div>
   );
@@ -134,7 +134,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
           </ActionButton>
         </Tooltip>
       )}
-      {(canEdit || versions.length > 1) && isThere && (
+      {(canEdit || versions.length > Number(isThere)) && (
         <ActionButton
           type="text"
           size="small"

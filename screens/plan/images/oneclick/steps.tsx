@@ -1,16 +1,14 @@
 import { DownOutlined, KeyOutlined, PictureOutlined, ReloadOutlined, UpOutlined } from '@ant-design/icons';
-import { useState } from 'react';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
-import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
-import { readImageChannels } from '../../image-source.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
 import { isAtWork, isEditing, obstacleToSet, type Standing, standingOf } from './standing.ts';
+import { ChannelButton } from './way-out.tsx';
 
 interface Props {
   own: OpenSet;
@@ -43,7 +41,9 @@ export function LineSteps(props: Props) {
         <BeginButton {...props} set={set} />
       </>
     ) : (
-      <AddChannel own={own} />
+      <ChannelButton own={own} icon={<KeyOutlined />}>
+        添加渠道
+      </ChannelButton>
     );
   const isRunning = isAtWork(state);
   return (
@@ -139,22 +139,5 @@ function BeginButton({ own, state, set, editor, openSettings }: Props & { set: O
     >
       生成一键主图
     </ActionButton>
-  );
-}
-
-/** Without a channel, nobody could pay for the images. */
-function AddChannel({ own }: { own: OpenSet }) {
-  const [inDialog, openDialog] = useState(false);
-  return (
-    <>
-      <ActionButton uiRole="functional" icon={<KeyOutlined />} onClick={() => openDialog(true)}>
-        添加渠道
-      </ActionButton>
-      <ImageChannelDialog
-        open={inDialog}
-        onClose={() => openDialog(false)}
-        onSaved={() => void Promise.all([own.read(), readImageChannels()])}
-      />
-    </>
   );
 }

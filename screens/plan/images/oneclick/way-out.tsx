@@ -1,6 +1,10 @@
+import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
-import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
+import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { ActionButton, type ActionButtonProps, ActionModal } from '../../../kit/actions/index.ts';
+import { readImageChannels } from '../../image-source.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
+import type { OpenSet } from './open-set.ts';
 import { settleInput } from './settle-input.ts';
 import { missingElsewhere } from './standing.ts';
 
@@ -28,5 +32,20 @@ export function RaiseLimit() {
     <ActionButton type="text" size="small" icon={null} onClick={explain}>
       怎样调高
     </ActionButton>
+  );
+}
+
+/** Opens the channel that pays. Without one, or with a key that doesn't work, there are no images. */
+export function ChannelButton({ own, ...button }: { own: OpenSet } & ActionButtonProps) {
+  const [inDialog, openDialog] = useState(false);
+  return (
+    <>
+      <ActionButton {...button} uiRole="functional" onClick={() => openDialog(true)} />
+      <ImageChannelDialog
+        open={inDialog}
+        onClose={() => openDialog(false)}
+        onSaved={() => void Promise.all([own.read(), readImageChannels()])}
+      />
+    </>
   );
 }

@@ -80,13 +80,13 @@ function OpenImage({
   const [edit, keep] = usePageState(place, NOTHING);
   const id = useId();
   const instruction = edit.instruction.trim();
-  const obstacle = busy ? '' : whyNoEdit(set);
+  const obstacle = busy ? '' : whyNoEdit(set, slot);
   // Another version is there at once.
   const since = busy && set.working ? set.begun_at : undefined;
   return (
     <div className="edit">
       <RegionPicker
-        image={original || slot.preview}
+        image={original || slot.preview || slot.versions?.at(-1)?.preview}
         name={slot.title}
         disabled={busy || obstacle !== ''}
         region={obstacle ? undefined : edit.region}
@@ -136,7 +136,8 @@ function OpenImage({
 }
 
 /** Why the image can't be changed now. */
-function whyNoEdit(set: OneclickSet): string {
+function whyNoEdit(set: OneclickSet, { image_path }: OneclickSlot): string {
+  if (!image_path) return '这张图片没有重新做好，可以选用原来的版本。';
   if (set.recovery_check) return '有请求还没有结果，请先在“一键主图”里处理。';
   const ofSet = set.budget_cny - set.spent_cny - set.reserved_cny;
   const left = Math.min(ofSet, set.total_cap_cny - set.total_cny);
