@@ -24,7 +24,7 @@ export function rememberFocus(): () => void {
   const around = before?.closest('section');
   return () => {
     if (before instanceof HTMLElement) before.focus();
-    if (document.activeElement === document.body) focusPart(around);
+    if (document.activeElement !== before) focusPart(around);
   };
 }
 

@@ -42,6 +42,13 @@ const unclear = { attempt_id: 'a', calls: [], prompt: { action: '重发请求' }
 test('the seller reads how far the images are and what they cost, and has one next step', async () => {
   const cases: [set: OneclickSet, text: RegExp, step: string, others?: string][] = [
     [BEFORE, /预计约 3.50 元 · 8 分钟 · 最多花 5.80 元 · 由你的“火山方舟”付费/, '', '设置 生成一键主图'],
+    [
+      { ...BEFORE, missing: [{ label: '商品用途（例如“收纳”）', target: 'plan-basic' }] },
+      /8 分钟 · 先补齐资料：商品用途去补资料/,
+      '',
+      '去补资料 设置 生成一键主图',
+    ],
+    [{ ...BEFORE, total_cny: 9.9 }, /剩下的 0.10 元不够做一张图片/, '', '怎样调高 设置 生成一键主图'],
     [{ ...BEFORE, channel: undefined }, /还没有能用的图片渠道/, '', '添加渠道'],
     [
       {

@@ -5,7 +5,7 @@ import { channelStep, stoppedText } from '../../image-progress.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { missingText, moneyForNext, obstacleToSet, standingOf, yuanText } from './standing.ts';
+import { fitsProduct, moneyForNext, obstacleToSet, standingOf, yuanText } from './standing.ts';
 import { ChannelButton, RaiseLimit, WayOut } from './way-out.tsx';
 
 interface Props {
@@ -55,16 +55,16 @@ export function Notice(props: Props) {
 function obstacleTo({ own, state, set, editor }: Props): Obstacle | undefined {
   const standing = standingOf(state);
   if (standing === 'confirming') return undefined;
-  const text = standing === 'none' ? obstacleToSet(set) : missingText(set);
-  if (text && standing !== 'accepted')
+  const isOutdated = standing !== 'none' && !fitsProduct(set);
+  const text = standing === 'none' || isOutdated ? obstacleToSet(set) : '';
+  if (text)
     return {
       type: 'warning',
-      title: set.input_changed ? CHANGED : undefined,
+      title: isOutdated ? CHANGED : undefined,
       text,
       action: <WayOut set={set} editor={editor} />,
     };
-  if (standing === 'none') return undefined;
-  if (set.input_changed || set.missing.length > 0)
+  if (isOutdated)
     return {
       type: 'warning',
       text: CHANGED,

@@ -64,22 +64,14 @@ export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing
   return missing.filter(({ label }) => !CONFIRMED_WITH_PHOTOS.includes(label));
 }
 
-/** Empty when nothing is. What a label explains in brackets stands where the seller settles it. */
-export function missingText(set: OneclickSet): string {
-  const names = missingElsewhere(set).map(({ label }) => label.replace(/（.*）$/, ''));
-  return names.length > 0 ? `先补齐资料：${names.join('、')}` : '';
-}
-
-/** Why no first set can begin. Empty when one can. */
+/** Why no other set can begin. Empty when one can. */
 export function obstacleToSet(set: OneclickSet): string {
+  // What a label explains in brackets stands where the seller settles it.
+  const missing = missingElsewhere(set).map(({ label }) => label.replace(/（.*）$/, ''));
+  if (missing.length > 0) return `先补齐资料：${missing.join('、')}`;
   const left = moneyForNext(set);
-  const isTooLittle = left < set.redo_cny;
-  return (
-    missingText(set) ||
-    (isTooLittle
-      ? `所有套图最多花 ${yuanText(set.total_cap_cny)}，剩下的 ${yuanText(left)}不够做一张图片`
-      : '')
-  );
+  if (left >= set.redo_cny) return '';
+  return `所有套图最多花 ${yuanText(set.total_cap_cny)}，剩下的 ${yuanText(left)}不够做一张图片`;
 }
 
 /** Whether the seller still has to confirm what the photos show. */
