@@ -1,5 +1,4 @@
 import type { DraftAsset } from '../../../contract/drafts.ts';
-import { photoId, photoUses } from '../../../contract/product-photos.ts';
 import { BuilderAssetThumb } from '../../builder/asset-thumb.tsx';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
@@ -7,6 +6,7 @@ import { useAnswer } from '../../kit/use-answer.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { imageOrder, imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
+import { photosInListing } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { chooseImageSource, whySourceIsFixed } from '../plan-editor/policy.ts';
 import type { SectionProps } from '../sections/section.ts';
@@ -28,8 +28,7 @@ export function OwnImages({
   const added = job.assets.filter(({ sha256 }) => !usesPhotos || !listed.has(sha256 ?? ''));
   const { content: plans } = useAnswer(imageOrder(job) ? job.id : null, () => readPlans(job.id));
   const fixed = whySourceIsFixed(editor);
-  const { main, detail, skus } = photoUses(job, job.form.skus);
-  const count = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId)).size;
+  const { size: count } = photosInListing(job).used;
   const outlook = usesPhotos
     ? `用你的${count > 0 ? ` ${count} 张` : ''}照片上架，不收费`
     : '用商品里的图片上架，不收费';

@@ -1,7 +1,7 @@
 import { PlusOutlined } from '@ant-design/icons';
 import { useState } from 'react';
 import { skuLabel } from '../../../contract/drafts.ts';
-import { photoId, photosOf, photoUses } from '../../../contract/product-photos.ts';
+import { photoId, photosOf } from '../../../contract/product-photos.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { Card, EmptyState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -9,7 +9,13 @@ import type { PlannedJob } from '../open-product/index.ts';
 import { useProduct } from '../open-product/open-products.ts';
 import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
-import { addPhotos, PHOTOS_PLACE, picturesOfSkus, skusWithoutPhoto } from '../photos/product-photos.ts';
+import {
+  addPhotos,
+  PHOTOS_PLACE,
+  photosInListing,
+  picturesOfSkus,
+  skusWithoutPhoto,
+} from '../photos/product-photos.ts';
 import { SkuPhoto } from '../photos/sku-photo.tsx';
 import { ProductPhoto, useProductPhotos } from '../photos/small-pictures.tsx';
 import { POLICY_PLACE } from '../plan-editor/policy.ts';
@@ -25,13 +31,13 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
   const [choosing, choose] = useState<string[] | null>(null);
   const { skus = [] } = job.form;
   const hasPhotos = photosOf(job).length > 0;
-  const { main, detail } = photoUses(job, skus);
+  const { main, detail } = photosInListing(job);
   const ofSkus = picturesOfSkus(job, pictures ?? []);
   const lacking = editable ? skusWithoutPhoto(job).length : 0;
   const rows = [
     { name: '主图', photos: main, note: '' },
     { name: '详情图', photos: detail, note: detail === main ? '没有细节照片，和主图相同' : '' },
-  ];
+  ].filter(({ photos }) => photos.length > 0);
   return (
     <Card
       title="商品照片用在哪里"

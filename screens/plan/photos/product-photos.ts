@@ -1,14 +1,17 @@
 import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
+import { hasOneclickImages } from '../../../contract/oneclick-adoption.ts';
 import { type FaultyFile, faultSentences } from '../../../contract/photo-fault.ts';
 import {
   hasMainPhoto,
   isMainPhoto,
   listedPhotoOfSku,
+  type PhotoUses,
   photoId,
   photoOfSku,
   photosOf,
+  photoUses,
   showsProduct,
 } from '../../../contract/product-photos.ts';
 import { photosNamed } from '../../../contract/product-template.ts';
@@ -22,6 +25,14 @@ import type { OpenProduct, PlannedJob } from '../open-product/index.ts';
 export const PHOTOS_PLACE = 'photos';
 
 type Product = Pick<PlannedJob, 'form' | 'preparation' | 'external_request_id'>;
+
+/** Where buyers see the photos, and the ids of all that they see. Main images that were made with one click stay. */
+export function photosInListing(product: Product): PhotoUses & { used: Set<string> } {
+  const uses = photoUses(product, product.form.skus);
+  const main = hasOneclickImages(product.preparation) ? [] : uses.main;
+  const photos = [...main, ...uses.detail, ...uses.skus.map(({ photo }) => photo)];
+  return { ...uses, main, used: new Set(photos.map(photoId)) };
+}
 
 /** The SKUs that can't get an image. None, when the seller adds the listing's images by hand. */
 export function skusWithoutPhoto(product: Product): DraftSku[] {

@@ -71,8 +71,8 @@ const RECOGNIZE_AGAIN = {
   okText: '重新识别',
   cancelText: '暂不识别',
 };
-/** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
-const UNSETTLED = '尚未结清';
+/** The next attempt finds out what the listing has already. */
+const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
 
 /** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
 export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
@@ -131,7 +131,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
   }
   subscribe(followWork);
 
-  async function send<A extends SetAction>(
+  async function request<A extends SetAction>(
     action: A,
     content: ContentOf<A>,
     limit: TimeLimit = STEP_LIMIT,
@@ -139,8 +139,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     const { set_id } = state().set ?? {};
     const payload = { id, job_id: id, ...(set_id && { set_id }), ...content };
     const type: SetCommand = `sop.preparation_oneclick_${action}`;
-    const { set } = await invokeInBackground(type, payload as never, limit);
-    return take(set);
+    return (await invokeInBackground(type, payload as never, limit)).set;
+  }
+
+  async function send<A extends SetAction>(...asked: Parameters<typeof request<A>>): Promise<OneclickSet> {
+    return take(await request(...asked));
   }
 
   /** Does what a click asks for, unless another one is under way. Answers whether it has worked. */
@@ -179,9 +182,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function recognizeAgain(): Promise<void> {
     const { failure, receipt } = state();
+    const { cost_cny_unknown: hasUnclearCosts, request_records = [] } = receipt?.billing ?? {};
     const isUnclear =
       failure?.kind === 'warning' ||
-      receipt?.billing.request_records.some(({ status }) => status === 'pending');
+      hasUnclearCosts ||
+      request_records.some(({ status }) => status === 'pending');
     if (isUnclear && !(await ask(RECOGNIZE_AGAIN))) return;
     await recognize({ request_id: `oc-r-${crypto.randomUUID()}`, retry: true });
   }
@@ -191,9 +196,6 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
-    const { failure } = state();
-    if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
-      change({ failure: { ...failure, kind: 'warning' } });
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {
@@ -296,8 +298,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        // The changed texts are checked by a model.
-        await send('confirm_copy', { copy: texts, confirm_copy: true }, NO_LIMIT);
+        await send('confirm_copy', { copy: texts, confirm_copy: true });
         await run();
       });
     },
@@ -344,10 +345,14 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     async accept() {
       const seen = state();
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
+      const selected_slot_ids = wanted.map(({ id }) => id);
       await carryOut('accepting', async () => {
-        await send('accept', { selected_slot_ids: wanted.map(({ id }) => id) });
-        await product().read();
+        // The planned images come next, and only the product tells that the main ones aren't among them any more.
+        take(await request('accept', { selected_slot_ids }).finally(() => product().read()));
       });
+      const { failure } = state();
+      if (failure?.of === 'accepting' && failure.kind === 'warning')
+        change({ failure: { ...failure, text: ACCEPT_AGAIN } });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { DownOutlined, KeyOutlined, PictureOutlined, ReloadOutlined, UpOutlined } from '@ant-design/icons';
+import { DownOutlined, KeyOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
@@ -23,17 +23,10 @@ interface Props {
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
   const { own, state, isOpen } = props;
-  const { set, readFailure } = state;
+  const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
-  if (!set)
-    return (
-      readFailure && (
-        <ActionButton size="small" icon={<ReloadOutlined />} onClick={() => own.read()}>
-          重新读取
-        </ActionButton>
-      )
-    );
+  if (!set) return null;
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>

@@ -3,14 +3,20 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
-import { photoId, photosOf, photoUses } from '../../../../contract/product-photos.ts';
+import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
+import { photosOf } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
 import { type ImageSource, imageSource, plannedImages } from '../../image-source.ts';
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import { photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
+import {
+  photoStep,
+  photosInListing,
+  skusWithMainPhoto,
+  skusWithoutPhoto,
+} from '../../photos/product-photos.ts';
 import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -51,16 +57,15 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
 
   function photoOption(): Option {
-    const { main, detail, skus } = photoUses(job, job.form.skus);
-    const used = new Set([...main, ...detail, ...skus.map(({ photo }) => photo)].map(photoId));
+    const { main, detail, used } = photosInListing(job);
+    const uses = hasOneclickImages(job.preparation)
+      ? '用作详情图和SKU图，主图还是一键主图'
+      : `${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`;
     const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
     return {
       source: 'photos',
       title: used.size > 0 ? `先用这 ${used.size} 张照片` : '用自己的照片',
-      text:
-        photosOf(job).length === 0
-          ? '还没有照片，请到“基础资料”添加'
-          : `不收费。${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`,
+      text: photosOf(job).length === 0 ? '还没有照片，请到“基础资料”添加' : `不收费。${uses}`,
       pictures: (
         <Few total={used.size}>
           {shown.slice(0, MOST_PICTURES).map(photo => (
