@@ -29,6 +29,7 @@ export const LAST_CALLS = '做完手上的就停下';
 export function SetLine({ state, editor }: { state: SetState; editor: Editor }) {
   const { set } = state;
   const standing = standingOf(state);
+  const isSimulated = useSimulation();
   if (!set) return null;
   if (standing === 'none') return <Outlook {...{ set, state, editor }} />;
   const [tag, kind] = tagOf(state, standing);
@@ -37,7 +38,7 @@ export function SetLine({ state, editor }: { state: SetState; editor: Editor }) 
       <StatusTag kind={kind} role="status">
         {tag}
       </StatusTag>
-      <Facts facts={factsOf(state, set, standing)} />
+      <Facts facts={factsOf(state, set, standing, isSimulated)} />
       {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
     </>
   );
@@ -107,10 +108,11 @@ function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone
   return ['等你确认', 'warning'];
 }
 
-function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNode[] {
+function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimulated: boolean): ReactNode[] {
   const { since, receipt } = state;
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
-  const spent = `已花 ${yuanText(spent_cny)}`;
+  const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
+  const spent = `${paid} ${yuanText(spent_cny)}`;
   const duration = (from: number) => (
     <Fragment key="duration">
       已用 <Duration since={from} />
@@ -134,10 +136,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNo
         ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
         : ['正在写图片文案', duration(since)];
     case 'accepted':
-      return [
-        `${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`,
-        `共花 ${yuanText(spent_cny)}`,
-      ];
+      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
   }
   const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   if (standing === 'texts') return ['图片上的文字', spent, unclear];
