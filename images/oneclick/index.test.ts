@@ -14,6 +14,7 @@ import {
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
 import { openChannels } from '../channels/index.ts';
 import type { OneclickOptions } from './index.ts';
+import { inputDigest, type OneclickInput } from './input.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
 encryptWithoutPowerShell();
@@ -60,6 +61,19 @@ function paid(): number {
 function countMade({ slots }: OneclickSet): number {
   return slots.filter(({ state }) => state === 'completed').length;
 }
+
+test('a set still fits its product when only the category and the title have changed', () => {
+  const input = {
+    name: '收纳箱',
+    category: ['', '', ''],
+    copy_info: { title: '收纳箱' },
+    facts: [],
+  } as unknown as OneclickInput;
+  const copy_info = { ...input.copy_info, title: '折叠收纳箱' };
+  const settled = { ...input, copy_info, category: ['家居日用', '收纳整理', '收纳箱'] };
+  assert.equal(inputDigest(settled), inputDigest(input));
+  assert.notEqual(inputDigest({ ...input, name: '文件盒' }), inputDigest(input));
+});
 
 test('ten images are planned, made, repaired, made again and changed, and the seller takes those that they want', async t => {
   const { prepare, run, send, status, entries, paid } = await openProduct(t);

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { OneclickBudget } from '../../contract/oneclick-set.ts';
-import { canonicalDigest, isDigest } from '../../platform/digest.ts';
+import { isDigest } from '../../platform/digest.ts';
 import { type AtWork, atWork } from './at-work.ts';
 import { config } from './config.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
-import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
+import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
 import { operationsOn, type SelectedImage } from './operations.ts';
@@ -121,7 +121,7 @@ export function create(options: OneclickOptions): OneclickSets {
     const budget_cny = budgetOf(wish.budget_cny);
     const known = await sets.find(job_id, wish.set_id);
     if (known) {
-      requireSame(known, { job_id, input_digest: canonicalDigest(input) });
+      requireSame(known, { job_id, input_digest: inputDigest(input) });
       if (budget_cny !== undefined && budget_cny > known.budget_cny)
         throw fail('已有图片任务不允许提高费用上限', 'BUDGET_LIMIT');
       return view(known);
@@ -136,7 +136,7 @@ export function create(options: OneclickOptions): OneclickSets {
 
     const now = new Date().toISOString();
     const set: SetRecord = {
-      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: canonicalDigest(input) },
+      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: inputDigest(input) },
       ...{ budget_cny: budget_cny ?? setCap, sample_requested, status: '准备中', stage_text: '准备文案' },
       ...{ slots: [], attempts: [], copy_confirmed: false, paused: false, cancelled: false },
       ...{ begun_at: now, created_at: now, updated_at: now },

@@ -73,17 +73,6 @@ export function stoppedText(reason: string): string {
   return userErrorText(withoutServiceCode(reason).replace(`${KEY_REFUSED}：`, ''));
 }
 
-/** What the seller can change in the channel, by the words that a reason then has. */
-const CHANNEL_STEPS = [
-  [`${KEY_REFUSED}，`, '更换密钥'],
-  ['下载域名', '设置渠道'],
-] as const;
-
-/** The button that settles such a reason. Undefined when it isn't about the channel. */
-export function channelStep(reason: string): string | undefined {
-  return CHANNEL_STEPS.find(([words]) => reason.includes(words))?.[1];
-}
-
 /** Undefined when no images are ordered, or when they are delivered already. */
 export function imageProgress(product: Product): ImageProgress | undefined {
   const order = imageOrder(product);

@@ -60,7 +60,7 @@ async function refused(
   ended: Ended,
   { records, tell }: SubmitOptions,
 ): Promise<ProviderError> {
-  const error = refusalText(refusal, http_status);
+  const error = refusalText(refusal, http_status, record.profile_model);
   const reply = { ...said, provider_request_id };
   const failed = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {

@@ -2,6 +2,7 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type {
+  MissingInput,
   OneclickBudget,
   OneclickImage,
   OneclickSet,
@@ -9,20 +10,18 @@ import type {
 } from '../../../contract/oneclick-set.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
 import type { SetIdentity, SetView, SetWish } from '../../../images/oneclick/index.ts';
-import type { OneclickInput } from '../../../images/oneclick/input.ts';
-import { canonicalDigest, readUnchanged } from '../../../platform/digest.ts';
+import { inputDigest, type OneclickInput } from '../../../images/oneclick/input.ts';
+import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { viewProduct } from '../product-view.ts';
-import { requireProduct } from '../record.ts';
 import {
   type Action,
   change,
   look,
   type ProductActions,
-  readDraft,
   type Services,
   type Step,
   type Work,
@@ -75,7 +74,7 @@ async function showSet(services: Services, id: string, body: Payload): Promise<A
   const { root, oneclick } = services;
   const identity = setIdentity(id, body);
   if (!(await oneclick.has(identity))) {
-    const missing = oneclickMissingInputs(await readProduct(services, id));
+    const missing = oneclickMissingInputs(await readProduct(services, id, {}));
     return { ok: true, set: { ...NO_SET, ...(await oneclick.budget()), missing } };
   }
   const set = await oneclick.status(identity);
@@ -112,11 +111,13 @@ function queued<Answer>(action: Action<Answer>): Action<Answer> {
 async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: ProductView }> {
   const { oneclick } = services;
   const { job, body } = work;
-  const { wish } = completeWish(work, services);
-  const selected = await oneclick.dispatch('accept', wish, body);
-  await acceptSelection(work, services, selected, wish.input_digest);
-  const set = await oneclick.status({ ...wish, set_id: selected.set_id });
-  return { ...(await answer(services, job.id, set)), job: await viewProduct(services, job) };
+  const isWantedAnyway = body.despite_changes === true;
+  const { wish } = isWantedAnyway ? wishOf(work, services) : completeWish(work, services);
+  const { input_digest, ...unbound } = wish;
+  const selected = await oneclick.dispatch('accept', isWantedAnyway ? unbound : wish, body);
+  await acceptSelection(work, services, selected, input_digest);
+  const accepted = await oneclick.status({ ...wish, set_id: selected.set_id });
+  return { ...(await answer(services, job.id, accepted)), job: await viewProduct(services, job) };
 }
 
 function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payload): SetIdentity {
@@ -126,21 +127,28 @@ function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payloa
   return { job_id: id, set_id };
 }
 
+interface Wanted {
+  wish: SetWish & { input_digest: string };
+  input: OneclickInput;
+  missing: MissingInput[];
+}
+
 /** What the seller wants, and what the set is made from. Fails while something is missing. */
-function completeWish(
-  { job, draft, body }: Work,
-  { root, oneclick }: Services,
-): { wish: SetWish & { input_digest: string }; input: OneclickInput } {
+function completeWish(work: Work, services: Services): Wanted {
+  const wanted = wishOf(work, services);
+  const labels = wanted.missing.map(({ label }) => label);
+  if (labels.length > 0) throw refuse(`请先补全资料，再制作一键主图：${labels.join('、')}`);
+  return wanted;
+}
+
+function wishOf({ job, draft, body }: Work, { root, oneclick }: Services): Wanted {
   const identity = setIdentity(job.id, body);
   const product = oneclickInput(root, job, draft);
-  const missing = oneclickMissingInputs(product);
-  if (missing.length > 0)
-    throw refuse(`请先补全资料，再制作一键主图：${missing.map(({ label }) => label).join('、')}`);
   const { budget_cny, sample_requested, sample_only } = body;
   const wantsSample = sample_requested === true || sample_only === true;
   const input = oneclick.input(product);
-  const input_digest = canonicalDigest(input);
-  return { wish: { ...identity, budget_cny, sample_requested: wantsSample, input_digest }, input };
+  const wish = { ...identity, budget_cny, sample_requested: wantsSample, input_digest: inputDigest(input) };
+  return { wish, input, missing: oneclickMissingInputs(product) };
 }
 
 /** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
@@ -159,16 +167,16 @@ async function compareWithProduct(
   { input_digest }: SetView,
 ): Promise<Required<Pick<OneclickSet, 'missing' | 'input_changed'>>> {
   const { oneclick } = services;
-  const product = await readProduct(services, id);
-  const input_changed = canonicalDigest(oneclick.input(product)) !== input_digest;
+  const product = await readProduct(services, id, {});
+  const input_changed = inputDigest(oneclick.input(product)) !== input_digest;
   return { missing: oneclickMissingInputs(product), input_changed };
 }
 
-async function readProduct(services: Services, id: string): Promise<OneclickProduct> {
-  const job = services.jobs.get(id);
-  requireProduct(job);
-  return oneclickInput(services.root, job, await readDraft(services, job));
-}
+/** As every other action has it: with what the seller has changed in the listing since. */
+const readProduct = look<OneclickProduct, Payload>(
+  async ({ job, draft }, { root }) => oneclickInput(root, job, draft),
+  'own',
+);
 
 async function withPreview<Image extends OneclickImage>(image: Image): Promise<WithFields<Image, 'preview'>> {
   const { image_path, sha256 } = image;

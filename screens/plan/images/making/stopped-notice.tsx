@@ -7,8 +7,9 @@ import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
-import { channelStep, stoppedText } from '../../image-progress.ts';
+import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
+import { channelStep } from '../channel-step.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { isRefused, pictureState } from './picture-state.ts';
 

@@ -23,7 +23,7 @@ const FOCUS_PLACE = 'oneclick';
 
 /** Ten main images with one click: how far they are in one line, and below it what the seller decides about them. */
 export function OneClickImages({ editor }: { editor: Editor }) {
-  const { product, job } = editor;
+  const { product, job, navigate } = editor;
   const own = openSet(product);
   const state = useSet(own);
   const [areSettingsOpen, openSettings] = usePageState(`oneclick.settings:${job.id}`, false);
@@ -44,7 +44,7 @@ export function OneClickImages({ editor }: { editor: Editor }) {
       data-next-place={FOCUS_PLACE}
       className="oneclick"
       title="一键主图"
-      note={<SetLine state={state} editor={editor} />}
+      note={<SetLine {...shared} editor={editor} />}
       actions={
         <div ref={steps} className="controls-end">
           <LineSteps {...shared} {...{ editor, isOpen, areSettingsOpen, openSettings }} />
@@ -64,7 +64,7 @@ export function OneClickImages({ editor }: { editor: Editor }) {
             />
           )}
           {hasSettings && areSettingsOpen && <Settings {...shared} />}
-          {!isClosed && <Notice {...shared} {...{ set, editor }} />}
+          {!isClosed && <Notice {...shared} {...{ set, product, job, navigate }} />}
           {standing === 'confirming' && receipt && (
             <OneClickIntakePanel
               job={job}

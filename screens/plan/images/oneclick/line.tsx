@@ -1,10 +1,15 @@
 import { Fragment, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
+import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
+import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import {
   awaitsSample,
@@ -14,24 +19,30 @@ import {
   isOneclickOpen,
   isOpen,
   isWanted,
+  missingElsewhere,
   moneyForNext,
   obstacleToSet,
   type Standing,
   standingOf,
   yuanText,
 } from './standing.ts';
-import { WayOut } from './way-out.tsx';
 
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
+interface Props {
+  own: OpenSet;
+  state: SetState;
+  editor: Editor;
+}
+
 /** How far the images are, and what they cost, in one line. */
-export function SetLine({ state, editor }: { state: SetState; editor: Editor }) {
+export function SetLine({ own, state, editor }: Props) {
   const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
   if (!set) return null;
-  if (standing === 'none') return <Outlook {...{ set, state, editor }} />;
+  if (standing === 'none') return <Outlook {...{ own, set, state, editor }} />;
   const [tag, kind] = tagOf(state, standing);
   return (
     <>
@@ -58,7 +69,7 @@ function Facts({ facts }: { facts: ReactNode[] }) {
 }
 
 /** Before the first click: what it costs, and who pays, or why it can't be clicked. */
-function Outlook({ set, state, editor }: { set: OneclickSet; state: SetState; editor: Editor }) {
+function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   const { estimate_cny, estimate_minutes, channel } = set;
   const { wishes, budget } = state;
   const isSimulated = useSimulation();
@@ -71,7 +82,13 @@ function Outlook({ set, state, editor }: { set: OneclickSet; state: SetState; ed
     return (
       <>
         <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
-        <WayOut set={set} editor={editor} />
+        {missingElsewhere(set).length > 0 ? (
+          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => showNotice(own)}>
+            去补资料
+          </ActionButton>
+        ) : (
+          <RaiseLimit />
+        )}
       </>
     );
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
@@ -81,13 +98,19 @@ function Outlook({ set, state, editor }: { set: OneclickSet; state: SetState; ed
     <Facts
       facts={[
         ...outlook,
-        most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
+        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
         <span key="payer" title={payer}>
           {payer}
         </span>,
       ]}
     />
   );
+}
+
+/** It has the step that settles what is missing first. */
+function showNotice(own: OpenSet): void {
+  flushSync(() => own.open('oneclick'));
+  showFirst(['.oneclick .alert-line :is(input, button)']);
 }
 
 function Orange({ children }: { children: string }) {

@@ -1,18 +1,33 @@
 import { Alert, type AlertProps } from 'antd';
+import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import { channelStep, stoppedText } from '../../image-progress.ts';
-import type { Editor } from '../../plan-editor/editor.ts';
+import type { Navigate } from '../../../kit/navigate.ts';
+import { stoppedText } from '../../image-progress.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { channelStep } from '../channel-step.ts';
+import { ChannelButton } from './channel-button.tsx';
+import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import type { SetState } from './set-state.ts';
-import { fitsProduct, moneyForNext, obstacleToSet, standingOf, yuanText } from './standing.ts';
-import { ChannelButton, RaiseLimit, WayOut } from './way-out.tsx';
+import {
+  fitsProduct,
+  isWanted,
+  missingElsewhere,
+  moneyForNext,
+  obstacleToSet,
+  standingOf,
+  yuanText,
+} from './standing.ts';
 
 interface Props {
   own: OpenSet;
   state: SetState;
   set: OneclickSet;
-  editor: Editor;
+  product: OpenProduct;
+  job: PlannedJob;
+  navigate: Navigate;
 }
 
 /** What keeps the images from going on, and the way out. */
@@ -29,22 +44,44 @@ const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: Props) {
   const { state, set } = props;
+  /** The run after which the seller has changed the channel. The next one can be refused again. */
+  const [settled, settle] = useState<string>();
   if (state.doing || set.working) return null;
   const obstacle = obstacleTo(props);
-  const failed = state.failure && { type: state.failure.kind, title: FAILED, text: state.failure.text };
+  const failed = state.failure && {
+    type: state.failure.kind,
+    title: FAILED,
+    text: stoppedText(state.failure.text),
+  };
   const { type, title, text } = failed ?? obstacle ?? {};
   if (!text) return null;
+  const channel = channelStep(text);
+  const isSettled = channel !== undefined && settled === set.begun_at;
   const isLimit = text.endsWith(RAISE_LIMIT);
   return (
     <Alert
       className="alert-line"
       showIcon
-      type={isLimit ? 'warning' : type}
-      title={title}
-      description={isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text}
+      type={isLimit || isSettled ? 'warning' : type}
+      title={isSettled ? undefined : title}
+      description={
+        (isSettled && '图片渠道已保存，可以重试') ||
+        (isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text)
+      }
       action={
         <div className="controls">
           {isLimit && <RaiseLimit />}
+          {channel && !isSettled && (
+            <ChannelButton
+              own={props.own}
+              size="small"
+              uiRole="functional"
+              icon={null}
+              changed={() => settle(set.begun_at)}
+            >
+              {channel}
+            </ChannelButton>
+          )}
           {obstacle?.action ?? (state.failure && beginAgain(props))}
         </div>
       }
@@ -52,59 +89,72 @@ export function Notice(props: Props) {
   );
 }
 
-function obstacleTo({ own, state, set, editor }: Props): Obstacle | undefined {
+function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
   const standing = standingOf(state);
+  const missing = missingElsewhere(set);
   if (standing === 'confirming') return undefined;
-  const isOutdated = standing !== 'none' && !fitsProduct(set);
-  const text = standing === 'none' || isOutdated ? obstacleToSet(set) : '';
-  if (text)
+  if (missing.length > 0)
     return {
       type: 'warning',
-      title: isOutdated ? CHANGED : undefined,
-      text,
-      action: <WayOut set={set} editor={editor} />,
+      title: set.input_changed ? CHANGED : undefined,
+      text: missingStepText(set, job),
+      action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
-  if (isOutdated)
+  // Nothing is missing but money.
+  const tooLittle = obstacleToSet(set);
+  if (standing === 'none')
+    return tooLittle ? { type: 'warning', text: tooLittle, action: <RaiseLimit /> } : undefined;
+  if (!fitsProduct(set))
     return {
       type: 'warning',
-      text: CHANGED,
+      title: tooLittle && CHANGED,
+      text: tooLittle || CHANGED,
       action: (
         <>
-          <span className="hint">
-            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
-          </span>
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.start()}>
-            另做一套
-          </ActionButton>
+          {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
+            <ActionButton size="small" icon={null} onClick={() => void own.accept()}>
+              仍放进商品
+            </ActionButton>
+          )}
+          {tooLittle ? (
+            <RaiseLimit />
+          ) : (
+            <>
+              <span className="hint">
+                预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
+              </span>
+              <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.start()}>
+                另做一套
+              </ActionButton>
+            </>
+          )}
         </>
       ),
     };
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
-  const step = channelStep(error);
+  const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
-    title: FAILED,
-    text: stoppedText(error),
+    title: isLimitChanged ? undefined : FAILED,
+    text: isLimitChanged ? '费用上限已经调整，可以接着制作' : stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
       </ActionButton>
     ) : (
       can_retry && (
-        <>
-          {step && (
-            <ChannelButton own={own} size="small" icon={null}>
-              {step}
-            </ChannelButton>
-          )}
-          <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
-            重试
-          </ActionButton>
-        </>
+        <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
+          {isLimitChanged ? '继续' : '重试'}
+        </ActionButton>
       )
     ),
   };
+}
+
+/** Whether the limit that a run has reached is still the same. The seller may have raised it since. */
+function namesLimit(error: string, { total_cap_cny, budget_cny }: OneclickSet): boolean {
+  return error.includes(`累计上限${total_cap_cny}元`) || error.includes(`本套上限${budget_cny}元`);
 }
 
 /** Before there is a set. All other clicks have a button of their own, which is still there. */

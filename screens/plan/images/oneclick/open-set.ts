@@ -50,7 +50,7 @@ export interface OpenSet extends Followed<SetState> {
   /** Answers whether it has worked, like the next one. */
   edit(slot: string, edit: LocalEdit): Promise<boolean>;
   chooseVersion(slot: string, version: string): Promise<boolean>;
-  /** Puts the wanted images into the listing. */
+  /** Puts the wanted images into the listing. Once the product has changed, only the seller knows whether they still fit. */
   accept(): Promise<void>;
 }
 
@@ -73,6 +73,8 @@ const RECOGNIZE_AGAIN = {
 };
 /** The next attempt finds out what the listing has already. */
 const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
+/** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
+const UNSETTLED = '尚未结清';
 
 /** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
 export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
@@ -196,6 +198,9 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
+    const { failure } = state();
+    if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
+      change({ failure: { ...failure, kind: 'warning' } });
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {
@@ -347,8 +352,10 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
       const selected_slot_ids = wanted.map(({ id }) => id);
       await carryOut('accepting', async () => {
+        const despite_changes = seen.set?.input_changed === true;
+        const sent = { selected_slot_ids, ...(despite_changes && { despite_changes }) };
         // The planned images come next, and only the product tells that the main ones aren't among them any more.
-        take(await request('accept', { selected_slot_ids }).finally(() => product().read()));
+        take(await request('accept', sent).finally(() => product().read()));
       });
       const { failure } = state();
       if (failure?.of === 'accepting' && failure.kind === 'warning')

@@ -60,11 +60,15 @@ export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing
   return missing.filter(({ target }) => target !== 'plan-images');
 }
 
+/** What a label explains in brackets stands where the seller settles it. */
+export function missingText(missing: OneclickSet['missing']): string {
+  return `先补齐资料：${missing.map(({ label }) => label.replace(/（.*）$/, '')).join('、')}`;
+}
+
 /** Why no other set can begin. Empty when one can. */
 export function obstacleToSet(set: OneclickSet): string {
-  // What a label explains in brackets stands where the seller settles it.
-  const missing = missingElsewhere(set).map(({ label }) => label.replace(/（.*）$/, ''));
-  if (missing.length > 0) return `先补齐资料：${missing.join('、')}`;
+  const missing = missingElsewhere(set);
+  if (missing.length > 0) return missingText(missing);
   const left = moneyForNext(set);
   if (left >= set.redo_cny) return '';
   return `所有套图最多花 ${yuanText(set.total_cap_cny)}，剩下的 ${yuanText(left)}不够做一张图片`;

@@ -1,14 +1,14 @@
-import { DownOutlined, KeyOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
+import { DownOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
+import { ChannelButton } from './channel-button.tsx';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
 import { isAtWork, isEditing, obstacleToSet, type Standing, standingOf } from './standing.ts';
-import { ChannelButton } from './way-out.tsx';
 
 interface Props {
   own: OpenSet;
@@ -34,7 +34,8 @@ export function LineSteps(props: Props) {
         <BeginButton {...props} set={set} />
       </>
     ) : (
-      <ChannelButton own={own} icon={<KeyOutlined />}>
+      // Without a channel, nobody could pay for the images.
+      <ChannelButton own={own} uiRole="functional">
         添加渠道
       </ChannelButton>
     );

@@ -8,9 +8,6 @@ export const TYPED = '手动填写';
 /** The fact that only repeats the product's name. */
 export const PRODUCT_NAME = 'product-name';
 
-/** What buyers use the product for. */
-export const USAGE = '用途';
-
 /** The fact with all that the seller has written about the product. */
 const WHOLE_TEXT = 'material-text';
 
