@@ -8,9 +8,11 @@ import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
+import { isSettledHere } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
 import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
+import { settleInput } from './settle-input.ts';
 import {
   awaitsSample,
   isAtWork,
@@ -78,12 +80,22 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
   // The open section has a notice for it.
   const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
-  if (obstacle)
+  if (obstacle) {
+    const [missing] = missingElsewhere(set);
     return (
       <>
         <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
-        {missingElsewhere(set).length > 0 ? (
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => showNotice(own)}>
+        {missing ? (
+          <ActionButton
+            size="small"
+            uiRole="functional"
+            icon={null}
+            onClick={() =>
+              isSettledHere(missing, editor.job)
+                ? showNotice(own)
+                : void settleInput(missing, editor.navigate)
+            }
+          >
             去补资料
           </ActionButton>
         ) : (
@@ -91,6 +103,7 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
         )}
       </>
     );
+  }
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
@@ -107,7 +120,7 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   );
 }
 
-/** It has the step that settles what is missing first. */
+/** It has a field or a button that settles what is missing first. */
 function showNotice(own: OpenSet): void {
   flushSync(() => own.open('oneclick'));
   showFirst(['.oneclick .alert-line :is(input, button)']);
