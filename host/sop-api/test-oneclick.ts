@@ -6,7 +6,7 @@ import type { OneclickSlot } from '../../contract/oneclick-set.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { showsProduct } from '../../contract/product-photos.ts';
 import type { SetView } from '../../images/oneclick/index.ts';
-import { inputDigest, type OneclickInput } from '../../images/oneclick/input.ts';
+import { inputDigest, inputOf, type OneclickInput } from '../../images/oneclick/input.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
@@ -22,9 +22,7 @@ export function testEngine() {
     ...{ budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } },
   };
   const engine: OneclickEngine = {
-    // Other changes leave the set as it is.
-    input: ({ preparation: { name }, source_images }) =>
-      ({ name, photos: source_images.length, copy_info: {} }) as unknown as OneclickInput,
+    input: product => inputOf('/', product),
     has: async () => Boolean(state.set),
     status: current,
     budget: async () => budget,
