@@ -14,7 +14,7 @@ export interface Engine {
   ledger: Ledger;
   /** Why the texts can't stand on an image, for the seller. Empty when they can. */
   forbiddenIn(copy: ImageCopy, input: OneclickInput): string;
-  /** The images that are being made and checked now. */
+  /** The images that are being made, checked or changed now. */
   making: Set<SlotRecord>;
   /** The program ends or is updated: nothing new is asked for. */
   isClosing(): boolean;

@@ -173,12 +173,22 @@ test('whatever answer is lost, its request is sent again only after a yes, and a
 });
 
 test('what is refused costs nothing, and one image that is always refused keeps no other from being made', async t => {
-  const { prepare, run, paid, entries } = await openProduct(t);
+  const { prepare, run, send, paid, entries } = await openProduct(t);
   await prepare();
   const busy = { status: 429 };
   service.next('images', busy);
   assert.equal(countMade(await run()), 10, 'it was sent again at once');
   assert.deepEqual([paid(), entries().length], [33, 33]);
+  // An image isn't lost because another one was wanted in its place.
+  await send('redo', { slot_id: 's01' });
+  service.next('images', busy, busy);
+  const [{ image_path, versions } = {}] = (await run()).slots;
+  assert.equal(image_path, '');
+  const { slots, error } = await send('select_version', {
+    slot_id: 's01',
+    version_id: versions?.[0]?.version_id,
+  });
+  assert.deepEqual([slots.filter(({ selected }) => selected).length, error], [10, undefined]);
 
   const other = await openProduct(t);
   await other.prepare();

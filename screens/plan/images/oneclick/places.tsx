@@ -7,7 +7,15 @@ import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { awaitsSample, fitsProduct, isFinished, isUnmade, isWanted, moneyLeft } from './standing.ts';
+import {
+  awaitsSample,
+  fitsProduct,
+  isEditing,
+  isFinished,
+  isUnmade,
+  isWanted,
+  moneyLeft,
+} from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -36,7 +44,8 @@ export function Places({ isClosed, ...props }: Props) {
               {canChoose ? (
                 <Choices {...props} slot={slot} />
               ) : (
-                slot.image_path && slot.working && <StatusTag kind="info">检查中</StatusTag>
+                slot.image_path &&
+                slot.working && <StatusTag kind="info">{isEditing(set) ? '修改中' : '检查中'}</StatusTag>
               )}
             </div>
             <p title={slot.title}>
