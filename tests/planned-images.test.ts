@@ -1,52 +1,16 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Page } from 'puppeteer-core';
-import { ARK } from '../contract/service-addresses.ts';
 import { pageOf } from '../platform/desktop/index.ts';
-import { writeTemplate } from '../sidecar/product-template/file.ts';
-import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { openImageService } from './setup/image-service.ts';
 import { agree } from './setup/local-client.ts';
 import { openProgram } from './setup/program.ts';
+import { proposePlan } from './setup/proposed-plan.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
 
 /** Few, so that some images wait for others. They aren't ordered. */
 const FACTS = { 材质: '高硼硅玻璃', 特点: '盖子密封' };
-
-/** Gives the seller an image channel and a product whose plan isn't adopted yet. Returns the product's id. */
-async function proposePlan(page: Page): Promise<string> {
-  const invoke = invokeFrom(page);
-  await invoke('sop.image_profile_save', {
-    ...{ id: 'own', name: '我的火山方舟', protocol: 'ark_seedream_5_flash', api_key: 'key' },
-    ...{ base_url: ARK.address, model: ARK.imagesModel },
-  });
-  const template = await writeTemplate({
-    商品: Object.entries(FACTS).map(([name, value]) => [name, value, '']),
-    SKU: [['640', 'ml', 1, '带盖', 29.9, 800, '', '', '', 'B-1', '正面.png', '']],
-  });
-  const data = template.toString('base64');
-  const { token } = await invoke('sop.product_template_preview', { name: '保鲜盒.xlsx', data });
-  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary', ref_key: '1' } as const;
-  const mode = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
-  const { id } = await invoke('sop.plan_start', {
-    ...{ ...mode, image_system_version: 2, image_plan_start: 'system_default' },
-    ...{ request_id: 'product-entry-1', name: '玻璃保鲜盒', template_token: token, materials: '' },
-    ...{ content: '突出密封', reference_strategy: 'optimized', attachments: [photo] },
-  });
-  const read = async () => {
-    const { form, revision = 0, preparation } = await invoke('sop.get', { id });
-    return { form, shown: { id, revision, preparation_revision: preparation?.revision ?? 0 } };
-  };
-  const { shown } = await read();
-  await invoke('sop.preparation_plan_generate', { ...shown, ...mode, content: '突出密封', scope: 'full' });
-  const planned = await read();
-  const category = { category1: '厨房用品', category2: '厨房收纳', category3: '保鲜盒' };
-  const form = { ...planned.form, ...category, spec1: '规格', spec2: '数量' };
-  await invoke('sop.preparation_save', { ...planned.shown, form });
-  return id;
-}
 
 test('the seller has images made, stopped, continued, made again and accepted, and pays only for what they agree to', async t => {
   const service = await openImageService();
@@ -55,7 +19,7 @@ test('the seller has images made, stopped, continued, made again and accepted, a
   t.after(() => program.end());
   let page = await pageOf(program.window);
   await page.waitForSelector('main[data-action-page=home]');
-  const id = await proposePlan(page);
+  const id = await proposePlan(page, FACTS);
   const { button, openSection, says } = clicksOn(() => page);
   const press = async (label: string) => (await button(label).waitHandle()).press('Enter');
   const paid = () => service.requests.images.length;

@@ -48,7 +48,7 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
  * As long as the listing has main images that were made with one click, nobody needs planned ones. The seller can bring these
  * back. Only designed images don't need each other.
  */
-export function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
+function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
   const { image_draft } = job.preparation.operation_plan ?? {};
   if (image_draft?.image_system_version !== 2 || isFinished(image_draft)) return undefined;
   const removed = image_draft.images.filter(isMain);

@@ -98,7 +98,7 @@ function usageOf(
   { feature: named, plan_id, link_id, slot_id }: Named,
   { request_id, profile_model: model }: RequestRecord,
 ): Omit<UsageEvent, 'event' | 'status'> {
-  if (named) return { request_id, feature: named, link_id: null, slot_id, model };
+  if (named) return { request_id, feature: named, link_id: null, model };
   if (plan_id && !link_id) {
     const image = { plan_id, slot_id, attempt_id: request_id };
     return { request_id, feature: 'connector.image', link_id: null, ...image, model };

@@ -51,7 +51,9 @@ export function useFocusInPlace(place: string): RefObject<HTMLDivElement | null>
   const part = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const isGone = inUse?.place === place && !inUse.control.isConnected;
-    if (isGone && document.activeElement === document.body) focusPart(part.current);
+    if (!isGone || document.activeElement !== document.body) return;
+    // Without buttons, there would be next to nothing to see of it.
+    focusPart(part.current?.childElementCount ? part.current : part.current?.closest('section'));
   });
   useEffect(() => {
     const follow = ({ target }: Event) => {

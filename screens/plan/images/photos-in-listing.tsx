@@ -42,7 +42,7 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
       photos: detail,
       note: hasDetails ? '' : `没有细节照片，${madeMain > 0 ? '先用其他照片' : '和主图相同'}`,
     },
-  ];
+  ].filter(({ photos, note }) => photos.length > 0 || note);
   return (
     <Card
       title="商品照片用在哪里"

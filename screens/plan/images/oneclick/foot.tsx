@@ -35,8 +35,12 @@ export function Foot({ own, state, set }: Props) {
   const price = priceOf(set, unmade);
   if (standing === 'texts') {
     const untitled = set.slots.find(({ id, title }) => !(copy[id]?.title ?? title).trim());
+    const isSample = set.sample_requested && !set.sample_done;
     return (
-      <SuiteBar hint="出图后不能再改文字" text={`${unmade} 张图片 · ${price}`}>
+      <SuiteBar
+        hint="出图后不能再改文字"
+        text={isSample ? `先做 1 张小样 · ${priceOf(set, 1)}` : `${unmade} 张图片 · ${price}`}
+      >
         <ImageStep
           icon={<CheckOutlined />}
           {...during('starting')}

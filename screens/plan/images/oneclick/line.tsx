@@ -22,9 +22,9 @@ export const LAST_CALLS = '做完手上的就停下';
 
 /** How far the images are, and what they cost, in one line. */
 export function SetLine({ state }: { state: SetState }) {
-  const { set, readFailure } = state;
+  const { set } = state;
   const standing = standingOf(state);
-  if (!set) return readFailure ? <span className="oneclick-facts">没有读取成功</span> : null;
+  if (!set) return null;
   if (standing === 'none') return <Outlook set={set} state={state} />;
   const [tag, kind] = tagOf(state, standing);
   return (
@@ -106,7 +106,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNo
       const { images = [], billing } = receipt ?? {};
       const cost = billing?.cost_cny_known ?? 0;
       return [
-        `已识别 ${images.length} 张照片`,
+        `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
         `花费 ${yuanText(cost)}`,
         billing?.cost_cny_unknown && '另有费用不明',
       ];

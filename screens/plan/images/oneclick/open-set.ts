@@ -71,6 +71,8 @@ const RECOGNIZE_AGAIN = {
   okText: '重新识别',
   cancelText: '暂不识别',
 };
+/** The next attempt finds out what the listing has already. */
+const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
 /** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
 const UNSETTLED = '尚未结清';
 
@@ -131,7 +133,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
   }
   subscribe(followWork);
 
-  async function send<A extends SetAction>(
+  async function request<A extends SetAction>(
     action: A,
     content: ContentOf<A>,
     limit: TimeLimit = STEP_LIMIT,
@@ -139,8 +141,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     const { set_id } = state().set ?? {};
     const payload = { id, job_id: id, ...(set_id && { set_id }), ...content };
     const type: SetCommand = `sop.preparation_oneclick_${action}`;
-    const { set } = await invokeInBackground(type, payload as never, limit);
-    return take(set);
+    return (await invokeInBackground(type, payload as never, limit)).set;
+  }
+
+  async function send<A extends SetAction>(...asked: Parameters<typeof request<A>>): Promise<OneclickSet> {
+    return take(await request(...asked));
   }
 
   /** Does what a click asks for, unless another one is under way. Answers whether it has worked. */
@@ -179,9 +184,11 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function recognizeAgain(): Promise<void> {
     const { failure, receipt } = state();
+    const { cost_cny_unknown: hasUnclearCosts, request_records = [] } = receipt?.billing ?? {};
     const isUnclear =
       failure?.kind === 'warning' ||
-      receipt?.billing.request_records.some(({ status }) => status === 'pending');
+      hasUnclearCosts ||
+      request_records.some(({ status }) => status === 'pending');
     if (isUnclear && !(await ask(RECOGNIZE_AGAIN))) return;
     await recognize({ request_id: `oc-r-${crypto.randomUUID()}`, retry: true });
   }
@@ -296,8 +303,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        // The changed texts are checked by a model.
-        await send('confirm_copy', { copy: texts, confirm_copy: true }, NO_LIMIT);
+        await send('confirm_copy', { copy: texts, confirm_copy: true });
         await run();
       });
     },
@@ -344,14 +350,16 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     async accept() {
       const seen = state();
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
+      const selected_slot_ids = wanted.map(({ id }) => id);
       await carryOut('accepting', async () => {
         const despite_changes = seen.set?.input_changed === true;
-        await send('accept', {
-          selected_slot_ids: wanted.map(({ id }) => id),
-          ...(despite_changes && { despite_changes }),
-        });
-        await product().read();
+        const sent = { selected_slot_ids, ...(despite_changes && { despite_changes }) };
+        // The planned images come next, and only the product tells that the main ones aren't among them any more.
+        take(await request('accept', sent).finally(() => product().read()));
       });
+      const { failure } = state();
+      if (failure?.of === 'accepting' && failure.kind === 'warning')
+        change({ failure: { ...failure, text: ACCEPT_AGAIN } });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { DownOutlined, PictureOutlined, ReloadOutlined, UpOutlined } from '@ant-design/icons';
+import { DownOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
 import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
@@ -25,17 +25,10 @@ interface Props {
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
   const { own, state, editor, isOpen } = props;
-  const { set, readFailure } = state;
+  const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
-  if (!set)
-    return (
-      readFailure && (
-        <ActionButton size="small" icon={<ReloadOutlined />} onClick={() => own.read()}>
-          重新读取
-        </ActionButton>
-      )
-    );
+  if (!set) return null;
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>

@@ -238,9 +238,15 @@ function NewFact({ begun, focused, editable, keep, add, close }: NewProps) {
     close();
   };
   const row = useRef<HTMLLIElement>(null);
-  // A page that was just opened begins at its top, wherever the cursor is.
+  // A page that was just opened begins at its top, wherever the cursor is. And the cards above grow once they are read.
   useEffect(() => {
-    if (focused) row.current?.scrollIntoView({ block: 'nearest' });
+    const card = row.current?.closest('section');
+    if (!focused || !card) return;
+    const observer = new ResizeObserver(() => {
+      if (card.contains(document.activeElement)) card.scrollIntoView({ block: 'nearest' });
+    });
+    for (const other of card.parentElement?.children ?? []) observer.observe(other);
+    return () => observer.disconnect();
   }, [focused]);
   const field = useTypedText({ value: begun.field, send: text => type({ field: text.trim() }) });
   const value = useTypedText({

@@ -37,7 +37,7 @@ const CONFIRMED = {
 
 test('what the seller leaves as it is arrives unchanged, and what they are typing counts with the click', async () => {
   const sent: ConfirmedIntake[] = [];
-  const job = { id: 'p', preparation: {} } as PlannedJob;
+  const job = { id: 'p', preparation: {}, form: {} } as PlannedJob;
   const root = createRoot(document.getElementById('root') as HTMLElement);
   await act(async () =>
     root.render(

@@ -1,4 +1,5 @@
 import type { InputHTMLAttributes } from 'react';
+import { type DraftSku, skuLabel } from '../../../../../contract/drafts.ts';
 import { LONGEST_UNIT } from '../../../../../contract/image-limits.ts';
 import type { IntakeValue, ReceiptSku } from '../../../../../contract/photo-recognition.ts';
 import { TextCell, typedQuantity } from '../../../../builder/sku-table/index.ts';
@@ -33,6 +34,8 @@ const FIELDS: Record<IntakeValue, Field> = {
 };
 
 interface Props {
+  /** The product's own. */
+  skus: DraftSku[];
   rows: ReceiptSku[];
   disabled: boolean;
   /** Without a value, the field shows again what was recognised. */
@@ -40,7 +43,7 @@ interface Props {
 }
 
 /** What each SKU is, and how many pieces of it buyers get and photos show. */
-export function SkuRows({ rows, disabled, enter }: Props) {
+export function SkuRows({ skus, rows, disabled, enter }: Props) {
   const cell = (row: ReceiptSku, index: number, field: IntakeValue) => {
     const { column, read, fault, input } = FIELDS[field];
     return (
@@ -58,6 +61,12 @@ export function SkuRows({ rows, disabled, enter }: Props) {
       </div>
     );
   };
+  /** What tells a SKU from another one with the same first value. */
+  const nameOf = ({ id }: ReceiptSku) => {
+    const sku = skus.find(sku => sku.id === id);
+    const isAlone = skus.every(other => other === sku || other.value1 !== sku?.value1);
+    return sku && !isAlone && <small className="hint">{skuLabel(sku)}</small>;
+  };
   return (
     <table className="facts-skus">
       <thead>
@@ -70,7 +79,10 @@ export function SkuRows({ rows, disabled, enter }: Props) {
       <tbody>
         {rows.map((row, index) => (
           <tr key={row.ref_key}>
-            <td>{cell(row, index, 'source_specification')}</td>
+            <td>
+              {cell(row, index, 'source_specification')}
+              {nameOf(row)}
+            </td>
             <td>
               {cell(row, index, 'source_quantity')}
               {cell(row, index, 'source_unit')}
