@@ -193,7 +193,8 @@ test('what is refused costs nothing, and one image that is always refused keeps 
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {
-  const { prepare, run, send, root, entries, sets } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const product = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const { prepare, run, send, status, root, entries, sets } = product;
   await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
   await prepare();
   let set = await run();
@@ -204,6 +205,8 @@ test('the limits hold, also for what is under way, and finished images stay', as
     set.slots.some(({ selected }) => !selected),
     'an image that was not made is not wanted',
   );
+  await assert.rejects(prepare({ set_id: 'another', budget_cny: 0.01 }), /已到费用上限/);
+  assert.equal((await status()).set_id, set.set_id, 'the paid images keep their place');
   const known = entries().length;
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();

@@ -144,6 +144,11 @@ export function create(options: OneclickOptions): OneclickSets {
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
+    if (last && set.error && set.error_code === 'BUDGET_LIMIT' && set.slots.length === 0) {
+      // The images of the last set are paid. They stay as long as there is no money for others.
+      await sets.add(last);
+      throw fail(set.error, set.error_code);
+    }
     return view(set);
   }
 

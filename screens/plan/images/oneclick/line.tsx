@@ -20,6 +20,9 @@ import {
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
+/** Of all sets together. */
+export const SPENT = '费用上限已用完';
+
 /** How far the images are, and what they cost, in one line. */
 export function SetLine({ state }: { state: SetState }) {
   const { set } = state;
@@ -60,14 +63,18 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
-  const limit = `最多花 ${yuanText(most)}`;
+  const limit = most === 0 ? SPENT : `最多花 ${yuanText(most)}`;
   return (
     <Facts
       facts={[
         '直接做 10 张主图',
         `预计约 ${yuanText(estimate_cny)}`,
         `${estimate_minutes} 分钟`,
-        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
+        most < estimate_cny ? (
+          <Orange key="limit">{most === 0 ? limit : `${limit}，可能做不完`}</Orange>
+        ) : (
+          limit
+        ),
         <span key="payer" title={payer}>
           {payer}
         </span>,

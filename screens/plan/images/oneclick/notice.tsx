@@ -1,14 +1,16 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
-import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
+import { SPENT } from './line.tsx';
 import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import type { SetState } from './set-state.ts';
 import { isWanted, missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
 
@@ -61,11 +63,7 @@ export function Notice(props: Props) {
       }
       action={
         <div className="controls">
-          {isLimit && (
-            <ActionButton type="text" size="small" icon={null} onClick={explainLimit}>
-              怎样调高
-            </ActionButton>
-          )}
+          {isLimit && <RaiseLimit />}
           {channel && !isSettled && (
             <ChannelButton
               own={props.own}
@@ -107,12 +105,26 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
               仍放进商品
             </ActionButton>
           )}
-          <span className="hint">
-            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
-          </span>
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.start()}>
-            另做一套
-          </ActionButton>
+          {moneyForNext(set) === 0 ? (
+            <>
+              <span className="hint">{SPENT}</span>
+              <RaiseLimit />
+            </>
+          ) : (
+            <>
+              <span className="hint">
+                预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
+              </span>
+              <ActionButton
+                size="small"
+                uiRole="functional"
+                icon={null}
+                onClick={() => void own.startAnother()}
+              >
+                另做一套
+              </ActionButton>
+            </>
+          )}
         </>
       ),
     };
@@ -152,15 +164,4 @@ function beginAgain({ own, state, set }: Props) {
       </ActionButton>
     )
   );
-}
-
-/** For whoever looks after the program. */
-function explainLimit(): void {
-  const content = (
-    <>
-      <p>{RAISE_LIMIT}。</p>
-      <p>文件在软件文件夹的 resources\app\images\oneclick 里。更新软件后，要重新调高。</p>
-    </>
-  );
-  ActionModal.info({ title: '怎样调高费用上限', content, okText: '知道了' });
 }

@@ -7,10 +7,19 @@ import type { Editor } from '../../plan-editor/editor.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { ChannelButton } from './channel-button.tsx';
-import { LAST_CALLS } from './line.tsx';
+import { LAST_CALLS, SPENT } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import type { SetState } from './set-state.ts';
-import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
+import {
+  isAtWork,
+  isEditing,
+  missingElsewhere,
+  missingText,
+  moneyForNext,
+  type Standing,
+  standingOf,
+} from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -32,10 +41,16 @@ export function LineSteps(props: Props) {
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>
-        {!isOpen && !closedReason(editor.state) && missingElsewhere(set).length > 0 && (
-          <ActionButton icon={null} uiRole="functional" onClick={() => showNotice(own)}>
-            去补资料
-          </ActionButton>
+        {moneyForNext(set) === 0 ? (
+          <RaiseLimit />
+        ) : (
+          !isOpen &&
+          !closedReason(editor.state) &&
+          missingElsewhere(set).length > 0 && (
+            <ActionButton icon={null} uiRole="functional" onClick={() => showNotice(own)}>
+              去补资料
+            </ActionButton>
+          )
         )}
         <SettingsButton {...props} />
         <BeginButton {...props} set={set} />
@@ -129,6 +144,7 @@ function BeginButton({ own, state, set, editor, openSettings }: Props & { set: O
   const missing = missingElsewhere(set);
   const obstacle =
     closedReason(editor.state) ||
+    (moneyForNext(set) === 0 && SPENT) ||
     (missing.length > 0 && missingText(missing)) ||
     (editor.state.work && '正在处理，请稍候') ||
     (wishes.sample && budget === null && '请填写费用上限') ||
