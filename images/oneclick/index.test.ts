@@ -249,6 +249,16 @@ test('a set stops when the seller wants it, while it is planned and while images
   assert.equal(paid(), 32);
 });
 
+test('no more images are paid for once the seller has deleted the product', async t => {
+  const gone = new Set<string>();
+  const { prepare, run, paid } = await openProduct(t, { isGone: async id => gone.has(id) });
+  await prepare();
+  const before = paid();
+  gone.add(JOB);
+  const set = await run();
+  assert.deepEqual([set.paused, countMade(set), paid()], [true, 0, before]);
+});
+
 test('an answer without its costs is used, and a photo that has changed since stops the set', async t => {
   const { prepare, run, root, paid } = await openProduct(t);
   await prepare();
