@@ -203,7 +203,8 @@ test('what is refused costs nothing, and one image that is always refused keeps 
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {
-  const { prepare, run, send, root, entries, sets } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const product = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const { prepare, run, send, status, root, entries, sets } = product;
   await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
   await prepare();
   let set = await run();
@@ -214,6 +215,8 @@ test('the limits hold, also for what is under way, and finished images stay', as
     set.slots.some(({ selected }) => !selected),
     'an image that was not made is not wanted',
   );
+  await assert.rejects(prepare({ set_id: 'another', budget_cny: 0.01 }), /已到费用上限/);
+  assert.equal((await status()).set_id, set.set_id, 'the paid images keep their place');
   const known = entries().length;
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();
@@ -254,6 +257,16 @@ test('a set stops when the seller wants it, while it is planned and while images
   resume();
   assert.equal(countMade(await run()), 10);
   assert.equal(paid(), 32);
+});
+
+test('no more images are paid for once the seller has deleted the product', async t => {
+  const gone = new Set<string>();
+  const { prepare, run, paid } = await openProduct(t, { isGone: async id => gone.has(id) });
+  await prepare();
+  const before = paid();
+  gone.add(JOB);
+  const set = await run();
+  assert.deepEqual([set.paused, countMade(set), paid()], [true, 0, before]);
 });
 
 test('an answer without its costs is used, and a photo that has changed since stops the set', async t => {

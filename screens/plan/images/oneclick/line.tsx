@@ -21,6 +21,7 @@ import {
   isOneclickOpen,
   isOpen,
   isWanted,
+  lackOfMoney,
   missingElsewhere,
   moneyForNext,
   obstacleToSet,
@@ -81,7 +82,7 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   // The open section has a notice for it.
   const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
   if (obstacle) {
-    const [missing] = missingElsewhere(set);
+    const [missing] = lackOfMoney(set) ? [] : missingElsewhere(set);
     return (
       <>
         <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />

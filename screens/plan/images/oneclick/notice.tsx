@@ -14,9 +14,9 @@ import type { SetState } from './set-state.ts';
 import {
   fitsProduct,
   isWanted,
+  lackOfMoney,
   missingElsewhere,
   moneyForNext,
-  obstacleToSet,
   standingOf,
   yuanText,
 } from './standing.ts';
@@ -92,7 +92,9 @@ export function Notice(props: Props) {
 function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
   const standing = standingOf(state);
   const missing = missingElsewhere(set);
+  const tooLittle = lackOfMoney(set);
   if (standing === 'confirming') return undefined;
+  if (standing === 'none' && tooLittle) return { type: 'warning', text: tooLittle, action: <RaiseLimit /> };
   if (missing.length > 0)
     return {
       type: 'warning',
@@ -100,10 +102,7 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       text: missingStepText(set, job),
       action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
-  // Nothing is missing but money.
-  const tooLittle = obstacleToSet(set);
-  if (standing === 'none')
-    return tooLittle ? { type: 'warning', text: tooLittle, action: <RaiseLimit /> } : undefined;
+  if (standing === 'none') return undefined;
   if (!fitsProduct(set))
     return {
       type: 'warning',
@@ -123,7 +122,12 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
               <span className="hint">
                 预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
               </span>
-              <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.start()}>
+              <ActionButton
+                size="small"
+                uiRole="functional"
+                icon={null}
+                onClick={() => void own.startAnother()}
+              >
                 另做一套
               </ActionButton>
             </>
