@@ -34,6 +34,10 @@ export function Places({ isClosed, ...props }: Props) {
   const { slots } = set;
   const canChoose =
     !isClosed && !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
+  const money = canChoose && !set.recovery_check ? moneyLeft(set) : 0;
+  // The next run makes all images that aren't there, and would cost more than this button says.
+  const canRedo = money >= set.redo_cny && !slots.some(isUnmade);
+  const canEdit = money >= set.edit_cny;
   return (
     <>
       <ol className="oneclick-places">
@@ -42,7 +46,7 @@ export function Places({ isClosed, ...props }: Props) {
             <Picture slot={slot} isNext={set.working || awaitsSample(set)} enlarge={() => enlarge(slot.id)} />
             <div className="oneclick-choices">
               {canChoose ? (
-                <Choices {...props} slot={slot} />
+                <Choices {...props} {...{ slot, canRedo, canEdit }} />
               ) : (
                 slot.image_path &&
                 slot.working && <StatusTag kind="info">{isEditing(set) ? '修改中' : '检查中'}</StatusTag>
@@ -51,7 +55,7 @@ export function Places({ isClosed, ...props }: Props) {
             <p title={slot.title}>
               <small>{slot.order}</small> {slot.title}
             </p>
-            <Fault slot={slot} set={set} />
+            <Fault {...{ slot, set, canRedo }} />
           </li>
         ))}
       </ol>
@@ -95,8 +99,15 @@ function Picture({ slot, isNext, enlarge }: PictureProps) {
   );
 }
 
+interface ChoicesProps extends Omit<Props, 'set' | 'isClosed'> {
+  slot: OneclickSlot;
+  /** There is the money for it. */
+  canRedo: boolean;
+  canEdit: boolean;
+}
+
 /** What the seller decides about an image. What can't be done now isn't there. */
-function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { slot: OneclickSlot }) {
+function Choices({ own, state, slot, change, canRedo, canEdit }: ChoicesProps) {
   const { order, versions = [] } = slot;
   const isThere = isFinished(slot);
   const isWantedNow = isWanted(slot, state);
@@ -104,10 +115,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
     disabled: !isThere || state.doing !== undefined,
     disabledReason: isThere ? '正在处理，请稍候' : '这张图片没有做好，不会放进商品',
   };
-  const money = set.recovery_check ? 0 : moneyLeft(set);
-  // The next run makes all images that aren't there, and would cost more than this button says.
-  const canRedo = isThere && money >= set.redo_cny && !set.slots.some(isUnmade);
-  const canEdit = isThere && money >= set.edit_cny;
+  const isChangeable = isThere && canEdit;
   const fault = faultOf(slot);
   return (
     <>
@@ -127,7 +135,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
           </ActionButton>
         ))}
       </fieldset>
-      {canRedo && (
+      {isThere && canRedo && (
         <Tooltip title={fault}>
           <ActionButton
             type="text"
@@ -143,15 +151,15 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
           </ActionButton>
         </Tooltip>
       )}
-      {(canEdit || versions.length > Number(isThere)) && (
+      {(isChangeable || versions.length > Number(isThere)) && (
         <ActionButton
           type="text"
           size="small"
           icon={null}
-          aria-label={canEdit ? `改第 ${order} 张` : `选第 ${order} 张的版本`}
+          aria-label={isChangeable ? `改第 ${order} 张` : `选第 ${order} 张的版本`}
           onClick={() => change(slot.id)}
         >
-          {canEdit ? '改这里' : '选版本'}
+          {isChangeable ? '改这里' : '选版本'}
         </ActionButton>
       )}
     </>
@@ -162,8 +170,14 @@ function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
   return review_warning || blocking_reason || '';
 }
 
-function Fault({ slot, set }: { slot: OneclickSlot; set: OneclickSet }) {
+/** Without a button that makes the image again, its reason stands here. */
+function Fault({ slot, set, canRedo }: { slot: OneclickSlot; set: OneclickSet; canRedo: boolean }) {
   if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
-  if (!isFinished(slot) || !faultOf(slot) || set.status === '已完成') return null;
-  return <small className="oneclick-warning">这张图有问题，建议点重做</small>;
+  const fault = faultOf(slot);
+  if (!isFinished(slot) || !fault || set.status === '已完成') return null;
+  return (
+    <small className="oneclick-warning" title={fault}>
+      {canRedo ? '这张图有问题，建议点重做' : fault}
+    </small>
+  );
 }
