@@ -155,6 +155,10 @@ function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
 
 function Fault({ slot, set }: { slot: OneclickSlot; set: OneclickSet }) {
   if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
-  if (!isFinished(slot) || !faultOf(slot) || set.status === '已完成') return null;
+  if (!isFinished(slot) || set.status === '已完成') return null;
+  // The seller checks a sample themselves.
+  if (slot.state === 'checking' && !set.working && !awaitsSample(set))
+    return <small className="oneclick-warning">还没有检查</small>;
+  if (!faultOf(slot)) return null;
   return <small className="oneclick-warning">这张图有问题，建议点重做</small>;
 }
