@@ -7,6 +7,7 @@ import { commandFigure } from './command.ts';
 import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
+import { oneclickSetFigure, oneclickStallFigure } from './oneclick.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
@@ -33,6 +34,8 @@ const FIGURES = {
   'image-run-stall-ms': imageRunStallFigure,
   'accept-stall-ms': acceptStallFigure,
   'accept-memory-mb': acceptMemoryFigure,
+  'oneclick-set-mb': oneclickSetFigure,
+  'oneclick-stall-ms': oneclickStallFigure,
   'readiness-ms': readinessFigure,
   'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,

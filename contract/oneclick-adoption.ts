@@ -43,3 +43,14 @@ export function hasOneclickImages({
 }: Pick<PreparationRecord, 'oneclick_main_receipt'>): boolean {
   return oneclick_main_receipt !== undefined;
 }
+
+/** The main images of a draft that were made with one click. */
+export function acceptedImages(
+  { oneclick_main_receipts = {} }: Pick<PreparationRecord, 'oneclick_main_receipts'>,
+  { assets }: Pick<Draft, 'assets'>,
+): DraftAsset[] {
+  const accepted = new Set(
+    Object.values(oneclick_main_receipts).flatMap(({ assets }) => assets.map(({ sha256 }) => sha256)),
+  );
+  return assets.filter(({ category, sha256 }) => category === 'main' && accepted.has(sha256));
+}

@@ -13,11 +13,6 @@ export interface OneclickSet extends OneclickBudget {
   slots: OneclickSlot[];
   /** What the seller has to settle before anything is made. */
   missing: MissingInput[];
-  estimate_cny: number;
-  estimate_minutes: number;
-  /** About what it costs to make one image again, and to change a part of one. */
-  redo_cny: number;
-  edit_cny: number;
   /** What the set has cost. */
   spent_cny: number;
   /** Reserved for calls whose costs aren't known. `unclear_cny` is the part that nobody will ever know. */
@@ -50,8 +45,14 @@ export type OneclickStatus = 'not_started' | '准备中' | '等你确认' | '生
 /** Those that a page shows in a way of their own. */
 export type OneclickCode = 'BUDGET_LIMIT' | 'UNKNOWN_OUTCOME' | (string & {});
 
-/** What may be spent, in yuan. */
+/** What images are expected to cost, and what may be spent, in yuan. */
 export interface OneclickBudget {
+  /** Of a whole set. */
+  estimate_cny: number;
+  estimate_minutes: number;
+  /** To make one image again, and to change a part of one. */
+  redo_cny: number;
+  edit_cny: number;
   /** The most that the set may cost, or the next one. */
   budget_cny: number;
   /** Spent and reserved, of all sets together. */
@@ -126,17 +127,9 @@ export const RAISE_LIMIT =
 
 export interface MissingInput {
   label: string;
-  /** The place on the page where the seller settles it. */
-  target: 'plan-basic' | 'plan-copy';
+  /** The page where the seller settles it. On that of the images, the set itself asks, after the photos were recognised. */
+  target: 'plan-basic' | 'plan-copy' | 'plan-images';
 }
-
-/** Those that the seller confirms where the set is begun, after the photos were recognised. */
-export const CONFIRMED_WITH_PHOTOS: readonly string[] = [
-  'SKU资料确认',
-  '图片用途确认',
-  '外观描述确认',
-  '照片大小关系确认',
-];
 
 export interface OneclickLabel {
   text: string;

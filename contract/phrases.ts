@@ -74,7 +74,7 @@ export function sellerText(message: string): string {
   return FIXED_REFUSALS.has(first) ? [FIXED_REFUSALS.get(first), ...rest].join('。') : message;
 }
 
-const IN_DOUBT = new RegExp(`未知|待核对|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');
+const IN_DOUBT = new RegExp(`未知|待核对|未结清|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');
 
 /** Whether the work may have been done in spite of the failure. Somebody has to check that before it is repeated. */
 export function leavesDoubt(failure: string): boolean {

@@ -20,7 +20,6 @@ export const ARK = {
   imagesModel: 'doubao-seedream-5-0-flash-260915',
   imagesProModel: 'doubao-seedream-5-0-pro-260628',
   imagesDocumentation: 'https://www.volcengine.com/docs/ark/image-generation-api?lang=en',
-  pricesDocumentation: 'https://www.volcengine.com/docs/ark/model-prices',
   chatPath: '/chat/completions',
   chatModel: 'doubao-seed-2-1-pro-260915',
 };

@@ -110,7 +110,8 @@ function imageTransport(root: string, simulated: boolean): ImageTransport {
 function oneclickSimulation(root: string): ImageTransport {
   let exchange: FileExchange | undefined;
   return async (url, options) => {
-    exchange ??= await createOneclick({ root, enabled: process.env.SOP_TEXT_PROVIDER_SIMULATION === '1' });
+    const enabled = process.env.SOP_TEXT_PROVIDER_SIMULATION === '1';
+    exchange ??= await createOneclick({ root, enabled, distinct: true });
     if (!exchange) throw notSent('模拟一键主图需要用 npm start -- --image-simulation 启动');
     const isText = String(url).endsWith(ARK.chatPath);
     return isText ? exchange.request(url, options) : exchange.imageRequest(url, options);

@@ -57,9 +57,5 @@ export function isNotOpenYet(error: unknown): boolean {
 }
 
 async function unavailable(feature: string): Promise<never> {
-  throw notOpenYet(feature);
-}
-
-function notOpenYet(feature: string): Refusal {
-  return new Refusal(`${feature}${NOT_OPEN_YET}`, { status: 503, code: CODE });
+  throw new Refusal(`${feature}${NOT_OPEN_YET}`, { status: 503, code: CODE });
 }

@@ -36,8 +36,6 @@ test('without an account, ten simulated images are planned, made and checked', a
   await run({});
   const { slots, can_accept } = await run({ confirm_copy: false });
   assert.equal(can_accept, true);
-  assert.deepEqual(
-    new Set(slots.map(slot => `${slot.state}${slot.review_warning ?? ''}`)),
-    new Set(['completed']),
-  );
+  assert.ok(slots.every(({ state, review_warning }) => state === 'completed' && !review_warning));
+  assert.equal(new Set(slots.map(({ sha256 }) => sha256)).size, 10, 'a listing has each image once');
 });

@@ -85,7 +85,11 @@ export const oneClickImagesCommands = {
   >(),
   /** Puts the selected images into the product's draft. */
   'sop.preparation_oneclick_accept': page.toHost<
-    ShownSet & { selected_slot_ids?: string[] },
+    ShownSet & {
+      selected_slot_ids?: string[];
+      /** The seller knows that the product has changed since the images were made, and wants them all the same. */
+      despite_changes?: boolean;
+    },
     SetAnswer & { job: ProductView }
   >(),
 };

@@ -5,29 +5,34 @@ import { adoptedCopy, type CopySkills } from '../../contract/copy-skills.ts';
 import type { OneclickSlot } from '../../contract/oneclick-set.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { showsProduct } from '../../contract/product-photos.ts';
+import type { SetView } from '../../images/oneclick/index.ts';
+import type { OneclickInput } from '../../images/oneclick/input.ts';
 import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import type { OneclickEngine, StoredSet } from '../../workbench/preparation/oneclick/engine.ts';
+import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
 import type { openProduct } from './test-product.ts';
 
 /** Keeps one set in memory. While `planning` waits, a plan is being made. */
 export function testEngine() {
   const calls: string[] = [];
-  const state: { set?: StoredSet; planning?: Promise<void>; receipt?: object } = {};
-  const current = async () => state.set as StoredSet;
-  const budget = { budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } };
+  const state: { set?: SetView; planning?: Promise<void>; receipt?: object } = {};
+  const current = async () => state.set as SetView;
+  const budget = {
+    ...{ estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 },
+    ...{ budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } },
+  };
   const engine: OneclickEngine = {
-    input: ({ preparation: { name }, source_images }) => ({ name, photos: source_images.length }),
-    sha: canonicalDigest,
-    snapshot: async () => Boolean(state.set),
+    // Other changes leave the set as it is.
+    input: ({ preparation: { name }, source_images }) =>
+      ({ name, photos: source_images.length }) as unknown as OneclickInput,
+    has: async () => Boolean(state.set),
     status: current,
     budget: async () => budget,
     async dispatch(operation, record, value) {
       calls.push(operation);
       if (operation === 'prepare') {
-        const estimate = { estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 };
-        const costs = { ...estimate, spent_cny: 0, reserved_cny: 0, unclear_cny: 0, ...budget };
-        const set: StoredSet = {
+        const costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0, ...budget };
+        const set: SetView = {
           set_id: 'set-1',
           status: '等你确认',
           stage_text: '',
@@ -51,7 +56,7 @@ export function testEngine() {
   return { engine, calls, state };
 }
 
-function selectionOf({ slots }: StoredSet) {
+function selectionOf({ slots }: SetView) {
   return slots
     .filter(({ selected }) => selected)
     .map(({ id, order, image_path = '', sha256 = '' }) => {

@@ -31,8 +31,9 @@ export const PIXEL = Buffer.from(
 /** Changes how requests go from the jobs to the sidecar. */
 export type Between = (invoke: Router['invoke']) => (type: CommandType, payload: Payload) => Promise<unknown>;
 
-/** In place of those that the program doesn't have yet. */
-export type Modules = Partial<Pick<Service, 'oneclick'>>;
+/** In place of those that the program doesn't have yet. They may need the project root. */
+export type Modules = OwnModules | ((root: string) => OwnModules);
+type OwnModules = Partial<Pick<Service, 'oneclick'>>;
 
 /** The jobs in a new project folder. It is removed after the test. */
 export async function openService(t: TestContext, between?: Between, modules?: Modules) {
@@ -79,7 +80,7 @@ export async function startService(
       channels: openChannels({ root, state: join(root, 'runtime') }),
       sources: modulesNotOpenYet.sources,
       oneclick: testSets(root),
-      ...modules,
+      ...(typeof modules === 'function' ? modules(root) : modules),
       confirm(question) {
         questions.push(question);
         return seller.answer();

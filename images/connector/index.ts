@@ -3,6 +3,7 @@ import type { ConnectorPlanView } from '../../contract/image-production.ts';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import type { KnownDigests } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { runningWork } from '../../platform/running-work.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { imageRights } from '../plans/sop-image-license-registry/index.ts';
 import { type Acceptance, acceptImages, noteDelivery } from './accept-images.ts';
@@ -66,13 +67,12 @@ const BEING_ASKED = '该图片请求正在等待确认或执行，请勿重复�
 export function create(options: ConnectorOptions): ImageConnector {
   const registry = imageRights(options.root);
   const known: KnownDigests = new Map();
-  const running = new Map<string, Promise<void>>();
+  const running = runningWork();
   /** The orders whose seller is being asked. */
   const asking = new Set<string>();
   /** By plan. */
   const accepting = new Map<string, Promise<ProductView>>();
   const inTurn = createTurns();
-  let closing = 0;
   let opening: Promise<ImagePlans> | undefined;
 
   /** A damaged file keeps only the images from being made, and the seller can put it right. */
@@ -82,7 +82,7 @@ export function create(options: ConnectorOptions): ImageConnector {
       opening = undefined;
       throw error;
     });
-    return { ...options, plans, registry, known, isClosing: () => closing > 0 };
+    return { ...options, plans, registry, known, isClosing: running.isClosing };
   }
 
   /** What has become of a plan that was cut off, for example by the end of the program, finds out whoever sees it first. */
@@ -112,11 +112,8 @@ export function create(options: ConnectorOptions): ImageConnector {
   }
 
   function begin(id: string, connector: Connector): void {
-    const work = executePlan(id, connector)
-      // How it has ended couldn't be stored. Whoever looks at it next finds it out.
-      .catch(() => {})
-      .finally(() => running.delete(id));
-    running.set(id, work);
+    // When it can't be stored how it has ended, whoever looks at it next finds it out.
+    void running.begin(id, () => executePlan(id, connector));
   }
 
   async function run(wish: RunWish): Promise<ConnectorPlanView> {
@@ -124,7 +121,7 @@ export function create(options: ConnectorOptions): ImageConnector {
     const connector = await open();
     const { request_id, state } = await found(connector, wish.plan_id);
     // One that has just stopped still tells the product so, and that can take a while.
-    if (state !== 'working') await running.get(wish.plan_id);
+    if (state !== 'working') await running.ended(wish.plan_id);
     if (running.has(wish.plan_id)) return view(connector, wish.plan_id);
     if (asking.has(request_id)) throw refuse(BEING_ASKED);
     asking.add(request_id);
@@ -163,7 +160,7 @@ export function create(options: ConnectorOptions): ImageConnector {
       if (begins) begin(plan_id, connector);
       return begins;
     });
-    await running.get(plan_id);
+    await running.ended(plan_id);
     const plan = await view(await open(), plan_id);
     const { status, error } = plan.local_replacements?.at(-1) ?? {};
     if (begins && status === 'error') throw refuse(error || '图片已经替换，但是没有检查完');
@@ -249,21 +246,13 @@ export function create(options: ConnectorOptions): ImageConnector {
       for (const { id } of cutOff) await found(connector, id);
     },
     async stopped(id) {
-      await running.get(id);
+      await running.ended(id);
       return view(await open(), id);
     },
-    underWay: () => running.size,
-    pauseAll() {
-      closing += 1;
-      return {
-        resume: () => {
-          closing -= 1;
-        },
-      };
-    },
+    underWay: running.underWay,
+    pauseAll: running.pauseAll,
     async close() {
-      closing += 1;
-      await Promise.all(running.values());
+      await running.close();
       await (await opening?.catch(() => undefined))?.close();
     },
   };

@@ -1,9 +1,9 @@
 import { isFilled } from '../../contract/payload.ts';
 import { config } from './config.ts';
-import type { Engine, ImageCopy } from './engine.ts';
+import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import type { OneclickInput } from './input.ts';
-import type { PlanIssue, PlanRecord, RemovedWord, SlotRecord } from './set-record.ts';
+import type { ImageCopy, PlanIssue, PlanRecord, RemovedWord, SlotRecord } from './set-record.ts';
 
 const WORDS = {
   /** They say how far something is, which is of no use to a buyer. */

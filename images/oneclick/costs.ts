@@ -1,23 +1,24 @@
 import { isRecord } from '../../contract/payload.ts';
-import { ARK } from '../../contract/service-addresses.ts';
 import type { ImageSize } from '../../platform/images.ts';
 import type { Attempt, ImagePayload } from './set-record.ts';
 
-/** What the service charges, in yuan. */
-export const OFFICIAL_RATES = {
-  source_url: ARK.pricesDocumentation,
-  source_date: '2026-10-13',
-  currency: 'CNY',
-  text: { input_per_million: 6, output_per_million: 30, cache_read_per_million: 1.2 },
-  image: {
-    flash_output: 0.12,
-    pro_input_after_first: 0.02,
-    pro_output_1_5k: 0.3,
-    pro_output_above_1_5k: 0.6,
-  },
-} as const;
+/** What the service charges, in yuan: https://www.volcengine.com/docs/ark/model-prices, 2026-10-13. */
+const TEXT = { input_per_million: 6, output_per_million: 30, cache_read_per_million: 1.2 };
+const IMAGE = {
+  flash_output: 0.12,
+  pro_input_after_first: 0.02,
+  pro_output_1_5k: 0.3,
+  pro_output_above_1_5k: 0.6,
+};
 
-const { text: TEXT, image: IMAGE } = OFFICIAL_RATES;
+/** What the seller can expect. An image that is made again needs its checks, too. */
+export const ESTIMATES = {
+  estimate_cny: 3.5,
+  estimate_minutes: 8,
+  redo_cny: 0.35,
+  edit_cny: IMAGE.flash_output,
+};
+
 const MILLION = 1_000_000;
 const TOKENS_OF_PICTURE = 16_000;
 /** Of the larger image model, in pixels. Larger images cost more. */

@@ -7,6 +7,7 @@ import { addVersion, primaryPhoto, readImage } from './make-images.ts';
 import { orderImage } from './paid-calls.ts';
 import { editPrompt } from './prompts.ts';
 import type { EditWish, PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
+import { isUsable } from './set-view.ts';
 
 /** What the seller wants changed. Nothing is noted or sent before it is clear. */
 export async function checkEdit(
@@ -15,7 +16,7 @@ export async function checkEdit(
   { instruction, region }: Record<string, unknown>,
   { root, forbiddenIn }: Engine,
 ): Promise<PendingEdit> {
-  if (!slot.image_path || slot.state !== 'completed') throw fail('这张图片还没有做好，不能修改');
+  if (!isUsable(slot)) throw fail('这张图片还没有做好，不能修改');
   if (!isFilled(instruction)) throw fail('局部修改说明不能为空');
   const wish: EditWish = {
     instruction: instruction.trim(),

@@ -1,11 +1,8 @@
 import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
 import type { OneclickInput } from './input.ts';
 import type { Ledger } from './ledger.ts';
-import type { PlannedSlot } from './set-record.ts';
+import type { ImageCopy, SlotRecord } from './set-record.ts';
 import type { Sets } from './sets.ts';
-
-/** The texts of an image, as far as somebody can find a forbidden word in them. */
-export type ImageCopy = Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>;
 
 /** What the steps of a set share. */
 export interface Engine {
@@ -17,8 +14,8 @@ export interface Engine {
   ledger: Ledger;
   /** Why the texts can't stand on an image, for the seller. Empty when they can. */
   forbiddenIn(copy: ImageCopy, input: OneclickInput): string;
-  /** The images that are being made and checked now, by the id of their set and of their slot. */
-  making: Set<string>;
+  /** The images that are being made and checked now. */
+  making: Set<SlotRecord>;
   /** The program ends or is updated: nothing new is asked for. */
   isClosing(): boolean;
 }

@@ -9,11 +9,3 @@ export function fail(message: string, code: OneclickCode = 'ONECLICK_INPUT_INVAL
 /** The seller has stopped the set, or the program ends. Nothing is wrong, so the seller reads no error. */
 export const PAUSED = 'ONECLICK_PAUSED';
 export const IN_DOUBT = '请求结果不明，可能已经扣费，不会自动重发';
-
-/** A model's answer is paid, but nothing can be made of it. */
-export class UnusableAnswer extends Refusal {
-  constructor(message: string, cause?: unknown) {
-    super(message, { code: 'MODEL_OUTPUT_INVALID' });
-    this.cause = cause;
-  }
-}

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
+import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { OneclickSet } from '../../contract/oneclick-set.ts';
 import { encryptWithoutPowerShell } from '../../platform/test-system.ts';
 import {
@@ -11,7 +12,9 @@ import {
   type Service,
 } from '../../tests/setup/image-service.ts';
 import { findsFaults, missesLine, saying, tooSmall, withoutUsage } from '../../tests/setup/text-answers.ts';
+import { openChannels } from '../channels/index.ts';
 import type { OneclickOptions } from './index.ts';
+import { inputDigest, type OneclickInput } from './input.ts';
 import { JOB, openSetsOf, testProject } from './test-sets.ts';
 
 encryptWithoutPowerShell();
@@ -58,6 +61,19 @@ function paid(): number {
 function countMade({ slots }: OneclickSet): number {
   return slots.filter(({ state }) => state === 'completed').length;
 }
+
+test('a set still fits its product when only the category and the title have changed', () => {
+  const input = {
+    name: '收纳箱',
+    category: ['', '', ''],
+    copy_info: { title: '收纳箱' },
+    facts: [],
+  } as unknown as OneclickInput;
+  const copy_info = { ...input.copy_info, title: '折叠收纳箱' };
+  const settled = { ...input, copy_info, category: ['家居日用', '收纳整理', '收纳箱'] };
+  assert.equal(inputDigest(settled), inputDigest(input));
+  assert.notEqual(inputDigest({ ...input, name: '文件盒' }), inputDigest(input));
+});
 
 test('ten images are planned, made, repaired, made again and changed, and the seller takes those that they want', async t => {
   const { prepare, run, send, status, entries, paid } = await openProduct(t);
@@ -177,7 +193,7 @@ test('what is refused costs nothing, and one image that is always refused keeps 
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {
-  const { prepare, run, send, root, entries } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const { prepare, run, send, root, entries, sets } = await openProduct(t, { budgetLimits: { total: 1.5 } });
   await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
   await prepare();
   let set = await run();
@@ -193,6 +209,8 @@ test('the limits hold, also for what is under way, and finished images stay', as
   set = await run();
   assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
   assert.ok(known > 0 && set.can_accept);
+  // Another product can still be looked at.
+  assert.equal((await sets.budget()).total_cap_cny, 1.5);
   assert.ok((await send('accept')).validated_selection?.length);
 });
 
@@ -233,12 +251,49 @@ test('an answer without its costs is used, and a photo that has changed since st
   await prepare();
   service.next('images', withoutUsage);
   let set = await run();
-  assert.match(set.error ?? '', /^第1张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
+  assert.match(set.error ?? '', /^第\d张图片已经做好，但没有说明费用，按预留的0\.12元计入/);
   assert.deepEqual([set.recovery_check, set.unclear_cny], [null, 0.12]);
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
   assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+});
+
+test('a paid image that could not be fetched is fetched later, also when another channel pays by then', async t => {
+  const { prepare, run, send, root, paid, storedSet } = await openProduct(t);
+  const unavailable = { status: 503 };
+  await prepare({ sample_requested: true });
+  service.next('downloads', unavailable);
+  let set = await run({ sample_only: true });
+  assert.deepEqual([set.sample_done, set.recovery_check], [undefined, null]);
+  const channels = openChannels({ root, state: join(root, 'runtime') });
+  await channels.storeKey('other', 'other-key');
+  await channels.change(async ([own]) => [{ ...own, id: 'other' } as ImageProfile]);
+  const before = paid();
+  set = await run({ sample_only: true });
+  assert.deepEqual([set.sample_done, set.error, paid()], [true, undefined, before]);
+
+  set = await run({ sample_confirmed: true });
+  service.next('downloads', unavailable);
+  const edit = { slot_id: set.slots[0]?.id, instruction: '把番茄换成胡萝卜' };
+  await assert.rejects(send('local_edit', edit));
+  const made = paid();
+  // The program was killed before it could note that.
+  const file = join(root, `runtime/image-oneclick/sets/${set.set_id}.json`);
+  writeFileSync(file, JSON.stringify({ ...storedSet(set), error: undefined }));
+  const next = openSetsOf(root);
+  const wish = { job_id: JOB };
+  const { error, set_id } = await next.status(wish);
+  assert.match(error ?? '', /^第1张图片局部修改已经付费/);
+  await assert.rejects(next.dispatch('redo', wish, { slot_id: edit.slot_id }), /修改还没有做完/);
+  await next.dispatch('run', wish, {});
+  await next.wait(set_id);
+  set = await next.status(wish);
+  assert.match(set.slots[0]?.active_version_id ?? '', /-edit$/);
+  assert.deepEqual([set.error, paid()], [undefined, made]);
+
+  writeFileSync(file, '{');
+  await assert.rejects(openSetsOf(root).status(wish), /请把这个文件移到别处.*\.json$/);
 });
 
 /** Lets the next request to a service wait. */

@@ -1,42 +1,42 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { OneclickBudget } from '../../contract/oneclick-set.ts';
-import { canonicalDigest, isDigest } from '../../platform/digest.ts';
-import type { ImageProduction } from '../providers/multi-link-image-provider/request.ts';
+import { isDigest } from '../../platform/digest.ts';
 import { type AtWork, atWork } from './at-work.ts';
-import { config, ESTIMATE } from './config.ts';
+import { config } from './config.ts';
+import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
-import { type InputProduct, inputOf, type OneclickInput } from './input.ts';
-import { openLedger, TOTAL_CAP } from './ledger.ts';
+import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
+import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
-import { operationsOn, type SelectedImage, type SetView } from './operations.ts';
-import { followOutcome } from './paid-calls.ts';
+import { operationsOn, type SelectedImage } from './operations.ts';
+import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
 import type { SetRecord } from './set-record.ts';
-import { shownChannel, viewSet } from './set-view.ts';
+import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
 import { hasUsableUsageFact } from './usage-facts.ts';
 
-export { hasUsableUsageFact } from './usage-facts.ts';
+export type { SelectedImage } from './operations.ts';
+export type { SetView } from './set-view.ts';
 
 export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {
   /** The folder for everything that has to do with image services. */
   state: string;
-  production: ImageProduction;
   /** The most that a set may cost, and all sets together. Without them, the file of settings says it. */
   budgetLimits?: { set?: number; total?: number };
 }
 
 /** Which set is meant. Without a `set_id`, it is the product's last one. */
-interface Identity {
+export interface SetIdentity {
   job_id: string;
   set_id?: string;
 }
 
 /** The same with what the seller wants, and the digest of the product as it is now. */
-interface Wish extends Identity {
+export interface SetWish extends SetIdentity {
   budget_cny?: unknown;
   sample_requested?: boolean;
   input_digest?: string;
@@ -45,16 +45,20 @@ interface Wish extends Identity {
 /** Makes sets of ten main images. They are kept with all that was paid for them, whatever breaks on the way. */
 export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'close'> {
   input(product: InputProduct): OneclickInput;
-  sha(value: object): string;
-  snapshot(set: Identity): Promise<boolean>;
-  status(set: Identity): Promise<SetView>;
-  /** `value` is the product's input for "prepare", and else what the seller has sent. */
+  /** Whether there is a set. */
+  has(set: SetIdentity): Promise<boolean>;
+  status(set: SetIdentity): Promise<SetView>;
+  /**
+   * `value` is the product's input for "prepare", and else what the seller has sent. "accept" changes nothing: it checks the images
+   * that the seller wants, and answers with them.
+   */
   dispatch(
     operation: string,
-    set: Wish,
+    set: SetWish,
     value: object,
   ): Promise<SetView & { validated_selection?: SelectedImage[] }>;
   budget(): Promise<OneclickBudget>;
+  /** The images are in the listing. From now on, the set stays as it is. */
   markAccepted(set_id: string, receipt: object): Promise<SetView>;
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
@@ -77,7 +81,9 @@ export function create(options: OneclickOptions): OneclickSets {
       await followOutcome(attempt, outcome.state, { ledger }).catch(() => {});
     }
     const edited = attempts.findLast(({ key }) => key === edit?.request_id);
-    if (edited?.state !== 'submitting' && edited?.state !== 'unknown') set.pending_local_edit = undefined;
+    if (edited?.state === 'submitting' || edited?.state === 'completed')
+      stop(set, `${edited.label}已经付费，但没有做完。重试不会再次付费`, 'PROVIDER_IMAGE_PENDING');
+    else if (edited?.state !== 'unknown') set.pending_local_edit = undefined;
     if (status !== '生成中' && status !== '准备中') return;
     Object.assign(set, { paused: true, status: '等你确认', stage_text: '上次没有做完，做好的图片都保留着' });
   }
@@ -87,10 +93,11 @@ export function create(options: OneclickOptions): OneclickSets {
   const { isClosing } = work;
   const engine: Engine = { root, production, sets, ledger, forbiddenIn, isClosing, making: new Set() };
 
+  /** Without the list of channels, the seller can still look at a set. */
+  const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
+
   async function view(set: SetRecord): Promise<SetView> {
-    // Without the list of channels, the seller can still look at the set.
-    const channel = shownChannel(await findPayer(options).catch(() => undefined));
-    return viewSet(set, { isWorking: work.has(set), total_cap_cny, channel }, engine);
+    return viewSet(set, { isWorking: work.has(set.set_id), total_cap_cny, channel: await payer() }, engine);
   }
 
   async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
@@ -109,18 +116,18 @@ export function create(options: OneclickOptions): OneclickSets {
   }
 
   /** Answers when the images are planned, or when that has failed. */
-  async function prepare(wish: Wish, input: OneclickInput): Promise<SetView> {
+  async function prepare(wish: SetWish, input: OneclickInput): Promise<SetView> {
     const { job_id, sample_requested = false } = wish;
     const budget_cny = budgetOf(wish.budget_cny);
     const known = await sets.find(job_id, wish.set_id);
     if (known) {
-      requireSame(known, { job_id, input_digest: canonicalDigest(input) });
+      requireSame(known, { job_id, input_digest: inputDigest(input) });
       if (budget_cny !== undefined && budget_cny > known.budget_cny)
         throw fail('已有图片任务不允许提高费用上限', 'BUDGET_LIMIT');
       return view(known);
     }
     const last = await sets.find(job_id);
-    if (last && work.has(last)) throw fail('图片正在处理，请先暂停后操作');
+    if (last && work.has(last.set_id)) throw fail('图片正在处理，请先暂停后操作');
     const { name, facts, source_images, form } = input;
     if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
       throw fail('商品名称、事实、照片和SKU齐了才能制作');
@@ -129,11 +136,10 @@ export function create(options: OneclickOptions): OneclickSets {
 
     const now = new Date().toISOString();
     const set: SetRecord = {
-      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: canonicalDigest(input) },
+      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: inputDigest(input) },
       ...{ budget_cny: budget_cny ?? setCap, sample_requested, status: '准备中', stage_text: '准备文案' },
       ...{ slots: [], attempts: [], copy_confirmed: false, paused: false, cancelled: false },
       ...{ begun_at: now, created_at: now, updated_at: now },
-      ...{ estimate_cny: ESTIMATE.cny, estimate_minutes: ESTIMATE.minutes },
     };
     await choosePayer(set);
     await sets.add(set);
@@ -143,7 +149,7 @@ export function create(options: OneclickOptions): OneclickSets {
 
   const operate = operationsOn({ engine, work, view, budgetOf, choosePayer });
 
-  async function find({ job_id, set_id }: Identity): Promise<SetRecord> {
+  async function find({ job_id, set_id }: SetIdentity): Promise<SetRecord> {
     const set = await sets.find(job_id, set_id);
     if (!set) throw fail('还没有一键主图，请先生成');
     requireSame(set, { job_id });
@@ -152,8 +158,7 @@ export function create(options: OneclickOptions): OneclickSets {
 
   return {
     input: product => inputOf(root, product),
-    sha: canonicalDigest,
-    async snapshot({ job_id, set_id }) {
+    async has({ job_id, set_id }) {
       return (await sets.find(job_id, set_id)) !== undefined;
     },
     status: async identity => view(await find(identity)),
@@ -165,10 +170,10 @@ export function create(options: OneclickOptions): OneclickSets {
       return operate(operation, set, { ...value });
     },
     async budget() {
-      const { spent_cny, reserved_cny } = await ledger.costs();
-      const channel = shownChannel(await findPayer(options));
+      // With a damaged ledger, the first request is refused, and the seller reads why.
+      const { spent_cny, reserved_cny } = await ledger.costs().catch(() => NO_COSTS);
       const total_cny = spent_cny + reserved_cny;
-      return { budget_cny: setCap, total_cny, total_cap_cny, ...(channel && { channel }) };
+      return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
     },
     async markAccepted(set_id, receipt) {
       const set = await sets.read(set_id);
@@ -187,7 +192,7 @@ export function create(options: OneclickOptions): OneclickSets {
   };
 }
 
-function requireSame(set: SetRecord, { job_id, input_digest }: Wish): void {
+function requireSame(set: SetRecord, { job_id, input_digest }: SetWish): void {
   if (set.job_id !== job_id) throw fail('图片任务不属于当前商品，请重新打开商品');
   if (input_digest !== undefined && input_digest !== set.input_digest)
     throw fail('商品资料已变化，请核对原图后再开始', 'INPUT_CHANGED');

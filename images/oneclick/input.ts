@@ -4,6 +4,7 @@ import { isRecord } from '../../contract/payload.ts';
 import type { IntakeCandidate } from '../../contract/photo-recognition.ts';
 import type { PreparationRecord, ProductFact } from '../../contract/preparation.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
 import { pathBelow } from './place.ts';
 
 /** What a set of main images is made from. Nothing else about a product matters to it. */
@@ -78,6 +79,15 @@ export function inputOf(root: string, { preparation, form, source_images }: Inpu
       .filter(({ role }) => ROLES.includes(role))
       .map(photo => pickPhoto(root, photo)),
   };
+}
+
+/**
+ * Tells whether a set still fits its product. Category and title only help to plan the images: sellers often settle them
+ * later, and must not lose those that they have paid for.
+ */
+export function inputDigest({ category, copy_info, ...shown }: OneclickInput): string {
+  const { title, ...texts } = copy_info;
+  return canonicalDigest({ ...shown, texts });
 }
 
 /** The text that the seller has adopted. Where a selling point comes from changes nothing in an image. */

@@ -36,6 +36,9 @@ export interface Costs {
   unclear_cny: number;
 }
 
+/** What is shown as long as the ledger can't be read. */
+export const NO_COSTS: Costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0 };
+
 /** What all sets together have cost. A request is entered before it is sent. */
 export interface Ledger {
   /** Of one set, or of all. */
@@ -56,7 +59,7 @@ const LARGEST = 64 * 1024 * 1024;
 /** The most that all sets together may cost. */
 export const TOTAL_CAP = Math.min(config.task_budget_cny, config.live_budget_cny);
 
-export function openLedger(folder: string, totalCap = TOTAL_CAP): Ledger {
+export function openLedger(folder: string, totalCap: number): Ledger {
   const file = join(folder, 'ledger.json');
   const inTurn = createTurns();
 

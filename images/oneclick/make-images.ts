@@ -4,12 +4,12 @@ import { currentDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { config } from './config.ts';
 import type { Engine } from './engine.ts';
-import { fail, PAUSED, UnusableAnswer } from './failure.ts';
+import { fail, PAUSED } from './failure.ts';
 import { type InputPhoto, type OneclickInput, primaryOf } from './input.ts';
 import { askText, orderImage, requireRunning, stop } from './paid-calls.ts';
-import { planSet, usable } from './plan-set.ts';
+import { planSet } from './plan-set.ts';
 import { newImagePrompt, repairPrompt } from './prompts.ts';
-import { parse, SIDE } from './provider.ts';
+import { parse, question, SIDE } from './provider.ts';
 import { compareOcr, expectedLines } from './read-texts.ts';
 import type { Answer, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
 
@@ -53,10 +53,9 @@ async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine)
   const lanes = Array.from({ length: LANES }, async () => {
     for (const slot of waiting) {
       if (set.paused || engine.isClosing()) return;
-      const name = `${set.set_id}/${slot.id}`;
-      engine.making.add(name);
+      engine.making.add(slot);
       await makeImage(set, slot, isSample, engine).catch(error => noteStop(set, error));
-      engine.making.delete(name);
+      engine.making.delete(slot);
     }
   });
   await Promise.all(lanes);
@@ -84,7 +83,6 @@ async function makeImage(set: SetRecord, slot: SlotRecord, isSample: boolean, en
       read: readImage,
     });
     previous = { path: image.path, sha256: image.sha256 };
-    if (slot.state !== 'sample_completed') slot.state = 'checking';
     addVersion(slot, { version_id: version(stage), image_path: image.path, sha256: image.sha256, cost_cny });
     if (isSample) {
       slot.state = 'sample_completed';
@@ -122,8 +120,7 @@ export function readImage({ image, cost_cny }: Answer): {
   image: NonNullable<Answer['image']>;
   cost_cny?: number;
 } {
-  if (image?.width !== SIDE || image.height !== SIDE)
-    throw new UnusableAnswer(`图片不是${SIDE}×${SIDE}像素，没有采用`);
+  if (image?.width !== SIDE || image.height !== SIDE) throw fail(`图片不是${SIDE}×${SIDE}像素，没有采用`);
   return { image, cost_cny };
 }
 
@@ -160,14 +157,19 @@ async function check(
   const seen = await askText(engine, set, {
     key: `${base}-qa-${stage}`,
     label: `第${order}张图片检查`,
-    payload: look(config.qa_prompt, JSON.stringify(about), [photo, image]),
-    read: answer => usable(() => readReview(answer)),
+    payload: question(config.qa_prompt, JSON.stringify(about), CHECK_TOKENS, [photo, image]),
+    read: readReview,
   });
   const lines = await askText(engine, set, {
     key: `${base}-ocr-${stage}`,
     label: `第${order}张图片识字`,
-    payload: look(config.ocr_prompt, `只识别这张图片中实际可见文字，返回JSON。图片槽位：${id}`, [image]),
-    read: answer => usable(() => readLines(answer)),
+    payload: question(
+      config.ocr_prompt,
+      `只识别这张图片中实际可见文字，返回JSON。图片槽位：${id}`,
+      CHECK_TOKENS,
+      [image],
+    ),
+    read: readLines,
   });
   const { missing, extra } = compareOcr(expectedLines(slot), lines);
   return [
@@ -177,35 +179,19 @@ async function check(
   ];
 }
 
-function look(system: string, text: string, pictures: FileRef[]) {
-  return {
-    messages: [
-      { role: 'system' as const, content: system },
-      {
-        role: 'user' as const,
-        content: [
-          { type: 'text' as const, text },
-          ...pictures.map(({ path, sha256 }) => ({ type: 'image_file' as const, path, sha256 })),
-        ],
-      },
-    ],
-    max_tokens: CHECK_TOKENS,
-  };
-}
-
 /** Small faults are repaired as well. */
 function readReview(answer: Answer): string[] {
   const review = parse(answer);
   const { passed, hard_issues, minor_issues = [] } = isRecord(review) ? review : {};
   if (typeof passed !== 'boolean' || !isTexts(hard_issues) || !isTexts(minor_issues))
-    throw new UnusableAnswer('图片检查的结果格式无效');
+    throw fail('图片检查的结果格式无效');
   return [...hard_issues, ...minor_issues];
 }
 
 function readLines(answer: Answer): string[] {
   const read = parse(answer);
   const { lines } = isRecord(read) ? read : {};
-  if (!isTexts(lines)) throw new UnusableAnswer('识字结果格式无效，已保留本版本核对请求');
+  if (!isTexts(lines)) throw fail('识字结果格式无效，已保留本版本核对请求');
   return lines;
 }
 

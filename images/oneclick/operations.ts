@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import type { OneclickSet } from '../../contract/oneclick-set.ts';
 import { canonicalDigest, currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
 import { requireGoodCopy } from './copy-rules.ts';
@@ -9,11 +8,9 @@ import { fail } from './failure.ts';
 import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf } from './plan-rules.ts';
-import type { SetRecord, SlotRecord } from './set-record.ts';
-import { isUsable } from './set-view.ts';
+import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
+import { isUsable, type SetView } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
-
-export type SetView = OneclickSet & { set_id: string };
 
 /** An image that the seller puts into the listing. */
 export interface SelectedImage {
@@ -55,7 +52,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       return view(set);
     };
 
-  const always = { status: view, pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
+  const always = { pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
 
   const atRest: Record<string, Operation> = {
     async confirm_copy(set, { copy }) {
@@ -91,8 +88,9 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
         confirmCopy(set);
       }
       await choosePayer(set);
-      Object.assign(set, { status: '生成中', stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
       const { pending_local_edit: edit } = set;
+      const status = edit ? EDITING : '生成中';
+      Object.assign(set, { status, stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
       void work.begin(set, () => (edit ? editImage(set, edit, engine) : runSet(set, isSample, engine)));
       await sets.save(set);
       return view(set);
@@ -107,6 +105,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     /** The next run makes the image again. Its versions stay. */
     async redo(set, { slot_id }) {
       requireClear(set);
+      requireNoEdit(set);
       const slot = slotOf(set, slot_id);
       if (!isUsable(slot)) throw fail('这张图片还没有做好，不用重做');
       const { generation } = slot;
@@ -126,10 +125,9 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       requireClear(set);
       const slot = slotOf(set, sent.slot_id);
       const edit = await checkEdit(set, slot, sent, engine);
-      const { pending_local_edit: pending } = set;
-      if (pending && pending.request_id !== edit.request_id)
-        throw fail('上一局部修改结果尚未核对，禁止新请求', 'UNKNOWN_OUTCOME');
+      requireNoEdit(set, edit);
       await choosePayer(set);
+      set.status = EDITING;
       let failure: unknown;
       const change = () =>
         editImage(set, edit, engine).catch(error => {
@@ -177,18 +175,26 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     if (Object.hasOwn(always, operation)) return always[operation as keyof typeof always](set, sent);
     const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
     if (!act) throw fail('图片操作不支持');
-    if (work.has(set)) throw fail('图片正在处理，请先暂停后操作');
+    if (work.has(set.set_id)) throw fail('图片正在处理，请先暂停后操作');
     if (set.accepted && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
     return act(set, sent);
   };
 }
 
+/** A set that is at work has this status only while a single image is changed. The seller can't stop that. */
+const EDITING = '等你确认';
 const NO_ERROR = { error: undefined, error_code: undefined };
 
 /** Nothing new is asked for as long as nobody knows whether something was paid. */
 function requireClear(set: SetRecord): void {
   if (unclearAttempts(set).length > 0)
     throw fail('有请求结果不明，可能已经扣费，请先处理', 'UNKNOWN_OUTCOME');
+}
+
+/** A paid change of an image is finished before another one begins. */
+function requireNoEdit({ pending_local_edit: pending }: SetRecord, wanted?: PendingEdit): void {
+  if (pending && pending.request_id !== wanted?.request_id)
+    throw fail('上次的局部修改还没有做完，请先点“重试”', 'UNKNOWN_OUTCOME');
 }
 
 function changeBudget(set: SetRecord, budget_cny: number | undefined): void {

@@ -6,7 +6,7 @@ import type { RequestOutcome } from '../providers/multi-link-image-provider/requ
 import { ProviderError } from '../providers/provider-error.ts';
 import { estimateCny } from './costs.ts';
 import type { Engine } from './engine.ts';
-import { fail, IN_DOUBT, PAUSED, UnusableAnswer } from './failure.ts';
+import { fail, IN_DOUBT, PAUSED } from './failure.ts';
 import { TOLERANCE } from './ledger.ts';
 import { send } from './provider.ts';
 import type { Answer, Attempt, ImagePayload, SetRecord, TextPayload } from './set-record.ts';
@@ -16,8 +16,8 @@ interface Wanted<T> {
   key: string;
   /** What it is for, such as "第3张图片". */
   label: string;
-  /** What the answer says. Fails with an `UnusableAnswer` when nothing can be made of it. */
-  read(answer: Answer): T | Promise<T>;
+  /** What the answer says. Fails when nothing can be made of it. */
+  read(answer: Answer): T;
   /** The seller has asked for it while the set rests. */
   isAlone?: boolean;
 }
@@ -45,9 +45,9 @@ export function orderImage<T>(
   return call(engine, set, { ...wanted, kind: 'image' });
 }
 
-/** Stops the work on a set between two requests when the seller has paused it. */
-export function requireRunning(set: SetRecord, { isClosing }: Engine): void {
-  if (set.paused || isClosing()) throw fail('流程已暂停，原进度已保留', PAUSED);
+/** Stops the work on a set between two requests when the seller has paused it, or the program ends. */
+export function requireRunning({ paused }: Pick<SetRecord, 'paused'>, { isClosing }: Engine): void {
+  if (paused || isClosing()) throw fail('流程已暂停，原进度已保留', PAUSED);
 }
 
 /** The requests of which nobody knows whether they were paid. As long as there are some, the set asks for nothing new. */
@@ -65,12 +65,14 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   const last = set.attempts.findLast(({ key }) => key === wanted.key);
   if (last?.state === 'completed' && last.result && (await isThere(last.result, engine)))
     return wanted.read(last.result);
-  if (!wanted.isAlone) requireRunning(set, engine);
+  requireRunning(wanted.isAlone ? { paused: false } : set, engine);
   if (unclearAttempts(set).length > 0) throw fail(IN_DOUBT, 'UNKNOWN_OUTCOME');
 
   const attempt = await attemptFor(wanted, last, set, engine);
   await ledger.reserve(set, attempt, estimateCny(attempt));
   const { state } = attempt;
+  // What was sent stays with its channel, also when another one pays for the rest of the set.
+  if (state === 'planned') attempt.channel_id = set.channel_id;
   attempt.state = 'submitting';
   set.stage_text = attempt.label;
   try {
@@ -80,14 +82,25 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
     throw error;
   }
   try {
-    const answer = await send(attempt, set.channel_id, engine);
-    const value = await wanted.read(answer);
+    const answer = await send(attempt, engine);
+    const value = readAnswer(answer, wanted);
     await enterCosts(attempt, answer, set, engine);
     Object.assign(attempt, { state: 'completed', completed_at: new Date().toISOString(), result: answer });
     await sets.save(set);
     return value;
   } catch (error) {
     return notFinished(error, attempt, wanted, set, engine);
+  }
+}
+
+/** It is paid, and another try would fail in the same way. */
+class UnusableAnswer extends Error {}
+
+function readAnswer<T>(answer: Answer, { read }: Call<T>): T {
+  try {
+    return read(answer);
+  } catch (error) {
+    throw new UnusableAnswer(messageOf(error), { cause: error });
   }
 }
 

@@ -3,11 +3,11 @@ import { messageOf } from '../../platform/failure.ts';
 import { config, SLOTS } from './config.ts';
 import { copyIssues, lengthWarnings, removeInternalWords } from './copy-rules.ts';
 import type { Engine } from './engine.ts';
-import { UnusableAnswer } from './failure.ts';
+import { fail } from './failure.ts';
 import { evidence, type OneclickInput, toldInput } from './input.ts';
 import { askText } from './paid-calls.ts';
 import { labelsOf, NOT_IN_USE, validatePlan } from './plan-rules.ts';
-import { parse } from './provider.ts';
+import { parse, question } from './provider.ts';
 import type { Answer, PlanIssue, PlannedSlot, PlanRecord, SetRecord, SlotRecord } from './set-record.ts';
 
 const PLAN_TOKENS = 6000;
@@ -47,7 +47,7 @@ async function askForPlan(set: SetRecord, engine: Engine): Promise<PlanRecord> {
   const first = await askText(engine, set, {
     key: 'planning',
     label: '准备10张文案与画面',
-    payload: question(instructions, told, PLAN_TOKENS),
+    payload: question(instructions, JSON.stringify(told), PLAN_TOKENS),
     read: parse,
   });
   try {
@@ -58,10 +58,10 @@ async function askForPlan(set: SetRecord, engine: Engine): Promise<PlanRecord> {
       label: '纠正10张文案与画面',
       payload: question(
         `${instructions}\n只纠正规划问题一次 返回完整10张JSON`,
-        { input: told, plan: first, issues: messageOf(error) },
+        JSON.stringify({ input: told, plan: first, issues: messageOf(error) }),
         PLAN_TOKENS,
       ),
-      read: answer => usable(() => validatePlan(parse(answer), input, false)),
+      read: answer => validatePlan(parse(answer), input, false),
     });
   }
 }
@@ -74,25 +74,6 @@ function planInstructions(input: OneclickInput): string {
     JSON.stringify(config.rules),
     `大小关系只能引用这些依据：${JSON.stringify(evidence(input))}`,
   ].join('\n');
-}
-
-export function question(system: string, about: unknown, max_tokens: number) {
-  return {
-    messages: [
-      { role: 'system' as const, content: system },
-      { role: 'user' as const, content: JSON.stringify(about) },
-    ],
-    max_tokens,
-  };
-}
-
-/** What fails here was answered and paid, and another try would fail in the same way. */
-export function usable<T>(read: () => T): T {
-  try {
-    return read();
-  } catch (error) {
-    throw error instanceof UnusableAnswer ? error : new UnusableAnswer(messageOf(error), error);
-  }
 }
 
 /** Lets the model edit the texts of all images together. */
@@ -109,8 +90,8 @@ async function editCopy(
   const edited = await askText(engine, set, {
     key: `copy-editing-${round}`,
     label: '整套文案编辑',
-    payload: question(instructions, about, EDIT_TOKENS),
-    read: answer => usable(() => readEdits(answer, ids)),
+    payload: question(instructions, JSON.stringify(about), EDIT_TOKENS),
+    read: answer => readEdits(answer, ids),
   });
   for (const slot of plan.slots) Object.assign(slot, edited.copy.get(slot.id));
   plan.editor_issues = edited.issues;
@@ -136,14 +117,13 @@ function readEdits(answer: Answer, ids: string[]): Edits {
         { title: String(title).trim(), subtitle: String(subtitle).trim(), labels: labelsOf(labels) },
       ]),
   );
-  if (rows.length !== SLOTS || copy.size !== SLOTS) throw new UnusableAnswer('编辑后的文案不完整');
+  if (rows.length !== SLOTS || copy.size !== SLOTS) throw fail('编辑后的文案不完整');
   const isIssue = (issue: unknown) =>
     isRecord(issue) &&
     ids.includes(String(issue.id)) &&
     Array.isArray(issue.issues) &&
     issue.issues.every(text => typeof text === 'string');
-  if (!Array.isArray(slot_issues) || !slot_issues.every(isIssue))
-    throw new UnusableAnswer('编辑事实核查格式无效');
+  if (!Array.isArray(slot_issues) || !slot_issues.every(isIssue)) throw fail('编辑事实核查格式无效');
   return { copy, issues: slot_issues };
 }
 

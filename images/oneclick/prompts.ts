@@ -51,7 +51,7 @@ export function editPrompt({ instruction, region }: EditWish): string {
 }
 
 /** Where a part of an image is, by its upper left corner. */
-export function regionText({ x, y, width, height }: NonNullable<EditWish['region']>): string {
+function regionText({ x, y, width, height }: NonNullable<EditWish['region']>): string {
   const across = x < 0.33 ? '左' : x > 0.66 ? '右' : '中';
   const down = y < 0.33 ? '上' : y > 0.66 ? '下' : '中';
   return `画面${down}${across}区域（归一化框 x=${x}，y=${y}，宽=${width}，高=${height}）`;

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 import { asList, isFilled, isRecord } from '../../contract/payload.ts';
-import type { ImageProduction, TextPart } from '../providers/multi-link-image-provider/request.ts';
+import type { TextPart } from '../providers/multi-link-image-provider/request.ts';
 import { imageCny, textCny } from './costs.ts';
-import { UnusableAnswer } from './failure.ts';
+import type { Engine } from './engine.ts';
+import { fail } from './failure.ts';
 import { pathBelow } from './place.ts';
-import type { Answer, Attempt } from './set-record.ts';
+import type { Answer, Attempt, FileRef, TextPayload } from './set-record.ts';
 
 /** All images of a set have this size. */
 export const SIDE = 2048;
@@ -12,10 +13,9 @@ export const SIDE = 2048;
 /** Sends the request of an attempt, or takes up what has been answered to it. It is paid at most once. */
 export async function send(
   attempt: Attempt,
-  profile_id: string | undefined,
-  { root, production }: { root: string; production: ImageProduction },
+  { root, production }: Pick<Engine, 'root' | 'production'>,
 ): Promise<Answer> {
-  const { id: request_id } = attempt;
+  const { id: request_id, channel_id: profile_id } = attempt;
   if (attempt.kind === 'text') {
     const { messages, max_tokens } = attempt.payload;
     const onDisk = (part: TextPart): TextPart =>
@@ -50,6 +50,24 @@ export async function send(
   };
 }
 
+/** What the text model is asked, and the pictures that it has to look at for that. */
+export function question(
+  system: string,
+  text: string,
+  max_tokens: number,
+  pictures: FileRef[] = [],
+): TextPayload {
+  const files = pictures.map(({ path, sha256 }): TextPart => ({ type: 'image_file', path, sha256 }));
+  const content = files.length > 0 ? [{ type: 'text' as const, text }, ...files] : text;
+  return {
+    messages: [
+      { role: 'system', content: system },
+      { role: 'user', content },
+    ],
+    max_tokens,
+  };
+}
+
 function textOf(response: Record<string, unknown>): string | undefined {
   const [choice] = asList(response.choices);
   const { message } = isRecord(choice) ? choice : {};
@@ -61,7 +79,7 @@ function textOf(response: Record<string, unknown>): string | undefined {
 export function parse({ text }: Answer): unknown {
   try {
     return JSON.parse((text ?? '').replace(/^\s*```(?:json)?\s*/, '').replace(/\s*```\s*$/, ''));
-  } catch (cause) {
-    throw new UnusableAnswer('模型的回答无法读取', cause);
+  } catch {
+    throw fail('模型的回答无法读取');
   }
 }

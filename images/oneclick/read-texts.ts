@@ -1,11 +1,7 @@
-import type { PlannedSlot } from './set-record.ts';
+import type { ImageCopy } from './set-record.ts';
 
 /** What has to stand on an image, without its spaces. */
-export function expectedLines({
-  title,
-  subtitle,
-  labels,
-}: Pick<PlannedSlot, 'title' | 'subtitle' | 'labels'>): string[] {
+export function expectedLines({ title, subtitle, labels }: ImageCopy): string[] {
   return [title, subtitle, ...labels.map(({ text }) => text)].map(plain).filter(Boolean);
 }
 

@@ -1,5 +1,6 @@
 import type {
   OneclickCode,
+  OneclickLabel,
   OneclickSettlement,
   OneclickSlot,
   OneclickStatus,
@@ -15,7 +16,7 @@ export interface SetRecord {
   /** What the set is made from, and its digest. */
   input: OneclickInput;
   input_digest: string;
-  /** The image channel that pays. */
+  /** The image channel that pays for new requests. */
   channel_id?: string;
   budget_cny: number;
   budget_history?: { from: number; to: number; at: string; source: 'seller' }[];
@@ -45,8 +46,6 @@ export interface SetRecord {
   begun_at: string;
   created_at: string;
   updated_at: string;
-  estimate_cny: number;
-  estimate_minutes: number;
 }
 
 /** An image as a model has planned it. */
@@ -81,9 +80,10 @@ export interface PlannedSlot {
   warnings?: string[];
 }
 
-export interface PlannedLabel {
-  text: string;
-  action: string;
+/** What stands on an image. */
+export type ImageCopy = Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>;
+
+export interface PlannedLabel extends OneclickLabel {
   action_verb?: string;
 }
 
@@ -114,7 +114,7 @@ export interface SlotRecord extends PlannedSlot {
   last_qa_issues?: string[];
 }
 
-export type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
+type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 'sha256'>> &
   Pick<OneclickVersion, 'cost_cny'> & {
     /** The key of the change that made it. */
     request_id?: string;
@@ -128,7 +128,7 @@ export interface PlanRecord {
   slots: PlannedSlot[];
   plan_issues: PlanIssue[];
   copy_rejections?: PlanIssue[];
-  copy_original?: Pick<PlannedSlot, 'id' | 'title' | 'subtitle' | 'labels'>[];
+  copy_original?: ImageCopy[];
   copy_edit_attempts?: { attempt: number; issues: PlanIssue[] }[];
   editor_issues?: { id: string; issues: string[] }[];
   removed_words?: RemovedWord[];
@@ -182,6 +182,8 @@ export type Attempt = {
    */
   state: 'planned' | 'submitting' | 'completed' | 'rejected' | 'unknown';
   at: string;
+  /** The image channel whose key was sent. */
+  channel_id?: string;
   completed_at?: string;
   retry_of?: string;
   retry_mode?: 'automatic' | 'authorized' | 'unknown_check_replacement';

@@ -2,17 +2,15 @@ import { join } from 'node:path';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
 import type { OneclickBudget, OneclickSet, OneclickSlot } from '../../contract/oneclick-set.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { ESTIMATE, SLOTS } from './config.ts';
-import { OFFICIAL_RATES } from './costs.ts';
+import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
 import { IN_DOUBT } from './failure.ts';
-import type { Costs } from './ledger.ts';
+import { NO_COSTS } from './ledger.ts';
 import { isCheck, unclearAttempts } from './paid-calls.ts';
 import type { SetRecord, SlotRecord } from './set-record.ts';
 import { questionAbout } from './unclear-calls.ts';
 
-/** What it costs to make an image again, or to change a part of one. */
-export const PER_IMAGE = { redo_cny: ESTIMATE.cny / SLOTS, edit_cny: OFFICIAL_RATES.image.flash_output };
+export type SetView = OneclickSet & { set_id: string };
 
 interface Shown {
   isWorking: boolean;
@@ -30,15 +28,14 @@ export async function viewSet(
   set: SetRecord,
   { isWorking, total_cap_cny, channel }: Shown,
   engine: Engine,
-): Promise<OneclickSet & { set_id: string }> {
+): Promise<SetView> {
   const { ledger } = engine;
   const { set_id, status, stage_text, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
   let problem = '';
-  const unknown: Costs = { spent_cny: 0, reserved_cny: 0, unclear_cny: 0 };
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
       problem = messageOf(error);
-      return unknown;
+      return NO_COSTS;
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
@@ -50,7 +47,7 @@ export async function viewSet(
     ...(error && { error, error_code: isInDoubt ? 'UNKNOWN_OUTCOME' : set.error_code }),
     ...{ copy_confirmed: set.copy_confirmed, sample_requested: set.sample_requested },
     ...{ sample_done: set.sample_done, sample_confirmed: set.sample_confirmed },
-    ...{ estimate_cny: set.estimate_cny, estimate_minutes: set.estimate_minutes, ...PER_IMAGE, ...own },
+    ...{ ...ESTIMATES, ...own },
     ...{ total_cny: all.spent_cny + all.reserved_cny, total_cap_cny, channel },
     ...{ working: isWorking, begun_at: set.begun_at, recovery_check },
     slots: slots.map(slot => viewSlot(slot, set, isWorking, engine)),
@@ -74,7 +71,7 @@ function viewSlot(
     ...(blocking_reason && { blocking_reason }),
     ...(review_warning && { review_warning }),
     selected: slot.selected && (isUsable(slot) || isWorking),
-    working: making.has(`${set.set_id}/${id}`),
+    working: making.has(slot),
     check_unclear: unclearAttempts({ ...set, attempts }).some(isCheck),
     image_path: absolute(slot.image_path),
     active_version_id: slot.active_version_id,

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { isRecord } from '../../contract/payload.ts';
-import { readJson, replaceFile } from '../../platform/files.ts';
+import { DamagedFileError, readJson, replaceFile } from '../../platform/files.ts';
 import { createTurns } from '../../platform/turns.ts';
+import { fail } from './failure.ts';
 import type { SetRecord } from './set-record.ts';
 
 /** The stored sets. Each is one object in memory, on which everybody works. */
@@ -24,13 +25,22 @@ export function openSets(folder: string, opened: (set: SetRecord) => Promise<voi
   const sets = new Map<string, Promise<SetRecord | undefined>>();
   const inTurn = createTurns();
 
+  async function readStored(file: string): Promise<unknown> {
+    try {
+      return await readJson(file, { limit: LARGEST });
+    } catch (error) {
+      if (!(error instanceof DamagedFileError)) throw error;
+      throw fail(`一键主图的记录损坏，无法读取。请把这个文件移到别处，再试一次：${file}`);
+    }
+  }
+
   async function lastSets(): Promise<Record<string, unknown>> {
-    const known = await readJson(last, { limit: LARGEST });
+    const known = await readStored(last);
     return isRecord(known) ? known : {};
   }
 
   async function open(set_id: string): Promise<SetRecord | undefined> {
-    const set = (await readJson(fileOf(set_id), { limit: LARGEST })) as SetRecord | undefined;
+    const set = (await readStored(fileOf(set_id))) as SetRecord | undefined;
     if (set) await opened(set);
     return set;
   }

@@ -44,11 +44,7 @@ export function openSetsOf(root: string, { request, ...options }: Options = {}) 
 export async function testProject(t: TestContext) {
   const root = mkdtempSync(join(tmpdir(), 'oneclick-'));
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
-  const channels = openChannels({ root, state: join(root, 'runtime') });
-  await channels.storeKey('own', 'own-key');
-  const channel = { id: 'own', name: '我的火山方舟', protocol: 'ark_seedream_5_flash' };
-  await channels.change(async () => [{ ...channel, base_url: ARK.address, model: ARK.imagesModel }]);
-
+  await addPayer(root);
   const path = join(root, 'photo.png');
   const ground = { create: { width: 600, height: 600, channels: 3, background: '#88aacc' } } as const;
   writeFileSync(path, await sharp(ground).png().toBuffer());
@@ -66,6 +62,14 @@ export async function testProject(t: TestContext) {
   const product: InputProduct = { preparation, form: { skus }, source_images: [photo] };
   writeFileSync(productFile(root), JSON.stringify(product));
   return { root, product, ...readers(root) };
+}
+
+/** An image channel with a key. */
+export async function addPayer(root: string): Promise<void> {
+  const channels = openChannels({ root, state: join(root, 'runtime') });
+  await channels.storeKey('own', 'own-key');
+  const channel = { id: 'own', name: '我的火山方舟', protocol: 'ark_seedream_5_flash' };
+  await channels.change(async () => [{ ...channel, base_url: ARK.address, model: ARK.imagesModel }]);
 }
 
 const productFile = (root: string) => join(root, 'product.json');

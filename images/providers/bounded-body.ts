@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { refuse } from '../../platform/refusal.ts';
 
 const MEGABYTE = 1024 * 1024;
@@ -26,5 +27,13 @@ export async function readBody({ body }: Response, limit: number): Promise<Buffe
     throw new Error('接收图片服务的答复时连接中断，请检查网络', { cause });
   }
   if (size > limit) throw refuse('图片服务返回的内容过大，已停止接收');
-  return Buffer.concat(chunks);
+  const bytes = Buffer.allocUnsafeSlow(size);
+  let end = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, end);
+    end += chunk.length;
+    // Nothing else could run while a whole picture is copied.
+    await setImmediate();
+  }
+  return bytes;
 }

@@ -12,7 +12,7 @@ export interface UsageEvent {
     | 'oneclick.image'
     | 'oneclick.text';
   link_id: string | null;
-  /** The next three only for the images of a plan, and the second one for those of a set. */
+  /** The next three only for the images of a plan. */
   plan_id?: string | null;
   slot_id?: string | null;
   attempt_id?: string | null;

@@ -1,5 +1,6 @@
 import type { ImageDraft } from '../../contract/image-plans.ts';
 import type { ImageSlot } from '../../contract/image-suite.ts';
+import { acceptedImages } from '../../contract/oneclick-adoption.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import type { ProductPlan } from '../../contract/product-plan.ts';
 import type { PlannedProduct } from '../../images/plans/planned-product.ts';
@@ -18,7 +19,6 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { planning } from '../plan/current-skus.ts';
 import { freezeSources } from '../sources/sop-source-images.ts';
-import { acceptedImages } from './oneclick/accepted-images.ts';
 import type { Preparation, ProductDraft, ProductJob } from './record.ts';
 
 const LONGEST_NAME = 80;
@@ -48,7 +48,7 @@ export function planImages(job: ProductJob, draft: ProductDraft, request: DraftR
  * As long as the listing has main images that were made with one click, nobody needs planned ones. The seller can bring these
  * back. Only designed images don't need each other.
  */
-export function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
+function leaveOutMainImages(job: ProductJob, draft: ProductDraft): ImageDraft | undefined {
   const { image_draft } = job.preparation.operation_plan ?? {};
   if (image_draft?.image_system_version !== 2 || isFinished(image_draft)) return undefined;
   const removed = image_draft.images.filter(isMain);

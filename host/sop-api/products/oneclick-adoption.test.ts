@@ -54,7 +54,7 @@ async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrd
   return {
     ...product,
     ...{ set, cut, calls, state, draft, namesOf },
-    accept: () => send('accept'),
+    accept: (body?: Payload) => send('accept', body),
     mainImages: async () => namesOf(await draft(), 'main'),
     async addByHand(name: string, category: AssetCategory) {
       width += 1;
@@ -179,6 +179,14 @@ test('the seller may change the product and the selection between two attempts',
   assert.deepEqual(await mainImages(), ['一键主图-01.png', '一键主图-02.png']);
   const { form, assets } = await draft();
   assert.deepEqual([form.brand, namesOf({ assets }, 'detail')], ['暖屿', ['新详情.png']]);
+});
+
+test('images of a product that has changed since go into its listing only when the seller wants them all the same', async t => {
+  const { accept, act, mainImages } = await openFinishedSet(t);
+  await act('save', { data: { name: '新名称' } });
+  await assert.rejects(accept(), /input_digest|equal/);
+  const { set } = await accept({ despite_changes: true });
+  assert.deepEqual([set.input_changed, await mainImages()], [true, ACCEPTED]);
 });
 
 test('a product with delivered images can be published after more were accepted, and keeps these with the next delivery', async t => {

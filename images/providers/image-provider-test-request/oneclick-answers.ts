@@ -52,7 +52,7 @@ export async function answerOneclick(question: Question): Promise<object | undef
 }
 
 /** An answer with this content, as the model gives it. */
-export function completion(messages: SentMessage[], content: object): object {
+function completion(messages: SentMessage[], content: object): object {
   const text = JSON.stringify(content);
   const pictures = messages.flatMap(message => picturesOf(message)).length;
   const asked = messages.map(textOf).join('').length;

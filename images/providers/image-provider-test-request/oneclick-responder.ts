@@ -2,7 +2,7 @@ import { watch } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asList, isRecord } from '../../../contract/payload.ts';
-import { readJson, replaceFile } from '../../../platform/files.ts';
+import { readJson, removeIfPresent, replaceFile } from '../../../platform/files.ts';
 import { exchangeFolders } from './oneclick.ts';
 import { answerOneclick, type OneclickSettings, type SentMessage, textOf } from './oneclick-answers.ts';
 import { SIMULATION_FOLDER } from './simulation.ts';
@@ -27,10 +27,12 @@ export async function openResponder(root: string, settings: OneclickSettings): P
     const payload = await answerOneclick({ messages, settings, read });
     if (!payload) return;
     await replaceFile(join(responseDir, name), JSON.stringify({ request_id, body_sha256, payload }));
+    // With its photos, it has many megabytes.
+    await removeIfPresent(join(requestDir, name));
   }
 }
 
-/** All simulated images are the same. So what should stand on one is read as if it stood there. */
+/** Simulated images have no texts of their own. So what should stand on one is read as if it stood there. */
 async function textsOnImage(root: string, question: string): Promise<string[]> {
   const folder = join(root, SIMULATION_FOLDER, 'state/image-oneclick/sets');
   const names = (await readdir(folder)).filter(name => name.endsWith('.json'));

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomInt, randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../../contract/commands/index.ts';
@@ -27,6 +27,8 @@ interface FileExchangeOptions {
   /** Without it, there is no simulator, and requests go to the real service. */
   enabled?: boolean;
   timeoutMs?: number;
+  /** Gives the test image other colours each time: a listing can't have the same image twice. */
+  distinct?: boolean;
 }
 
 export const oneclickFixtureFile = (root: string) =>
@@ -46,6 +48,7 @@ export async function createOneclick({
   root,
   enabled = false,
   timeoutMs = 30_000,
+  distinct = false,
 }: FileExchangeOptions): Promise<FileExchange | undefined> {
   if (!enabled) return undefined;
   if (!(await isTestMode(root))) throw notSent('一键模拟服务需要marketing-test-mode.json');
@@ -102,17 +105,24 @@ export async function createOneclick({
       const { model } = body;
       const count = [body.image ?? []].flat().length;
       const answer = await post(body, count, { feature: 'oneclick.image', model, count });
-      return Response.json(
-        (await answer()) ?? {
-          model,
-          usage: { generated_images: 1, input_images: count },
-          data: [{ b64_json: image.toString('base64') }],
-        },
-      );
+      const known = await answer();
+      if (known) return Response.json(known);
+      const made = distinct ? await recolored(image) : image;
+      return Response.json({
+        model,
+        usage: { generated_images: 1, input_images: count },
+        data: [{ b64_json: made.toString('base64') }],
+      });
     },
   };
 }
 
 function requireAddress(url: string | URL, expected: string): void {
   if (URL.parse(String(url))?.href !== expected) throw notSent('一键模拟服务拒绝未知URL');
+}
+
+async function recolored(image: Buffer): Promise<Buffer> {
+  const { default: sharp } = await import('sharp');
+  const colors = { hue: randomInt(360), saturation: 0.6 + Math.random() / 2 };
+  return sharp(image).modulate(colors).png({ compressionLevel: 1 }).toBuffer();
 }

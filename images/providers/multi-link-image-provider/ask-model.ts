@@ -7,7 +7,6 @@ import { openChannel, sourceOf } from './channel.ts';
 import { type Engine, isOpen, notSent, withoutAnswer } from './generate.ts';
 import type { PreparedRequest } from './prepare.ts';
 import type { TextPart, TextRequest, TextResult } from './request.ts';
-import { photoPiece } from './request-body.ts';
 import type { RequestRecord } from './request-records.ts';
 import { readPhotos } from './sent-photos.ts';
 import { submit } from './submit.ts';
@@ -86,8 +85,8 @@ async function questionBody({ messages, max_tokens }: TextRequest, options: Engi
   });
   const pieces: BlobPart[] = [];
   for (const [index, text] of body.split(`"${url}"`).entries()) {
-    if (index > 0) pieces.push(await photoPiece(String(photos[index - 1])));
-    pieces.push(text);
+    const photo = photos[index - 1];
+    pieces.push(...(photo ? [photo] : []), text);
   }
   return new Blob(pieces);
 }

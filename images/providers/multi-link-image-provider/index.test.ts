@@ -128,7 +128,7 @@ test('each answer has one meaning: charged or not, and whether the request can b
     [refused(403), rejected, /密钥被拒绝，请核对模型访问权限/],
     [refused(403, 'AccountOverdueError'), rejected, /密钥被拒绝.*充值/],
     [refused(404), rejected, /HTTP 404/],
-    [refused(404, 'ModelNotOpen'), rejected, /密钥被拒绝.*开通管理/],
+    [refused(404, 'ModelNotOpen'), rejected, /密钥被拒绝：模型“doubao-seedream-5-0-flash-260915”.*开通管理/],
     [refused(404, 'InvalidEndpointOrModel.NotFound'), rejected, /密钥被拒绝.*开通管理/],
     [refused(422), rejected, /HTTP 422/],
     [

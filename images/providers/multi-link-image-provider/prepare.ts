@@ -36,7 +36,7 @@ export async function prepare(
   const channel = order.model ? { ...own, protocol: PROTOCOL, model: MODELS[order.model] } : own;
   const references = selectReferences(order, channel.protocol);
   const photos = await readPhotos(references.selected, order, options);
-  const body = await requestBody(channel, order, photos);
+  const body = requestBody(channel, order, photos);
   const bound = boundTo(channel);
   const source = sourceOf(channel);
   // A request that was sent before, but not accepted, has its place in the quota already.

@@ -1,4 +1,5 @@
 import { isAbsolute } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { isFilled, isRecord } from '../../../contract/payload.ts';
 import { readUnchanged, writtenDigest } from '../../../platform/digest.ts';
 import { insideFolder, partBelow } from '../../../platform/files.ts';
@@ -24,8 +25,10 @@ const SHA256 = /^[\da-f]{64}$/i;
 
 /** The model makes no larger images. */
 const LARGEST = { width: 2048, height: 2048 };
-/** The service takes 10 MB a photo, a third more as a text. A fine texture, such as that of a knitted fabric, needs more. */
-const LONGEST_URL = 13_300_000;
+/** The service takes 10 MB a photo. A fine texture, such as that of a knitted fabric, needs more. */
+const MOST_BYTES = 9_970_000;
+/** Nothing else can run while a piece of a photo becomes text and is encrypted. Three bytes become four letters. */
+const PIECE_BYTES = 3 * 16 * 1024;
 
 /** The photos of a request in the form that its digests are made from. */
 export function manifest(references: unknown): ListedReference[] {
@@ -57,26 +60,35 @@ export function selectReferences(order: ImageRequest, protocol: string): Selecte
   return { manifest_digest: writtenDigest(all), selected, ids: selected.map(({ asset_id }) => asset_id) };
 }
 
-/** The photos as they are sent. Each is read once, so exactly the bytes are sent that were checked. */
+/**
+ * The photos as they stand in the JSON of a request: data URLs in quotes. Each is read once, so exactly the bytes are sent that
+ * were checked.
+ */
 export async function readPhotos(
   selected: ListedReference[],
   { reference_paths = {} }: Pick<ImageRequest, 'reference_paths'>,
   { root, imageDecoder }: { root: string; imageDecoder: ImageCodec },
-): Promise<string[]> {
-  const photos: string[] = [];
+): Promise<Blob[]> {
+  const photos: Blob[] = [];
   // One after the other, because decoding needs much memory.
   for (const { asset_id, path, sha256 } of selected) {
     const bytes = await readUnchanged(managedPhoto(root, reference_paths[asset_id] || path), sha256);
     if (!bytes) throw refuse('参考图已改变或已删除，未提交请求；请重新添加这张图片');
-    photos.push(await photoUrl(await imageDecoder.decode(bytes, LARGEST)));
+    photos.push(await photoData(await imageDecoder.decode(bytes, LARGEST)));
   }
   return photos;
 }
 
-async function photoUrl(photo: Picture): Promise<string> {
-  const url = await photo.dataUrl();
-  if (url.length <= LONGEST_URL) return url;
-  return photoUrl(await photo.resize({ width: Math.round(photo.width * 0.75) }));
+async function photoData(photo: Picture): Promise<Blob> {
+  const png = await photo.png();
+  if (png.length > MOST_BYTES)
+    return photoData(await photo.resize({ width: Math.round(photo.width * 0.75) }));
+  const pieces: BlobPart[] = ['"data:image/png;base64,'];
+  for (let start = 0; start < png.length; start += PIECE_BYTES) {
+    await setImmediate();
+    pieces.push(new Blob([png.toString('base64', start, start + PIECE_BYTES)]));
+  }
+  return new Blob([...pieces, '"']);
 }
 
 /** Only files of the project are sent, and never what a link leads to. */

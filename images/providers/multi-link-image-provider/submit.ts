@@ -60,7 +60,7 @@ async function refused(
   ended: Ended,
   { records, tell }: SubmitOptions,
 ): Promise<ProviderError> {
-  const error = refusalText(refusal, http_status);
+  const error = refusalText(refusal, http_status, record.profile_model);
   const reply = { ...said, provider_request_id };
   const failed = { ...record, http_status, error, provider_request_id };
   if (http_status === 429) {
@@ -98,7 +98,7 @@ function usageOf(
   { feature: named, plan_id, link_id, slot_id }: Named,
   { request_id, profile_model: model }: RequestRecord,
 ): Omit<UsageEvent, 'event' | 'status'> {
-  if (named) return { request_id, feature: named, link_id: null, slot_id, model };
+  if (named) return { request_id, feature: named, link_id: null, model };
   if (plan_id && !link_id) {
     const image = { plan_id, slot_id, attempt_id: request_id };
     return { request_id, feature: 'connector.image', link_id: null, ...image, model };

@@ -6,7 +6,7 @@ import { useAnswer } from '../../kit/use-answer.ts';
 import { hasPlan } from '../generate-plan.ts';
 import { imageOrder, imageSource } from '../image-source.ts';
 import type { PlannedJob } from '../open-product/index.ts';
-import { photosInListing } from '../photos/product-photos.ts';
+import { listedPhotos } from '../photos/product-photos.ts';
 import type { Editor } from '../plan-editor/editor.ts';
 import { chooseImageSource, whySourceIsFixed } from '../plan-editor/policy.ts';
 import type { SectionProps } from '../sections/section.ts';
@@ -28,9 +28,10 @@ export function OwnImages({
   const added = job.assets.filter(({ sha256 }) => !usesPhotos || !listed.has(sha256 ?? ''));
   const { content: plans } = useAnswer(imageOrder(job) ? job.id : null, () => readPlans(job.id));
   const fixed = whySourceIsFixed(editor);
-  const { size: count } = photosInListing(job).used;
+  const { used, madeMain } = listedPhotos(job);
+  const own = `用你的${used.size > 0 ? ` ${used.size} 张` : ''}照片`;
   const outlook = usesPhotos
-    ? `用你的${count > 0 ? ` ${count} 张` : ''}照片上架，不收费`
+    ? `${madeMain > 0 ? `详情图和SKU图${own}` : `${own}上架`}，不收费`
     : '用商品里的图片上架，不收费';
   if (isFolded)
     return (

@@ -11,8 +11,8 @@ import { OutcomeLine } from '../outcome-line.tsx';
 import { ChoosePhoto } from '../photos/choose-photo.tsx';
 import {
   addPhotos,
+  listedPhotos,
   PHOTOS_PLACE,
-  photosInListing,
   picturesOfSkus,
   skusWithoutPhoto,
 } from '../photos/product-photos.ts';
@@ -31,13 +31,18 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
   const [choosing, choose] = useState<string[] | null>(null);
   const { skus = [] } = job.form;
   const hasPhotos = photosOf(job).length > 0;
-  const { main, detail } = photosInListing(job);
+  const { main, detail, madeMain } = listedPhotos(job);
   const ofSkus = picturesOfSkus(job, pictures ?? []);
   const lacking = editable ? skusWithoutPhoto(job).length : 0;
+  const hasDetails = detail.some(({ role }) => role === 'product_detail');
   const rows = [
-    { name: '主图', photos: main, note: '' },
-    { name: '详情图', photos: detail, note: detail === main ? '没有细节照片，和主图相同' : '' },
-  ].filter(({ photos }) => photos.length > 0);
+    { name: '主图', photos: main, note: madeMain > 0 ? `用一键主图的 ${madeMain} 张，不用照片` : '' },
+    {
+      name: '详情图',
+      photos: detail,
+      note: hasDetails ? '' : `没有细节照片，${madeMain > 0 ? '先用其他照片' : '和主图相同'}`,
+    },
+  ].filter(({ photos, note }) => photos.length > 0 || note);
   return (
     <Card
       title="商品照片用在哪里"
@@ -70,7 +75,7 @@ export function PhotosInListing({ product, job, navigate }: SectionProps & { job
           {rows.map(({ name, photos, note }) => (
             <section key={name} className="planned-images">
               <h3>
-                {name} <small>{photos.length} 张</small> <small>{note}</small>
+                {name} {photos.length > 0 && <small>{photos.length} 张</small>} <small>{note}</small>
               </h3>
               <div className="finished-images">
                 {photos.map(photo => (

@@ -6,7 +6,15 @@ import type { FaultyFile } from '../../../contract/photo-fault.ts';
 import type { PreparationRecord } from '../../../contract/preparation.ts';
 import type { StatedPhoto } from '../../../contract/source-images.ts';
 import { createOpenProduct } from '../open-product/index.ts';
-import { addPhotos, choosePhoto, PHOTOS_PLACE, photoStep, replacePhoto, setRole } from './product-photos.ts';
+import {
+  addPhotos,
+  choosePhoto,
+  listedPhotos,
+  PHOTOS_PLACE,
+  photoStep,
+  replacePhoto,
+  setRole,
+} from './product-photos.ts';
 
 const photo = (id: string, role?: string, ...sku_ids: string[]): Attachment => {
   return { id, role, sku_ids, name: `${id}.png`, sha256: id, dimensions: { width: 900, height: 900 } };
@@ -133,4 +141,17 @@ test('the seller learns which SKUs lack a photo, unless their images are made by
     if (step) assert.match(photoStep(job) ?? '', step);
     else assert.equal(photoStep(job), undefined);
   }
+});
+
+test('photos take no place that main images have which were made with one click', () => {
+  const made = { id: 'm', sha256: 'made', category: 'main' } as never;
+  const oneclick_main_receipts = { set: { assets: [made] } as never };
+  const preparation = { attachments: [photo('a', 'product_primary')], oneclick_main_receipts };
+  const usesWith = (...assets: never[]) => {
+    const { main, detail, madeMain } = listedPhotos({ form: {}, preparation, assets } as never);
+    return [main.length, detail.length, madeMain];
+  };
+  assert.deepEqual(usesWith(made), [0, 1, 1]);
+  // The seller has removed it from the listing.
+  assert.deepEqual(usesWith(), [1, 1, 0]);
 });

@@ -1,7 +1,7 @@
 import type { Attachment, PhotoRole } from '../../../contract/attachments.ts';
 import type { DraftSku } from '../../../contract/drafts.ts';
 import type { PlanMaterial } from '../../../contract/image-plans.ts';
-import { hasOneclickImages } from '../../../contract/oneclick-adoption.ts';
+import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
 import { type FaultyFile, faultSentences } from '../../../contract/photo-fault.ts';
 import {
   hasMainPhoto,
@@ -26,12 +26,20 @@ export const PHOTOS_PLACE = 'photos';
 
 type Product = Pick<PlannedJob, 'form' | 'preparation' | 'external_request_id'>;
 
-/** Where buyers see the photos, and the ids of all that they see. Main images that were made with one click stay. */
-export function photosInListing(product: Product): PhotoUses & { used: Set<string> } {
-  const uses = photoUses(product, product.form.skus);
-  const main = hasOneclickImages(product.preparation) ? [] : uses.main;
-  const photos = [...main, ...uses.detail, ...uses.skus.map(({ photo }) => photo)];
-  return { ...uses, main, used: new Set(photos.map(photoId)) };
+/** What buyers see of the photos when the listing uses them. */
+export interface ListedPhotos extends PhotoUses {
+  /** How many main images were made with one click. They keep their place, so no photo is one. */
+  madeMain: number;
+  /** The ids of all that are used. */
+  used: Set<string>;
+}
+
+export function listedPhotos(job: Pick<PlannedJob, 'form' | 'preparation' | 'assets'>): ListedPhotos {
+  const uses = photoUses(job, job.form.skus);
+  const { length: madeMain } = acceptedImages(job.preparation, job);
+  const main = madeMain > 0 ? [] : uses.main;
+  const used = [...main, ...uses.detail, ...uses.skus.map(({ photo }) => photo)];
+  return { ...uses, main, madeMain, used: new Set(used.map(photoId)) };
 }
 
 /** The SKUs that can't get an image. None, when the seller adds the listing's images by hand. */

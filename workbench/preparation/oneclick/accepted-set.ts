@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import { DRAFT_IMAGES } from '../../../contract/drafts.ts';
+import { acceptedImages } from '../../../contract/oneclick-adoption.ts';
+import { inputDigest } from '../../../images/oneclick/input.ts';
 import { currentDigest } from '../../../platform/digest.ts';
 import type { ProductDraft, ProductJob } from '../record.ts';
 import type { Services } from '../work.ts';
-import { acceptedImages } from './accepted-images.ts';
 import { oneclickInput } from './input.ts';
 
 /** Whether the listing has all images of the last accepted set, and the product is still the one that they were made for. */
@@ -16,7 +17,7 @@ export async function hasAcceptedSet(
   const receipt = preparation.oneclick_main_receipt;
   // Records can be copied to other products.
   if (receipt?.job_id !== id || receipt.builder_id !== builder_id) return false;
-  if (receipt.input_digest !== oneclick.sha(oneclick.input(oneclickInput(root, job, draft)))) return false;
+  if (receipt.input_digest !== inputDigest(oneclick.input(oneclickInput(root, job, draft)))) return false;
   const listed = acceptedImages(preparation, draft);
   for (const { sha256 } of receipt.assets) {
     const asset = listed.find(asset => asset.sha256 === sha256);

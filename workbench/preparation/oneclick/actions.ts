@@ -2,32 +2,32 @@ import type { Payload } from '../../../contract/commands/index.ts';
 import type { AnswerTo, ProductAction } from '../../../contract/commands/on-products.ts';
 import type { ProductView } from '../../../contract/listing-jobs.ts';
 import type {
+  MissingInput,
   OneclickBudget,
   OneclickImage,
   OneclickSet,
   OneclickSlot,
 } from '../../../contract/oneclick-set.ts';
 import type { WithFields } from '../../../contract/with-fields.ts';
+import type { SetIdentity, SetView, SetWish } from '../../../images/oneclick/index.ts';
+import { inputDigest, type OneclickInput } from '../../../images/oneclick/input.ts';
 import { readUnchanged } from '../../../platform/digest.ts';
 import { isBelow } from '../../../platform/files.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { cachedThumbnail } from '../../../platform/thumbnails.ts';
 import { createTurns } from '../../../platform/turns.ts';
 import { viewProduct } from '../product-view.ts';
-import { requireProduct } from '../record.ts';
 import {
   type Action,
   change,
   look,
   type ProductActions,
-  readDraft,
   type Services,
   type Step,
   type Work,
 } from '../work.ts';
 import { acceptSelection } from './adoption.ts';
-import type { OneclickProduct, OneclickRecord, SetIdentity, StoredSet } from './engine.ts';
-import { oneclickInput } from './input.ts';
+import { type OneclickProduct, oneclickInput } from './input.ts';
 import { oneclickMissingInputs } from './missing-inputs.ts';
 
 interface SetAnswer {
@@ -44,10 +44,6 @@ const NO_SET: Omit<OneclickSet, keyof OneclickBudget | 'missing'> = {
   status: 'not_started',
   stage_text: '资料确认后即可生成',
   slots: [],
-  estimate_cny: 3.5,
-  estimate_minutes: 8,
-  redo_cny: 0.35,
-  edit_cny: 0.12,
   spent_cny: 0,
   reserved_cny: 0,
   unclear_cny: 0,
@@ -77,11 +73,11 @@ export const oneclickActions = {
 async function showSet(services: Services, id: string, body: Payload): Promise<AnswerTo<'oneclick_status'>> {
   const { root, oneclick } = services;
   const identity = setIdentity(id, body);
-  if (!(await oneclick.snapshot(identity))) {
-    const missing = oneclickMissingInputs(await readProduct(services, id));
+  if (!(await oneclick.has(identity))) {
+    const missing = oneclickMissingInputs(await readProduct(services, id, {}));
     return { ok: true, set: { ...NO_SET, ...(await oneclick.budget()), missing } };
   }
-  const set = await oneclick.dispatch('status', identity, body);
+  const set = await oneclick.status(identity);
   const { preview_slot_id } = body;
   if (preview_slot_id === undefined) return answer(services, id, set);
   return {
@@ -100,9 +96,9 @@ function stopSet(operation: 'pause' | 'cancel'): Action<SetAnswer> {
 
 function commandSet(operation: string): Action<SetAnswer> {
   const command: Step<SetAnswer> = async (work, services) => {
-    const record = completeRecord(work, services);
-    const value = operation === 'prepare' ? services.oneclick.input(record) : work.body;
-    return answer(services, work.job.id, await services.oneclick.dispatch(operation, record, value));
+    const { wish, input } = completeWish(work, services);
+    const value = operation === 'prepare' ? input : work.body;
+    return answer(services, work.job.id, await services.oneclick.dispatch(operation, wish, value));
   };
   return queued(look(command, 'editable'));
 }
@@ -115,35 +111,48 @@ function queued<Answer>(action: Action<Answer>): Action<Answer> {
 async function acceptSet(work: Work, services: Services): Promise<SetAnswer & { job: ProductView }> {
   const { oneclick } = services;
   const { job, body } = work;
-  const record = completeRecord(work, services);
-  const selected = await oneclick.dispatch('accept', record, body);
-  await acceptSelection(work, services, selected, record.input_digest);
-  const set = await oneclick.status({ ...record, set_id: selected.set_id });
-  return { ...(await answer(services, job.id, set)), job: await viewProduct(services, job) };
+  const isWantedAnyway = body.despite_changes === true;
+  const { wish } = isWantedAnyway ? wishOf(work, services) : completeWish(work, services);
+  const { input_digest, ...unbound } = wish;
+  const selected = await oneclick.dispatch('accept', isWantedAnyway ? unbound : wish, body);
+  await acceptSelection(work, services, selected, input_digest);
+  const accepted = await oneclick.status({ ...wish, set_id: selected.set_id });
+  return { ...(await answer(services, job.id, accepted)), job: await viewProduct(services, job) };
 }
 
 function setIdentity(id: string, { id: named = id, job_id = id, set_id }: Payload): SetIdentity {
   if (named !== id || job_id !== id) throw refuse('图片任务不属于当前商品，请重新打开商品');
-  if (set_id === undefined) return { id, job_id: id };
+  if (set_id === undefined) return { job_id: id };
   if (typeof set_id !== 'string' || !SET_ID.test(set_id)) throw refuse('图片任务编号无效', 400);
-  return { id, job_id: id, set_id };
+  return { job_id: id, set_id };
 }
 
-/** What a set is made from. Fails while something is missing. */
-function completeRecord({ job, draft, body }: Work, { root, oneclick }: Services): OneclickRecord {
+interface Wanted {
+  wish: SetWish & { input_digest: string };
+  input: OneclickInput;
+  missing: MissingInput[];
+}
+
+/** What the seller wants, and what the set is made from. Fails while something is missing. */
+function completeWish(work: Work, services: Services): Wanted {
+  const wanted = wishOf(work, services);
+  const labels = wanted.missing.map(({ label }) => label);
+  if (labels.length > 0) throw refuse(`请先补全资料，再制作一键主图：${labels.join('、')}`);
+  return wanted;
+}
+
+function wishOf({ job, draft, body }: Work, { root, oneclick }: Services): Wanted {
   const identity = setIdentity(job.id, body);
   const product = oneclickInput(root, job, draft);
-  const input_digest = oneclick.sha(oneclick.input(product));
-  const missing = oneclickMissingInputs(product);
-  if (missing.length > 0)
-    throw refuse(`请先补全资料，再制作一键主图：${missing.map(({ label }) => label).join('、')}`);
   const { budget_cny, sample_requested, sample_only } = body;
   const wantsSample = sample_requested === true || sample_only === true;
-  return { ...product, ...identity, budget_cny, sample_requested: wantsSample, input_digest };
+  const input = oneclick.input(product);
+  const wish = { ...identity, budget_cny, sample_requested: wantsSample, input_digest: inputDigest(input) };
+  return { wish, input, missing: oneclickMissingInputs(product) };
 }
 
 /** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
-async function answer(services: Services, id: string, set: StoredSet): Promise<SetAnswer> {
+async function answer(services: Services, id: string, set: SetView): Promise<SetAnswer> {
   const compared = await compareWithProduct(services, id, set).catch(() => ({}));
   const slots = set.slots.map(async (slot): Promise<OneclickSlot> => {
     const versions = await Promise.all((slot.versions ?? []).map(withPreview));
@@ -155,19 +164,19 @@ async function answer(services: Services, id: string, set: StoredSet): Promise<S
 async function compareWithProduct(
   services: Services,
   id: string,
-  { input_digest }: StoredSet,
+  { input_digest }: SetView,
 ): Promise<Required<Pick<OneclickSet, 'missing' | 'input_changed'>>> {
   const { oneclick } = services;
-  const product = await readProduct(services, id);
-  const input_changed = oneclick.sha(oneclick.input(product)) !== input_digest;
+  const product = await readProduct(services, id, {});
+  const input_changed = inputDigest(oneclick.input(product)) !== input_digest;
   return { missing: oneclickMissingInputs(product), input_changed };
 }
 
-async function readProduct(services: Services, id: string): Promise<OneclickProduct> {
-  const job = services.jobs.get(id);
-  requireProduct(job);
-  return oneclickInput(services.root, job, await readDraft(services, job));
-}
+/** As every other action has it: with what the seller has changed in the listing since. */
+const readProduct = look<OneclickProduct, Payload>(
+  async ({ job, draft }, { root }) => oneclickInput(root, job, draft),
+  'own',
+);
 
 async function withPreview<Image extends OneclickImage>(image: Image): Promise<WithFields<Image, 'preview'>> {
   const { image_path, sha256 } = image;

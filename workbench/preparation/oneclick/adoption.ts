@@ -1,5 +1,6 @@
 import { MOST_IMAGES } from '../../../contract/image-limits.ts';
 import type { OneclickReceipt } from '../../../contract/oneclick-adoption.ts';
+import type { SelectedImage, SetView } from '../../../images/oneclick/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
 import { holds, inputDigests, outcome } from '../digests.ts';
@@ -7,11 +8,10 @@ import { draftMaterials } from '../orders/results/materials.ts';
 import { followAcceptedImages } from '../planned-images.ts';
 import { normalizedDraft, type Preparation, type ProductDraft, type ProductJob } from '../record.ts';
 import type { Services, Work } from '../work.ts';
-import type { SelectedImage, StoredSet } from './engine.ts';
 import { begunExchange, exchangeImages, mainImage, otherImages, replacedImages } from './exchange.ts';
 import { copyForListing, removeCopies } from './listing-copies.ts';
 
-type Selection = StoredSet & { validated_selection?: SelectedImage[] };
+type Selection = SetView & { validated_selection?: SelectedImage[] };
 
 /**
  * Puts the selected images into the product's listing, as its first main images. After an interruption, the next attempt

@@ -8,7 +8,7 @@ import { readDraft, type Services } from '../work.ts';
 import { copyPath } from './listing-copies.ts';
 
 /** Which main images a draft gets, and the digests of those that make room for them. */
-export type Exchange = Pick<PendingOneclickImages, 'set_id' | 'selected' | 'replaced'>;
+type Exchange = Pick<PendingOneclickImages, 'set_id' | 'selected' | 'replaced'>;
 
 /** The attempt that was cut off when some of its images were in the draft already. */
 export function begunExchange(

@@ -1,18 +1,12 @@
 import type { ImageSlot } from '../../../contract/image-suite.ts';
+import type { OneclickInput } from '../../../images/oneclick/input.ts';
+import type { ImageCopy } from '../../../images/oneclick/set-record.ts';
 import { blockingRuleHits, ruleHits } from '../../plan/sop-product-plan/index.ts';
-
-/** The texts of one image, and the words that the marketplace forbids. */
-interface ImageTexts {
-  id: string;
-  title: string;
-  subtitle: string;
-  labels: { text: string }[];
-}
 
 /** Why these texts can't stand on an image, for the seller. Empty when they can. */
 export function forbiddenIn(
-  { id, title, subtitle, labels }: ImageTexts,
-  { rule_words }: { rule_words: object },
+  { id, title, subtitle, labels }: ImageCopy,
+  { rule_words }: Pick<OneclickInput, 'rule_words'>,
 ): string {
   const copy = [title, subtitle, ...labels.map(({ text }) => text)].join(' ');
   const image = { id, kind: 'main', copy } as ImageSlot;

@@ -1,10 +1,14 @@
+import type { InputProduct } from '../../../images/oneclick/input.ts';
 import { copyInfo } from '../../plan/sop-product-plan/index.ts';
 import { anchorRoles, freezeSources } from '../../sources/sop-source-images.ts';
 import { attachmentPath, jobFolder } from '../files/index.ts';
-import type { ProductDraft, ProductJob } from '../record.ts';
-import type { OneclickProduct } from './engine.ts';
+import type { Preparation, ProductDraft, ProductJob } from '../record.ts';
 
-/** What the main images are made from that are made with one click. */
+/** A product as its set of main images is made from it. Its photos are only those of the product itself. */
+export interface OneclickProduct extends InputProduct {
+  preparation: Preparation;
+}
+
 export function oneclickInput(root: string, job: ProductJob, { form }: ProductDraft): OneclickProduct {
   const { id, preparation } = job;
   const { attachments, material_template } = preparation;
@@ -15,8 +19,6 @@ export function oneclickInput(root: string, job: ProductJob, { form }: ProductDr
     material_template?.reference_bindings,
   );
   return {
-    ...job,
-    job_id: id,
     preparation: { ...preparation, copy_info: copyInfo(preparation, form) },
     form,
     source_images: photos.filter(({ role }) => anchorRoles.has(role)),

@@ -1,11 +1,11 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ListedOneclickImage } from '../../../contract/oneclick-adoption.ts';
+import type { SelectedImage } from '../../../images/oneclick/index.ts';
 import { bytesDigest, currentDigest, readUnchanged } from '../../../platform/digest.ts';
 import { isBelow, replaceFile } from '../../../platform/files.ts';
 import { nativeImage } from '../../../platform/images.ts';
 import { refuse } from '../../../platform/refusal.ts';
-import type { SelectedImage } from './engine.ts';
 
 /** Copies of accepted images on their way into a listing, in a folder for each set. */
 const FOLDER = 'runtime/image-oneclick/adopted';

@@ -1,6 +1,6 @@
 import type { MissingInput } from '../../../contract/oneclick-set.ts';
 import { hasUsableUsageFact } from '../../../images/oneclick/usage-facts.ts';
-import type { OneclickProduct } from './engine.ts';
+import type { OneclickProduct } from './input.ts';
 
 /** What the seller has to settle before these images can be made. */
 export function oneclickMissingInputs({ preparation, form, source_images }: OneclickProduct): MissingInput[] {
@@ -14,11 +14,11 @@ export function oneclickMissingInputs({ preparation, form, source_images }: Onec
     [source_images.some(({ role }) => role === 'product_primary'), '实物主照片', 'plan-basic'],
     [facts.length > 0 && facts.every(({ status }) => status === 'confirmed'), '商品事实确认', 'plan-basic'],
     [hasUsableUsageFact(facts), '商品用途（在商品事实里写“用途”，例如“收纳换季衣物”）', 'plan-basic'],
-    [skus.length > 0 && skus.every(({ id }) => confirmed.has(id)), 'SKU资料确认', 'plan-basic'],
-    [purposes_confirmed, '图片用途确认', 'plan-basic'],
-    [appearance?.confirmed && appearance.value, '外观描述确认', 'plan-basic'],
+    [skus.length > 0 && skus.every(({ id }) => confirmed.has(id)), 'SKU资料确认', 'plan-images'],
+    [purposes_confirmed, '图片用途确认', 'plan-images'],
+    [appearance?.confirmed && appearance.value, '外观描述确认', 'plan-images'],
     // A single photo has none. Then the seller confirms an empty list.
-    [relations?.confirmed && relations.value, '照片大小关系确认', 'plan-basic'],
+    [relations?.confirmed && relations.value, '照片大小关系确认', 'plan-images'],
     [title?.completed && selling_points?.completed, '已采用标题和卖点', 'plan-copy'],
   ];
   return inputs.flatMap(([isSettled, label, target]) => (isSettled ? [] : { label, target }));

@@ -3,21 +3,15 @@ import { useState } from 'react';
 import { isDrawnHere, isLost } from '../../../../contract/image-costs.ts';
 import type { ConnectorPlanView, ConnectorSlotView } from '../../../../contract/image-production.ts';
 import { imageNumbers } from '../../../../contract/image-suite.ts';
-import { KEY_REFUSED } from '../../../../contract/single-image.ts';
 import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
 import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { readImageChannels } from '../../image-source.ts';
+import { channelStep } from '../channel-step.ts';
 import type { ImagePlanView } from './image-plan-view.ts';
 import { isRefused, pictureState } from './picture-state.ts';
-
-/** What the seller can change in the channel, by the words that a reason then has. */
-const CHANNEL_STEPS = [
-  [`${KEY_REFUSED}，`, '更换密钥'],
-  ['下载域名', '设置渠道'],
-] as const;
 
 interface Props {
   plan: ConnectorPlanView;
@@ -138,7 +132,7 @@ function Paused({ error, run, change }: PausedProps) {
   const [inDialog, openDialog] = useState(false);
   // The run after which the seller has changed the channel. The next one can be refused again.
   const [settled, settle] = useState<string | null>('');
-  const [, step] = CHANNEL_STEPS.find(([words]) => error.includes(words)) ?? [];
+  const step = channelStep(error);
   const isSettled = step !== undefined && settled === run;
   return (
     <>

@@ -3,9 +3,12 @@ import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { type OneclickSet, type OneclickSlot, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
+import { typeInto } from '../../../kit/test-typing.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { OneClickImages } from './index.tsx';
+
+Element.prototype.scrollIntoView = () => {};
 
 const slot = (more: Partial<OneclickSlot> = {}): OneclickSlot => ({
   ...{ id: crypto.randomUUID(), order: 1, title: '锁鲜', subtitle: '', labels: [], state: 'planned' },
@@ -26,6 +29,7 @@ const BEFORE: OneclickSet = {
   ...{ redo_cny: 0.35, edit_cny: 0.12, spent_cny: 0, reserved_cny: 0, unclear_cny: 0 },
   ...{ budget_cny: 8, total_cny: 4.2, total_cap_cny: 10, channel: { id: 'own', name: '火山方舟' } },
 };
+const USAGE = { label: '商品用途（在商品事实里写“用途”）', target: 'plan-basic' } as const;
 const SET: OneclickSet = {
   ...{
     ...BEFORE,
@@ -43,6 +47,7 @@ const unclear = { attempt_id: 'a', calls: [], prompt: { action: '重发请求' }
 test('the seller reads how far the images are and what they cost, and has one next step', async () => {
   const cases: [set: OneclickSet, text: RegExp, step: string, others?: string][] = [
     [BEFORE, /预计约 3.50 元 · 8 分钟 · 最多花 5.80 元 · 由你的“火山方舟”付费/, '', '设置 生成一键主图'],
+    [{ ...BEFORE, missing: [USAGE] }, /直接做 10 张主图/, '', '去补资料 设置 生成一键主图'],
     [{ ...BEFORE, channel: undefined }, /还没有能用的图片渠道/, '', '添加渠道'],
     [
       {
@@ -58,6 +63,11 @@ test('the seller reads how far the images are and what they cost, and has one ne
     [
       { ...SET, total_cny: 9.9, error: limit, error_code: 'BUDGET_LIMIT' },
       /所有套图累计上限10元怎样调高重试.*没有制作的 1 张不会放进商品/,
+      '确认并放进商品',
+    ],
+    [
+      { ...SET, total_cap_cny: 20, error: limit, error_code: 'BUDGET_LIMIT' },
+      /费用上限已经调整，可以接着制作继续/,
       '确认并放进商品',
     ],
     [
@@ -82,8 +92,13 @@ test('the seller reads how far the images are and what they cost, and has one ne
       /小样做好了，请核对商品大小/,
       '继续整套',
     ],
-    // The paid images can be looked at, and nothing can be done with them.
-    [{ ...SET, input_changed: true }, /商品资料已变化，请核对原图后再开始.*另做一套/, '', '设置 另做一套'],
+    // The seller judges whether the paid images still fit.
+    [
+      { ...SET, input_changed: true },
+      /商品资料已变化，请核对原图后再开始.*另做一套/,
+      '',
+      '设置 仍放进商品 另做一套',
+    ],
     [{ ...SET, status: '已完成' }, /已完成1 张已放进商品 · 共花 0.00 元/, '', '查看图片'],
   ];
   for (const [set, text, step, others] of cases) {
@@ -100,7 +115,24 @@ test('the seller reads how far the images are and what they cost, and has one ne
   }
 });
 
-function sectionWith(set: OneclickSet) {
+test('the seller says in place what the product is used for, and it becomes one of its facts', async () => {
+  const facts: string[] = [];
+  const editData: OpenProduct['editData'] = change => {
+    const changed = typeof change === 'function' ? change({}) : change;
+    for (const { field, value, status } of changed.facts ?? []) facts.push(`${field} ${value} ${status}`);
+  };
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () => root.render(sectionWith({ ...BEFORE, missing: [USAGE] }, { editData })));
+  await act(async () => document.querySelector<HTMLElement>('[data-action-label=去补资料]')?.click());
+  const field = document.querySelector<HTMLInputElement>('[aria-label=商品用途]');
+  assert.equal(document.activeElement, field);
+  await typeInto(field as HTMLInputElement, '收纳换季衣物');
+  await act(async () => field?.blur());
+  assert.deepEqual(facts, ['用途 收纳换季衣物 confirmed']);
+  await act(async () => root.unmount());
+});
+
+function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}) {
   const answers: Record<string, unknown> = {
     'app.info': { image_simulation: false },
     'sop.preparation_oneclick_status': { ok: true, set },
@@ -108,6 +140,7 @@ function sectionWith(set: OneclickSet) {
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
   const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 } };
   const editor = { job, state: { job, editable: true, work: null } } as unknown as Editor;
-  const product = { id: job.id } as OpenProduct;
+  const state = () => ({ job, unsaved: {} });
+  const product = { id: job.id, state, ...more } as unknown as OpenProduct;
   return <OneClickImages product={product} editor={editor} navigate={async () => true} />;
 }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useFocusInPlace } from '../../../kit/actions/index.ts';
-import { Card } from '../../../kit/page/index.ts';
+import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
@@ -28,7 +28,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
   const [changed, change] = useState<string>();
   // What is missing, and whether the set still fits the product
   useEffect(() => void own.read(), [own, job.revision, job.preparation.revision]);
-  const { set, receipt, doing, wishes } = state;
+  const { set, readFailure, receipt, doing, wishes } = state;
   // Once the product is being published, its images can only be looked at.
   const isClosed = closedReason(editor.state) !== '';
   const standing = standingOf(state);
@@ -50,6 +50,9 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
         </div>
       }
     >
+      {!set && readFailure && (
+        <FailedNotice inForm title="一键主图没有读取成功" reason={readFailure} retry={own.read} />
+      )}
       {isOpen && set && (
         <>
           {set.working && !isEditing(set) && set.slots.length > 0 && (
@@ -60,7 +63,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
             />
           )}
           {hasSettings && areSettingsOpen && <Settings {...shared} />}
-          {!isClosed && <Notice {...shared} {...{ set, job, navigate }} />}
+          {!isClosed && <Notice {...shared} {...{ set, product, job, navigate }} />}
           {standing === 'confirming' && receipt && (
             <OneClickIntakePanel
               job={job}

@@ -22,9 +22,9 @@ export const LAST_CALLS = '做完手上的就停下';
 
 /** How far the images are, and what they cost, in one line. */
 export function SetLine({ state }: { state: SetState }) {
-  const { set, readFailure } = state;
+  const { set } = state;
   const standing = standingOf(state);
-  if (!set) return readFailure ? <span className="oneclick-facts">没有读取成功</span> : null;
+  if (!set) return null;
   if (standing === 'none') return <Outlook set={set} state={state} />;
   const [tag, kind] = tagOf(state, standing);
   return (
@@ -67,7 +67,7 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
         '直接做 10 张主图',
         `预计约 ${yuanText(estimate_cny)}`,
         `${estimate_minutes} 分钟`,
-        most < estimate_cny ? <Orange key="limit">{limit}</Orange> : limit,
+        most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
         <span key="payer" title={payer}>
           {payer}
         </span>,

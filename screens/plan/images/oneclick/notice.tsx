@@ -1,18 +1,22 @@
 import { Alert, type AlertProps } from 'antd';
+import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
-import { userErrorText } from '../../../kit/error-text.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
+import { stoppedText } from '../../image-progress.ts';
+import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
+import { channelStep } from '../channel-step.ts';
+import { ChannelButton } from './channel-button.tsx';
+import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { settleInput } from './settle-input.ts';
-import { missingElsewhere, missingText, moneyForNext, standingOf, yuanText } from './standing.ts';
+import { isWanted, missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
 
 interface Props {
   own: OpenSet;
   state: SetState;
   set: OneclickSet;
+  product: OpenProduct;
   job: PlannedJob;
   navigate: Navigate;
 }
@@ -31,25 +35,47 @@ const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: Props) {
   const { state, set } = props;
+  /** The run after which the seller has changed the channel. The next one can be refused again. */
+  const [settled, settle] = useState<string>();
   if (state.doing || set.working) return null;
   const obstacle = obstacleTo(props);
-  const failed = state.failure && { type: state.failure.kind, title: FAILED, text: state.failure.text };
+  const failed = state.failure && {
+    type: state.failure.kind,
+    title: FAILED,
+    text: stoppedText(state.failure.text),
+  };
   const { type, title, text } = failed ?? obstacle ?? {};
   if (!text) return null;
+  const channel = channelStep(text);
+  const isSettled = channel !== undefined && settled === set.begun_at;
   const isLimit = text.endsWith(RAISE_LIMIT);
   return (
     <Alert
       className="alert-line"
       showIcon
-      type={isLimit ? 'warning' : type}
-      title={title}
-      description={isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text}
+      type={isLimit || isSettled ? 'warning' : type}
+      title={isSettled ? undefined : title}
+      description={
+        (isSettled && '图片渠道已保存，可以重试') ||
+        (isLimit ? text.slice(0, -RAISE_LIMIT.length).replace(/，$/, '') : text)
+      }
       action={
         <div className="controls">
           {isLimit && (
             <ActionButton type="text" size="small" icon={null} onClick={explainLimit}>
               怎样调高
             </ActionButton>
+          )}
+          {channel && !isSettled && (
+            <ChannelButton
+              own={props.own}
+              size="small"
+              uiRole="functional"
+              icon={null}
+              changed={() => settle(set.begun_at)}
+            >
+              {channel}
+            </ChannelButton>
           )}
           {obstacle?.action ?? (state.failure && beginAgain(props))}
         </div>
@@ -58,26 +84,16 @@ export function Notice(props: Props) {
   );
 }
 
-function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undefined {
+function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
   const standing = standingOf(state);
   const missing = missingElsewhere(set);
-  const [first] = missing;
   if (standing === 'confirming') return undefined;
-  if (first && standing !== 'accepted')
+  if (missing.length > 0)
     return {
       type: 'warning',
       title: set.input_changed ? CHANGED : undefined,
-      text: missingText(missing),
-      action: (
-        <ActionButton
-          size="small"
-          uiRole="functional"
-          icon={null}
-          onClick={() => void settleInput(first, job, navigate)}
-        >
-          去补资料
-        </ActionButton>
-      ),
+      text: missingStepText(set, job),
+      action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
   if (standing === 'none') return undefined;
   if (set.input_changed || set.missing.length > 0)
@@ -86,6 +102,11 @@ function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undef
       text: CHANGED,
       action: (
         <>
+          {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
+            <ActionButton size="small" icon={null} onClick={() => void own.accept()}>
+              仍放进商品
+            </ActionButton>
+          )}
           <span className="hint">
             预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
           </span>
@@ -97,10 +118,11 @@ function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undef
     };
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
+  const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
-    title: FAILED,
-    text: userErrorText(error),
+    title: isLimitChanged ? undefined : FAILED,
+    text: isLimitChanged ? '费用上限已经调整，可以接着制作' : stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
@@ -108,11 +130,16 @@ function obstacleTo({ own, state, set, job, navigate }: Props): Obstacle | undef
     ) : (
       can_retry && (
         <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
-          重试
+          {isLimitChanged ? '继续' : '重试'}
         </ActionButton>
       )
     ),
   };
+}
+
+/** Whether the limit that a run has reached is still the same. The seller may have raised it since. */
+function namesLimit(error: string, { total_cap_cny, budget_cny }: OneclickSet): boolean {
+  return error.includes(`累计上限${total_cap_cny}元`) || error.includes(`本套上限${budget_cny}元`);
 }
 
 /** Before there is a set. All other clicks have a button of their own, which is still there. */
@@ -129,5 +156,11 @@ function beginAgain({ own, state, set }: Props) {
 
 /** For whoever looks after the program. */
 function explainLimit(): void {
-  ActionModal.info({ title: '怎样调高费用上限', content: `${RAISE_LIMIT}。`, okText: '知道了' });
+  const content = (
+    <>
+      <p>{RAISE_LIMIT}。</p>
+      <p>文件在软件文件夹的 resources\app\images\oneclick 里。更新软件后，要重新调高。</p>
+    </>
+  );
+  ActionModal.info({ title: '怎样调高费用上限', content, okText: '知道了' });
 }

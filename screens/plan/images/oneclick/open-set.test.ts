@@ -161,7 +161,7 @@ test('the set that takes the place of an old one has the same id until it is the
 });
 
 test('photos are recognised before the texts are written, and once more only when the seller agrees to pay again', async () => {
-  stored = { ...stored, set_id: undefined, missing: [{ label: '图片用途确认', target: 'plan-basic' }] };
+  stored = { ...stored, set_id: undefined, missing: [{ label: '图片用途确认', target: 'plan-images' }] };
   const set = await open();
   onCommand.intake_recognize = () => {
     throw new Error('上次识别结果未知，请刷新后人工确认或重新发起');

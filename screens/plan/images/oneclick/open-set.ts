@@ -50,7 +50,7 @@ export interface OpenSet extends Followed<SetState> {
   /** Answers whether it has worked, like the next one. */
   edit(slot: string, edit: LocalEdit): Promise<boolean>;
   chooseVersion(slot: string, version: string): Promise<boolean>;
-  /** Puts the wanted images into the listing. */
+  /** Puts the wanted images into the listing. Once the product has changed, only the seller knows whether they still fit. */
   accept(): Promise<void>;
 }
 
@@ -303,8 +303,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
         return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        // The changed texts are checked by a model.
-        await send('confirm_copy', { copy: texts, confirm_copy: true }, NO_LIMIT);
+        await send('confirm_copy', { copy: texts, confirm_copy: true });
         await run();
       });
     },
@@ -353,8 +352,10 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const wanted = seen.set?.slots.filter(slot => isWanted(slot, seen)) ?? [];
       const selected_slot_ids = wanted.map(({ id }) => id);
       await carryOut('accepting', async () => {
+        const despite_changes = seen.set?.input_changed === true;
+        const sent = { selected_slot_ids, ...(despite_changes && { despite_changes }) };
         // The planned images come next, and only the product tells that the main ones aren't among them any more.
-        take(await request('accept', { selected_slot_ids }).finally(() => product().read()));
+        take(await request('accept', sent).finally(() => product().read()));
       });
       const { failure } = state();
       if (failure?.of === 'accepting' && failure.kind === 'warning')

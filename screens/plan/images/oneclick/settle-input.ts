@@ -1,8 +1,5 @@
 import type { MissingInput } from '../../../../contract/oneclick-set.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
-import { writePageState } from '../../../kit/page-state.ts';
-import type { PlannedJob } from '../../open-product/index.ts';
-import { wantedFacts } from '../../sections/basic/facts.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 
 /** What the other page shows of an input, by how its label begins. The button that settles it comes first. */
@@ -11,22 +8,13 @@ const FIELDS: Record<string, string[]> = {
   商品事实: ['.basic-facts [data-action-label^=确认]:enabled', '[data-action-label=添加事实]:enabled'],
   已采用标题: ['.copy-reason button:enabled', '[data-action-label="编辑 标题"]:enabled'],
 };
-/** The page of the facts asks for this one by itself. */
-const USAGE = '商品用途';
-
 /** How long the other page may take until it shows the field. */
 const LATEST_MS = 2000;
 const TRY_MS = 50;
 
 /** Leads the seller to where they settle an input that one-click images need. */
-export async function settleInput(
-  { label, target }: MissingInput,
-  job: PlannedJob,
-  navigate: Navigate,
-): Promise<void> {
-  const isUsage = label.startsWith(USAGE);
-  if (isUsage) writePageState(wantedFacts(job.id), ['用途']);
-  if (!(await navigate(target)) || isUsage) return;
+export async function settleInput({ label, target }: MissingInput, navigate: Navigate): Promise<void> {
+  if (!(await navigate(target))) return;
   const [, fields = []] = Object.entries(FIELDS).find(([start]) => label.startsWith(start)) ?? [];
   for (let waited = 0; waited < LATEST_MS && !showFirst(fields); waited += TRY_MS)
     await new Promise(resolve => setTimeout(resolve, TRY_MS));

@@ -1,8 +1,4 @@
-import {
-  CONFIRMED_WITH_PHOTOS,
-  type OneclickSet,
-  type OneclickSlot,
-} from '../../../../contract/oneclick-set.ts';
+import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import type { PlanStage } from '../../../../contract/product-plan.ts';
 import type { SetState } from './set-state.ts';
 
@@ -61,7 +57,7 @@ export function stageOf(state: SetState): PlanStage | undefined {
 
 /** What the seller has to settle elsewhere before a set can begin. */
 export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing'] {
-  return missing.filter(({ label }) => !CONFIRMED_WITH_PHOTOS.includes(label));
+  return missing.filter(({ target }) => target !== 'plan-images');
 }
 
 export function missingText(missing: OneclickSet['missing']): string {
@@ -70,7 +66,7 @@ export function missingText(missing: OneclickSet['missing']): string {
 
 /** Whether the seller still has to confirm what the photos show. */
 export function needsPhotoFacts({ missing }: OneclickSet): boolean {
-  return missing.some(({ label }) => CONFIRMED_WITH_PHOTOS.includes(label));
+  return missing.some(({ target }) => target === 'plan-images');
 }
 
 /** Otherwise the set can only be looked at. */

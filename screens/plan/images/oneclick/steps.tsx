@@ -1,12 +1,12 @@
-import { DownOutlined, KeyOutlined, PictureOutlined, ReloadOutlined, UpOutlined } from '@ant-design/icons';
-import { useState } from 'react';
+import { DownOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
+import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
-import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
-import { readImageChannels } from '../../image-source.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
+import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
+import { ChannelButton } from './channel-button.tsx';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
@@ -24,26 +24,27 @@ interface Props {
 
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
-  const { own, state, isOpen } = props;
-  const { set, readFailure } = state;
+  const { own, state, editor, isOpen } = props;
+  const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
-  if (!set)
-    return (
-      readFailure && (
-        <ActionButton size="small" icon={<ReloadOutlined />} onClick={() => own.read()}>
-          重新读取
-        </ActionButton>
-      )
-    );
+  if (!set) return null;
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>
+        {!isOpen && !closedReason(editor.state) && missingElsewhere(set).length > 0 && (
+          <ActionButton icon={null} uiRole="functional" onClick={() => showNotice(own)}>
+            去补资料
+          </ActionButton>
+        )}
         <SettingsButton {...props} />
         <BeginButton {...props} set={set} />
       </>
     ) : (
-      <AddChannel own={own} />
+      // Without a channel, nobody could pay for the images.
+      <ChannelButton own={own} uiRole="functional">
+        添加渠道
+      </ChannelButton>
     );
   const isRunning = isAtWork(state);
   return (
@@ -60,6 +61,12 @@ export function LineSteps(props: Props) {
       )}
     </>
   );
+}
+
+/** The notice says what is missing, and has the step that settles it. */
+function showNotice(own: OpenSet): void {
+  flushSync(() => own.open('oneclick'));
+  showFirst(['.oneclick .alert-line :is(input, button)']);
 }
 
 function SettingsButton({ own, state, isOpen, areSettingsOpen, openSettings }: Props) {
@@ -140,22 +147,5 @@ function BeginButton({ own, state, set, editor, openSettings }: Props & { set: O
     >
       生成一键主图
     </ActionButton>
-  );
-}
-
-/** Without a channel, nobody could pay for the images. */
-function AddChannel({ own }: { own: OpenSet }) {
-  const [inDialog, openDialog] = useState(false);
-  return (
-    <>
-      <ActionButton uiRole="functional" icon={<KeyOutlined />} onClick={() => openDialog(true)}>
-        添加渠道
-      </ActionButton>
-      <ImageChannelDialog
-        open={inDialog}
-        onClose={() => openDialog(false)}
-        onSaved={() => void Promise.all([own.read(), readImageChannels()])}
-      />
-    </>
   );
 }

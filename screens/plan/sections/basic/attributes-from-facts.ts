@@ -1,6 +1,7 @@
 import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
 import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
 import { listedOption } from '../../../../contract/listed-options.ts';
+import type { ProductFact } from '../../../../contract/preparation.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
@@ -34,6 +35,16 @@ export function fillFromFacts(product: OpenProduct): Promise<void> {
     const kept = rows.filter(row => fieldOf(fields, row) || !isFromFact(job, row, undefined));
     return [...kept, ...answers(fields, kept, knownProperties(job))];
   });
+}
+
+/** Changes the facts, and lets the attributes follow them. */
+export function changeFacts(
+  product: OpenProduct,
+  job: PlannedJob,
+  edit: (facts: ProductFact[]) => ProductFact[],
+): void {
+  product.editData(({ facts = [] }) => ({ facts: edit(facts) }));
+  void followFacts(product, job);
 }
 
 /** Lets the attributes follow the facts that the seller has added, corrected or removed. `before` is the product before that. */

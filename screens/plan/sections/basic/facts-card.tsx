@@ -1,7 +1,7 @@
 import { Input } from 'antd';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
+import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
 import { readPageState, writePageState } from '../../../kit/page-state.ts';
@@ -10,7 +10,7 @@ import { useTypedText } from '../../../kit/typed-text.ts';
 import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
-import { followFacts } from './attributes-from-facts.ts';
+import { changeFacts } from './attributes-from-facts.ts';
 import { PRODUCT_NAME, TYPED, typedFact, wantedFacts } from './facts.ts';
 import { useFold } from './fold.tsx';
 
@@ -37,10 +37,7 @@ export function FactsCard({ product, job, editable }: Props) {
   // These come first, also after they were confirmed: no row moves while the seller goes through them.
   const [openAtFirst] = useState(() => open.map(({ id }) => id));
   const rank = ({ id }: ProductFact) => Number(!openAtFirst.includes(id));
-  const change = (edit: (facts: ProductFact[]) => ProductFact[]) => {
-    product.editData(({ facts = [] }): ProductData => ({ facts: edit(facts) }));
-    void followFacts(product, job);
-  };
+  const change = (edit: (facts: ProductFact[]) => ProductFact[]) => changeFacts(product, job, edit);
   return (
     <Card
       title="商品事实"
@@ -258,7 +255,7 @@ function NewFact({ begun, focused, editable, keep, add, close }: NewProps) {
     sentence: true,
   });
   return (
-    <li ref={row}>
+    <li ref={row} className="basic-new-fact">
       <Input
         {...field}
         autoFocus={focused && !begun.field}

@@ -3,7 +3,6 @@ import { type ReactNode, useState } from 'react';
 import { type DraftSku, skuLabel } from '../../../../contract/drafts.ts';
 import { areAllDrawn, drawingMethod } from '../../../../contract/drawn-images.ts';
 import { isWaiting } from '../../../../contract/image-suite.ts';
-import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import { photosOf } from '../../../../contract/product-photos.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { areMadeHere, hasFinishedImages, imageProgress } from '../../image-progress.ts';
@@ -11,12 +10,7 @@ import { type ImageSource, imageSource, plannedImages } from '../../image-source
 import { imageWords } from '../../image-words.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { ChoosePhoto } from '../../photos/choose-photo.tsx';
-import {
-  photoStep,
-  photosInListing,
-  skusWithMainPhoto,
-  skusWithoutPhoto,
-} from '../../photos/product-photos.ts';
+import { listedPhotos, photoStep, skusWithMainPhoto, skusWithoutPhoto } from '../../photos/product-photos.ts';
 import { ProductPhoto, useProductPhotos } from '../../photos/small-pictures.tsx';
 import { OpenPoint } from '../../plan-editor/check/open-point.tsx';
 import type { Editor } from '../../plan-editor/editor.ts';
@@ -47,6 +41,7 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const fixed = whySourceIsFixed(editor);
   const lacking = fixed ? [] : skusWithoutPhoto(job).map(({ id }) => id);
   const step = fixed ? undefined : photoStep(job);
+  const { main, detail, used, madeMain } = listedPhotos(job);
   const alike = fixed ? [] : skusWithMainPhoto(job);
 
   const own: Option = {
@@ -57,15 +52,14 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
   const options = [...(source === 'added' ? [own] : []), photoOption(), madeOption(editor)];
 
   function photoOption(): Option {
-    const { main, detail, used } = photosInListing(job);
-    const uses = hasOneclickImages(job.preparation)
-      ? '用作详情图和SKU图，主图还是一键主图'
-      : `${detail === main ? '同时用作' : '分别用作'}主图、详情图和SKU图`;
     const shown = photos?.filter(photo => used.has(photo.asset_id)) ?? [];
     return {
       source: 'photos',
       title: used.size > 0 ? `先用这 ${used.size} 张照片` : '用自己的照片',
-      text: photosOf(job).length === 0 ? '还没有照片，请到“基础资料”添加' : `不收费。${uses}`,
+      text:
+        photosOf(job).length === 0
+          ? '还没有照片，请到“基础资料”添加'
+          : `不收费。${madeMain > 0 ? '用作' : `${detail === main ? '同时' : '分别'}用作主图、`}详情图和SKU图`,
       pictures: (
         <Few total={used.size}>
           {shown.slice(0, MOST_PICTURES).map(photo => (
@@ -82,7 +76,10 @@ export function ImageSourceCard({ editor }: { editor: Editor }) {
     setNext(undefined);
   };
   return (
-    <Card title="商品图片" note={fixed || '选一种'}>
+    <Card
+      title="商品图片"
+      note={fixed || (madeMain > 0 ? `主图用一键主图的 ${madeMain} 张，其他图片选一种` : '选一种')}
+    >
       <Radio.Group
         className="image-sources"
         aria-label="商品图片"

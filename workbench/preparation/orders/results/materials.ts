@@ -8,13 +8,13 @@ import {
   MATERIAL_FOLDERS,
 } from '../../../../contract/drafts.ts';
 import { LARGEST_IMAGE, LARGEST_IMAGE_MB } from '../../../../contract/image-limits.ts';
+import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
 import type { DeliveredAsset } from '../../../../contract/orders.ts';
 import { currentDigest, readUnchanged, release } from '../../../../platform/digest.ts';
 import { renameSafely, replaceFile } from '../../../../platform/files.ts';
 import { ImageError, type ImageSize, nativeImage } from '../../../../platform/images.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { madeImages } from '../../digests.ts';
-import { acceptedImages } from '../../oneclick/accepted-images.ts';
 import type { Preparation, ProductDraft, ProductJob } from '../../record.ts';
 
 /** An image in the materials of a listing. */

@@ -7,6 +7,7 @@ import { localImageUrl } from '../../../../kit/local-image.ts';
 import { usePageState } from '../../../../kit/page-state.ts';
 import type { Outcome } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
+import { moneyLeft } from '../standing.ts';
 import type { Region } from './region.ts';
 import { RegionPicker } from './region-picker.tsx';
 import './edit.css';
@@ -136,9 +137,7 @@ function OpenImage({
 /** Why the image can't be changed now. */
 function whyNoEdit(set: OneclickSet): string {
   if (set.recovery_check) return '有请求还没有结果，请先在“一键主图”里处理。';
-  const ofSet = set.budget_cny - set.spent_cny - set.reserved_cny;
-  const left = Math.min(ofSet, set.total_cap_cny - set.total_cny);
-  return left < set.edit_cny ? '剩下的费用不够再改一次。' : '';
+  return moneyLeft(set) < set.edit_cny ? '剩下的费用不够再改一次。' : '';
 }
 
 function Running({ since }: { since: string }) {

@@ -22,8 +22,6 @@ import { RecognizedPhotos } from './photos.tsx';
 import { fieldId, SkuRows } from './sku-rows.tsx';
 import './facts.css';
 
-export type { IntakeValues } from './intake-values.ts';
-
 interface Props {
   job: PlannedJob;
   receipt: RecognizedIntake;
@@ -34,7 +32,6 @@ interface Props {
   showsTexts?: boolean;
   onRetry(): void;
   onCancel(): void;
-  onChange?(values: IntakeValues): void;
   onConfirm(values: IntakeValues): void;
 }
 
@@ -65,7 +62,6 @@ function Facts({
   const change = (part: Partial<IntakeValues>) => {
     corrected.change(part);
     writePageState(place, corrected);
-    on.onChange?.(corrected.state());
   };
   const confirm = () => {
     if (!isTypingTaken()) return;

@@ -1,0 +1,13 @@
+import { KEY_REFUSED } from '../../../contract/single-image.ts';
+
+/** What the seller can change in the image channel, by the words that a reason then has. */
+const CHANNEL_STEPS = [
+  [`${KEY_REFUSED}，`, '更换密钥'],
+  ['密钥无法读取', '更换密钥'],
+  ['下载域名', '设置渠道'],
+] as const;
+
+/** The button that leads to the channel when images can't be made because of it. */
+export function channelStep(reason: string): string | undefined {
+  return CHANNEL_STEPS.find(([words]) => reason.includes(words))?.[1];
+}

@@ -1,0 +1,28 @@
+import { KeyOutlined } from '@ant-design/icons';
+import { useState } from 'react';
+import { ImageChannelDialog } from '../../../images/channel-editor/index.ts';
+import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
+import { readImageChannels } from '../../image-source.ts';
+import type { OpenSet } from './open-set.ts';
+
+/** Leads to the image channel that pays for the set. */
+export function ChannelButton({
+  own,
+  changed,
+  ...button
+}: ActionButtonProps & { own: OpenSet; changed?(): void }) {
+  const [inDialog, openDialog] = useState(false);
+  return (
+    <>
+      <ActionButton icon={<KeyOutlined />} {...button} onClick={() => openDialog(true)} />
+      <ImageChannelDialog
+        open={inDialog}
+        onClose={() => openDialog(false)}
+        onSaved={() => {
+          changed?.();
+          void Promise.all([own.read(), readImageChannels()]);
+        }}
+      />
+    </>
+  );
+}
