@@ -6,8 +6,8 @@ import type { OneclickSlot } from '../../contract/oneclick-set.ts';
 import type { PreparationRecord } from '../../contract/preparation.ts';
 import { showsProduct } from '../../contract/product-photos.ts';
 import type { SetView } from '../../images/oneclick/index.ts';
-import type { OneclickInput } from '../../images/oneclick/input.ts';
-import { bytesDigest, canonicalDigest } from '../../platform/digest.ts';
+import { inputDigest, inputOf, type OneclickInput } from '../../images/oneclick/input.ts';
+import { bytesDigest } from '../../platform/digest.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
 import type { openProduct } from './test-product.ts';
@@ -22,9 +22,7 @@ export function testEngine() {
     ...{ budget_cny: 8, total_cny: 2, total_cap_cny: 50, channel: { id: 'own', name: '测试渠道' } },
   };
   const engine: OneclickEngine = {
-    // Other changes leave the set as it is.
-    input: ({ preparation: { name }, source_images }) =>
-      ({ name, photos: source_images.length }) as unknown as OneclickInput,
+    input: product => inputOf('/', product),
     has: async () => Boolean(state.set),
     status: current,
     budget: async () => budget,
@@ -40,7 +38,7 @@ export function testEngine() {
           missing: [],
           ...costs,
         };
-        state.set ??= { ...set, input_digest: canonicalDigest(value) };
+        state.set ??= { ...set, input_digest: inputDigest(value as OneclickInput) };
         await state.planning;
       }
       if ('input_digest' in record) assert.equal(record.input_digest, state.set?.input_digest);
