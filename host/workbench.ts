@@ -1,8 +1,9 @@
+import { DRAFT_GONE } from '../contract/phrases.ts';
 import { create as createSuites } from '../images/connector/index.ts';
 import { create as createSets } from '../images/oneclick/index.ts';
 import { TEXT_CHANNEL } from '../images/providers/builtin-image-provider/channels.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
-import { traceOf } from '../platform/failure.ts';
+import { messageOf, traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
 import { requestFolder } from '../workbench/preparation/files/index.ts';
 import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
@@ -55,7 +56,15 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
       () => true,
       () => false,
     );
-  const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn });
+  const isGone = async (id: string) => {
+    try {
+      await invoke('builder.get', { id: jobs.get(id).builder_id ?? '' });
+      return false;
+    } catch (error) {
+      return messageOf(error) === DRAFT_GONE;
+    }
+  };
+  const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn, isGone });
   const confirm = confirmationDialogs(desktop);
   const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
   let localApi: LocalApi | undefined;

@@ -56,6 +56,7 @@ export async function editImage(set: SetRecord, edit: PendingEdit, engine: Engin
   }
   const photo = await primaryPhoto(set.input, engine.root);
   set.pending_local_edit = edit;
+  engine.making.add(slot);
   try {
     const { image, cost_cny } = await orderImage(engine, set, {
       key: request_id,
@@ -82,6 +83,7 @@ export async function editImage(set: SetRecord, edit: PendingEdit, engine: Engin
     if (state !== 'submitting' && state !== 'unknown') set.pending_local_edit = undefined;
     throw error;
   } finally {
+    engine.making.delete(slot);
     await engine.sets.save(set);
   }
 }

@@ -14,7 +14,9 @@ export interface Engine {
   ledger: Ledger;
   /** Why the texts can't stand on an image, for the seller. Empty when they can. */
   forbiddenIn(copy: ImageCopy, input: OneclickInput): string;
-  /** The images that are being made and checked now. */
+  /** The seller has deleted the product. Nobody would pay for more of its images. */
+  isGone(job_id: string): Promise<boolean>;
+  /** The images that are being made, checked or changed now. */
   making: Set<SlotRecord>;
   /** The program ends or is updated: nothing new is asked for. */
   isClosing(): boolean;

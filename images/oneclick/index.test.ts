@@ -173,12 +173,22 @@ test('whatever answer is lost, its request is sent again only after a yes, and a
 });
 
 test('what is refused costs nothing, and one image that is always refused keeps no other from being made', async t => {
-  const { prepare, run, paid, entries } = await openProduct(t);
+  const { prepare, run, send, paid, entries } = await openProduct(t);
   await prepare();
   const busy = { status: 429 };
   service.next('images', busy);
   assert.equal(countMade(await run()), 10, 'it was sent again at once');
   assert.deepEqual([paid(), entries().length], [33, 33]);
+  // An image isn't lost because another one was wanted in its place.
+  await send('redo', { slot_id: 's01' });
+  service.next('images', busy, busy);
+  const [{ image_path, versions } = {}] = (await run()).slots;
+  assert.equal(image_path, '');
+  const { slots, error } = await send('select_version', {
+    slot_id: 's01',
+    version_id: versions?.[0]?.version_id,
+  });
+  assert.deepEqual([slots.filter(({ selected }) => selected).length, error], [10, undefined]);
 
   const other = await openProduct(t);
   await other.prepare();
@@ -193,7 +203,8 @@ test('what is refused costs nothing, and one image that is always refused keeps 
 });
 
 test('the limits hold, also for what is under way, and finished images stay', async t => {
-  const { prepare, run, send, root, entries, sets } = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const product = await openProduct(t, { budgetLimits: { total: 1.5 } });
+  const { prepare, run, send, status, root, entries, sets } = product;
   await assert.rejects(prepare({ budget_cny: 8.5 }), /费用上限不能超过默认任务上限/);
   await prepare();
   let set = await run();
@@ -204,6 +215,8 @@ test('the limits hold, also for what is under way, and finished images stay', as
     set.slots.some(({ selected }) => !selected),
     'an image that was not made is not wanted',
   );
+  await assert.rejects(prepare({ set_id: 'another', budget_cny: 0.01 }), /已到费用上限/);
+  assert.equal((await status()).set_id, set.set_id, 'the paid images keep their place');
   const known = entries().length;
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();
@@ -244,6 +257,16 @@ test('a set stops when the seller wants it, while it is planned and while images
   resume();
   assert.equal(countMade(await run()), 10);
   assert.equal(paid(), 32);
+});
+
+test('no more images are paid for once the seller has deleted the product', async t => {
+  const gone = new Set<string>();
+  const { prepare, run, paid } = await openProduct(t, { isGone: async id => gone.has(id) });
+  await prepare();
+  const before = paid();
+  gone.add(JOB);
+  const set = await run();
+  assert.deepEqual([set.paused, countMade(set), paid()], [true, 0, before]);
 });
 
 test('an answer without its costs is used, and a photo that has changed since stops the set', async t => {

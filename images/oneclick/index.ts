@@ -25,6 +25,8 @@ export type { SetView } from './set-view.ts';
 export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {
   /** The folder for everything that has to do with image services. */
   state: string;
+  /** Without it, no product is ever deleted. */
+  isGone?: Engine['isGone'];
   /** The most that a set may cost, and all sets together. Without them, the file of settings says it. */
   budgetLimits?: { set?: number; total?: number };
 }
@@ -67,7 +69,7 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
 }
 
 export function create(options: OneclickOptions): OneclickSets {
-  const { root, state, production, forbiddenIn, budgetLimits = {} } = options;
+  const { root, state, production, forbiddenIn, budgetLimits = {}, isGone = async () => false } = options;
   const { set: setCap = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
   const folder = join(state, 'image-oneclick');
   const ledger = openLedger(folder, total_cap_cny);
@@ -91,7 +93,16 @@ export function create(options: OneclickOptions): OneclickSets {
   const sets = openSets(folder, putInOrder);
   const work = atWork(sets);
   const { isClosing } = work;
-  const engine: Engine = { root, production, sets, ledger, forbiddenIn, isClosing, making: new Set() };
+  const engine: Engine = {
+    root,
+    production,
+    sets,
+    ledger,
+    forbiddenIn,
+    isClosing,
+    isGone,
+    making: new Set(),
+  };
 
   /** Without the list of channels, the seller can still look at a set. */
   const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
@@ -144,6 +155,11 @@ export function create(options: OneclickOptions): OneclickSets {
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
+    if (last && set.error && set.error_code === 'BUDGET_LIMIT' && set.slots.length === 0) {
+      // The images of the last set are paid. They stay as long as there is no money for others.
+      await sets.add(last);
+      throw fail(set.error, set.error_code);
+    }
     return view(set);
   }
 

@@ -21,7 +21,7 @@ const STAGE_TEXTS: Record<Stage, string> = { flash: '', repair: '修图', pro: '
 /** So many images are made at the same time. */
 const LANES = 3;
 const CHECK_TOKENS = 1200;
-const STILL_WRONG = '修过两次，仍有问题，请核对图片';
+const STILL_WRONG = '修过两次，仍有问题：';
 
 /** Makes all images that are open, or one as a sample. How it ends stands in the set. */
 export async function runSet(set: SetRecord, isSample: boolean, engine: Engine): Promise<void> {
@@ -52,6 +52,7 @@ async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine)
   const waiting = (isSample ? open.slice(0, 1) : open).values();
   const lanes = Array.from({ length: LANES }, async () => {
     for (const slot of waiting) {
+      if (await engine.isGone(set.job_id)) set.paused = true;
       if (set.paused || engine.isClosing()) return;
       engine.making.add(slot);
       await makeImage(set, slot, isSample, engine).catch(error => noteStop(set, error));
@@ -95,7 +96,7 @@ async function makeImage(set: SetRecord, slot: SlotRecord, isSample: boolean, en
     if (issues.length === 0) break;
   }
   slot.state = 'completed';
-  slot.review_warning = issues.length > 0 ? STILL_WRONG : '';
+  slot.review_warning = issues.length > 0 ? STILL_WRONG + issues.join('；') : '';
   await engine.sets.save(set);
 }
 

@@ -148,6 +148,9 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       if ((await currentDigest(join(root, image_path))) !== sha256) throw fail('选中版本图片已变化');
       const current = { active_version_id: version_id, image_path, sha256 };
       Object.assign(slot, { ...current, selected: true, state: 'completed' });
+      const isWhole = set.slots.every(({ state }) => state === 'completed' || state === 'blocked');
+      // Nothing is left to be done of what had stopped.
+      if (isWhole && !set.pending_local_edit) Object.assign(set, NO_ERROR);
       await sets.save(set);
       return view(set);
     },

@@ -1,8 +1,10 @@
 import { ArrowRightOutlined, PlusOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { acceptedImages } from '../../contract/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import { DRAFT_GONE, leavesDoubt } from '../../contract/phrases.ts';
+import type { PlanStage } from '../../contract/product-plan.ts';
 import { ActionButton, RunButton } from '../kit/actions/index.ts';
 import { guardWindow } from '../kit/keep-window-open.ts';
 import type { LeaveGuardSlot, Navigate } from '../kit/navigate.ts';
@@ -195,6 +197,12 @@ async function isPageTaken(product: OpenProduct, section: PlanPage): Promise<boo
   );
 }
 
+/** What the seller reads elsewhere about main images that are made with one click. */
+const ONECLICK: Partial<Record<PlanStage, string>> = {
+  处理中: '正在制作一键主图',
+  需要处理: '一键主图等你确认',
+};
+
 /** How far the sections are, and what the seller does next or can rely on. */
 function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { job, state, navigate, product } = editor;
@@ -225,7 +233,9 @@ function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
           )}
         </span>
       ) : (
-        <small>{outlook(editor, sections, section)}</small>
+        <small>
+          {(section === 'plan-basic' && oneclick && ONECLICK[oneclick]) || outlook(editor, sections, section)}
+        </small>
       )}
     </div>
   );
@@ -241,7 +251,8 @@ function outlook({ job, facts }: Editor, sections: PlanSection[], section: PlanP
   }
   if (section !== 'plan-basic') return '';
   const later = sections.find(({ later }) => later);
-  return later ? `资料和文案齐了，图片在${later.later}` : '资料齐了，文案和图片也有了';
+  const others = acceptedImages(job.preparation, job).length > 0 ? '其他' : '';
+  return later ? `资料和文案齐了，${others}图片在${later.later}` : '资料齐了，文案和图片也有了';
 }
 
 /** In sight wherever the seller works on the page. */

@@ -1,5 +1,6 @@
 import { skuLabel } from '../../contract/drafts.ts';
 import { specValueFault } from '../../contract/listing-text-limits.ts';
+import { hasOneclickImages } from '../../contract/oneclick-adoption.ts';
 import type { PlanPage } from '../../contract/pages.ts';
 import type { PlanStage } from '../../contract/product-plan.ts';
 import { repeatedSkus, SKU_FAULTS } from '../../contract/readiness/skus.ts';
@@ -33,10 +34,12 @@ export function planSections(job: PlannedJob, unsaved: UnsavedInput = {}): PlanS
   const { basic, copy, image, issues } = planCompletion(job);
   // There is one for each section that isn't complete, in the same order.
   const steps = [...issues];
+  // The main images are there already, and the others aren't.
+  const isBegun = image === '未开始' && hasOneclickImages(job.preparation);
   const all: Omit<PlanSection, 'step'>[] = [
     { page: 'plan-basic', label: '基础资料', stage: basic },
     { page: 'plan-copy', label: '商品文案', stage: copy },
-    { page: 'plan-images', label: '商品图片', stage: image },
+    { page: 'plan-images', label: '商品图片', stage: isBegun ? '需要处理' : image },
   ];
   const source = imageSource(job);
   // Before the adoption, the listing doesn't have its photos yet.

@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { afterEach, test } from 'node:test';
 import { ConfigProvider } from 'antd';
-import { act, type ReactNode } from 'react';
+import { act, type ReactNode, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { dropOpenText, noteOpenText, settleTyping } from '../unsaved-texts.ts';
 import { getActionRecord, runTrackedAction } from './action-records.ts';
-import { ActionButton, ActionFeedbackBanner, ActionModal, setActionPage } from './index.ts';
+import { ActionButton, ActionFeedbackBanner, ActionModal, ask, setActionPage } from './index.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement);
 const show = (node: ReactNode) => act(async () => root.render(node));
@@ -205,4 +205,22 @@ test('a confirmation stays open when its work fails, and closes when it succeeds
   await act(async () => ok().click());
   await settle();
   assert.equal(ok(), null);
+});
+
+test('after an agreement that takes its button away, the seller goes on in the same part of the page', async () => {
+  function Page() {
+    const [isOpen, setOpen] = useState(true);
+    const question = { title: '重发请求？', content: '', okText: '重发', cancelText: '不重发' };
+    const settle = () => void ask(question).then(agreed => setOpen(!agreed));
+    return <section>{isOpen && <ActionButton onClick={settle}>处理</ActionButton>}</section>;
+  }
+  await show(<Page />);
+  button().focus();
+  await act(async () => button().click());
+  await settle();
+  const agree = document.querySelector<HTMLElement>('.ant-modal-confirm-btns [data-ui-role="primary"]');
+  await act(async () => agree?.click());
+  await settle();
+  assert.equal(document.querySelector('#root button'), null);
+  assert.equal(document.activeElement, document.querySelector('#root section'));
 });

@@ -1,3 +1,4 @@
+import { rememberFocus } from './focus-return.ts';
 import { ActionModal } from './modal.tsx';
 import '../styles/dialogs.css';
 
@@ -25,6 +26,8 @@ export function ask({ title, content, okText, cancelText, danger }: Question): P
       okButtonProps: danger ? { 'data-ui-role': 'delete' } : undefined,
       onOk: () => resolve(true),
       onCancel: () => resolve(false),
+      // What was agreed to may have taken the button away.
+      afterClose: rememberFocus(),
     });
   });
 }

@@ -16,19 +16,22 @@ export function useFocusReturn(busy: boolean) {
 }
 
 /**
- * For a dialog that is removed as soon as it closes. Gives the focus back to the control that had it before, or to the
+ * For a dialog that is about to open. The returned function gives the focus back to the control that has it now, or to the
  * part of the page around it when it can't be used any more.
  */
+export function rememberFocus(): () => void {
+  const before = document.activeElement;
+  const around = before?.closest('section');
+  return () => {
+    if (before instanceof HTMLElement) before.focus();
+    if (document.activeElement !== before) focusPart(around);
+  };
+}
+
+/** The same for a dialog that is removed as soon as it closes. */
 export function useFocusAfter(): void {
-  const [before] = useState(() => document.activeElement);
-  const [around] = useState(() => before?.closest('section'));
-  useEffect(
-    () => () => {
-      if (before instanceof HTMLElement) before.focus();
-      if (document.activeElement === document.body) focusPart(around);
-    },
-    [before, around],
-  );
+  const [giveBack] = useState(rememberFocus);
+  useEffect(() => giveBack, [giveBack]);
 }
 
 /** For a click that can remove its own button. The seller then goes on in the part of the page around it. */

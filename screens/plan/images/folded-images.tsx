@@ -19,6 +19,7 @@ interface Props {
 export function FoldedImages({ product, title, note, progress, pause }: Props) {
   return (
     <Card
+      data-next-place="oneclick"
       className="foldable"
       title={title}
       note={

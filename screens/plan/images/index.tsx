@@ -32,7 +32,7 @@ export function ImagesSection(props: Props) {
   const isFolded = useOfSet(props.product, isOneclickOpen);
   return (
     <>
-      <OneClickImages {...props} />
+      <OneClickImages editor={props.editor} />
       {imageSource(props.editor.job) === 'made' ? (
         <ImageSuite {...props} isFolded={isFolded} />
       ) : (
@@ -151,7 +151,12 @@ function SuiteInPlan({
       actions={
         <>
           <SuiteVersions product={props.product} />
-          <ActionButton type="text" icon={null} onClick={() => openSet(props.product).open('oneclick')}>
+          <ActionButton
+            type="text"
+            icon={null}
+            data-next-place="oneclick"
+            onClick={() => openSet(props.product).open('oneclick')}
+          >
             收起
           </ActionButton>
         </>

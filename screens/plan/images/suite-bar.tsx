@@ -1,5 +1,5 @@
 import { LoadingOutlined } from '@ant-design/icons';
-import { type ReactNode, useLayoutEffect, useSyncExternalStore } from 'react';
+import { createContext, type ReactNode, useContext, useLayoutEffect, useSyncExternalStore } from 'react';
 import { ActionButton, type ActionButtonProps, useFocusInPlace } from '../../kit/actions/index.ts';
 import { followedState } from '../../kit/followed-state.ts';
 import './suite-bar.css';
@@ -21,9 +21,12 @@ interface Props {
   children?: ReactNode;
 }
 
+/** The place that a bar belongs to, as `useFocusInPlace` has it. A bar in a card shares it with the rest of the card. */
+export const BarPlace = createContext('suite-bar');
+
 /** At the lower edge of the window, always in sight: what the images cost, how far they are, and the next step. */
 export function SuiteBar({ choice, text, running, hint, isMissing = false, progress, children }: Props) {
-  const place = useFocusInPlace('suite-bar');
+  const place = useFocusInPlace(useContext(BarPlace));
   return (
     <section
       // Without a button, the whole bar shows where the focus is.

@@ -14,7 +14,9 @@ export function oneclickMissingInputs({ preparation, form, source_images }: Onec
     [source_images.some(({ role }) => role === 'product_primary'), '实物主照片', 'plan-basic'],
     [facts.length > 0 && facts.every(({ status }) => status === 'confirmed'), '商品事实确认', 'plan-basic'],
     [hasUsableUsageFact(facts), '商品用途（在商品事实里写“用途”，例如“收纳换季衣物”）', 'plan-basic'],
-    [skus.length > 0 && skus.every(({ id }) => confirmed.has(id)), 'SKU资料确认', 'plan-images'],
+    // Without any, there is nothing to confirm with the photos.
+    [skus.length > 0, 'SKU资料确认', 'plan-basic'],
+    [skus.every(({ id }) => confirmed.has(id)), 'SKU资料确认', 'plan-images'],
     [purposes_confirmed, '图片用途确认', 'plan-images'],
     [appearance?.confirmed && appearance.value, '外观描述确认', 'plan-images'],
     // A single photo has none. Then the seller confirms an empty list.

@@ -64,7 +64,7 @@ export function Foot({ own, state, set }: Props) {
   if (standing !== 'images') return null;
   if (awaitsSample(set))
     return (
-      <SuiteBar text={`其余 ${unmade} 张 · ${price}`} hint="小样做好了，请核对商品大小">
+      <SuiteBar text={`其余 ${unmade} 张 · ${price}`} hint="小样做好了，请核对商品大小。不对就先改商品资料">
         <ImageStep {...goOn}>继续整套</ImageStep>
       </SuiteBar>
     );
@@ -82,7 +82,7 @@ export function Foot({ own, state, set }: Props) {
       hint={
         (canGoOn && (unmade > 0 ? `还有 ${unmade} 张没有制作 · ${price}` : '还有图片没有检查')) ||
         (finished < set.slots.length && `没有制作的 ${set.slots.length - finished} 张不会放进商品`) ||
-        (canRedo ? `重做一张约 ${yuanText(set.redo_cny)} · 1 分钟` : '')
+        (canRedo ? `重做一张约 ${yuanText(set.redo_cny)} · 1 分钟，没通过检查会再修，最多 2 次` : '')
       }
     >
       {finished > 0 && (

@@ -47,7 +47,13 @@ const unclear = { attempt_id: 'a', calls: [], prompt: { action: '重发请求' }
 test('the seller reads how far the images are and what they cost, and has one next step', async () => {
   const cases: [set: OneclickSet, text: RegExp, step: string, others?: string][] = [
     [BEFORE, /预计约 3.50 元 · 8 分钟 · 最多花 5.80 元 · 由你的“火山方舟”付费/, '', '设置 生成一键主图'],
-    [{ ...BEFORE, missing: [USAGE] }, /直接做 10 张主图/, '', '去补资料 设置 生成一键主图'],
+    [
+      { ...BEFORE, missing: [USAGE] },
+      /8 分钟 · 先补齐资料：商品用途去补资料/,
+      '',
+      '去补资料 设置 生成一键主图',
+    ],
+    [{ ...BEFORE, total_cny: 9.9 }, /剩下的 0.10 元不够做一张图片/, '', '怎样调高 设置 生成一键主图'],
     [{ ...BEFORE, channel: undefined }, /还没有能用的图片渠道/, '', '添加渠道'],
     [
       {
@@ -139,8 +145,7 @@ function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}) {
   };
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
   const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 } };
-  const editor = { job, state: { job, editable: true, work: null } } as unknown as Editor;
-  const state = () => ({ job, unsaved: {} });
-  const product = { id: job.id, state, ...more } as unknown as OpenProduct;
-  return <OneClickImages product={product} editor={editor} navigate={async () => true} />;
+  const product = { id: job.id, state: () => ({ job, unsaved: {} }), ...more };
+  const editor = { product, job, state: { job, editable: true, work: null }, navigate: async () => true };
+  return <OneClickImages editor={editor as unknown as Editor} />;
 }

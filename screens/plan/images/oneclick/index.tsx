@@ -4,7 +4,7 @@ import { Card, FailedNotice } from '../../../kit/page/index.ts';
 import { usePageState } from '../../../kit/page-state.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
-import type { SectionProps } from '../../sections/section.ts';
+import { BarPlace } from '../suite-bar.tsx';
 import { ChangedImage } from './changed-image.tsx';
 import { OneClickIntakePanel } from './facts/index.tsx';
 import { Foot } from './foot.tsx';
@@ -18,9 +18,12 @@ import { LineSteps } from './steps.tsx';
 import { Texts } from './texts.tsx';
 import './oneclick.css';
 
+/** When a button has gone, the seller goes on in the bar below the images, or else in the line above them. */
+const FOCUS_PLACE = 'oneclick';
+
 /** Ten main images with one click: how far they are in one line, and below it what the seller decides about them. */
-export function OneClickImages({ product, navigate, editor }: SectionProps & { editor: Editor }) {
-  const { job } = editor;
+export function OneClickImages({ editor }: { editor: Editor }) {
+  const { product, job, navigate } = editor;
   const own = openSet(product);
   const state = useSet(own);
   const [areSettingsOpen, openSettings] = usePageState(`oneclick.settings:${job.id}`, false);
@@ -34,16 +37,14 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
   const standing = standingOf(state);
   const isOpen = isOneclickOpen(state);
   const shared = { own, state };
-  // A bar below the planned images has its own focus.
-  const place = isOpen ? 'suite-bar' : 'oneclick';
-  const steps = useFocusInPlace(place);
+  const steps = useFocusInPlace(FOCUS_PLACE);
   const hasSettings = !['confirming', 'accepted'].includes(standing) && !isAtWork(state);
   return (
     <Card
-      data-next-place={place}
+      data-next-place={FOCUS_PLACE}
       className="oneclick"
       title="一键主图"
-      note={<SetLine state={state} />}
+      note={<SetLine {...shared} editor={editor} />}
       actions={
         <div ref={steps} className="controls-end">
           <LineSteps {...shared} {...{ editor, isOpen, areSettingsOpen, openSettings }} />
@@ -54,7 +55,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
         <FailedNotice inForm title="一键主图没有读取成功" reason={readFailure} retry={own.read} />
       )}
       {isOpen && set && (
-        <>
+        <BarPlace value={FOCUS_PLACE}>
           {set.working && !isEditing(set) && set.slots.length > 0 && (
             <progress
               className="progress"
@@ -88,7 +89,7 @@ export function OneClickImages({ product, navigate, editor }: SectionProps & { e
             chosen={changed}
             close={() => change(undefined)}
           />
-        </>
+        </BarPlace>
       )}
     </Card>
   );

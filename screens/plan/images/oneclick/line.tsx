@@ -1,17 +1,30 @@
 import { Fragment, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import type { Editor } from '../../plan-editor/editor.ts';
+import { showFirst } from '../../sections/basic/show-missing.ts';
+import { closedReason } from '../../sections/closed-reason.ts';
+import { isSettledHere } from './missing-step.tsx';
+import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
+import { settleInput } from './settle-input.ts';
 import {
   awaitsSample,
   isAtWork,
   isEditing,
   isFinished,
+  isOneclickOpen,
   isOpen,
   isWanted,
+  lackOfMoney,
+  missingElsewhere,
   moneyForNext,
+  obstacleToSet,
   type Standing,
   standingOf,
   yuanText,
@@ -20,19 +33,26 @@ import {
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
+interface Props {
+  own: OpenSet;
+  state: SetState;
+  editor: Editor;
+}
+
 /** How far the images are, and what they cost, in one line. */
-export function SetLine({ state }: { state: SetState }) {
+export function SetLine({ own, state, editor }: Props) {
   const { set } = state;
   const standing = standingOf(state);
+  const isSimulated = useSimulation();
   if (!set) return null;
-  if (standing === 'none') return <Outlook set={set} state={state} />;
+  if (standing === 'none') return <Outlook {...{ own, set, state, editor }} />;
   const [tag, kind] = tagOf(state, standing);
   return (
     <>
       <StatusTag kind={kind} role="status">
         {tag}
       </StatusTag>
-      <Facts facts={factsOf(state, set, standing)} />
+      <Facts facts={factsOf(state, set, standing, isSimulated)} />
       {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
     </>
   );
@@ -51,22 +71,47 @@ function Facts({ facts }: { facts: ReactNode[] }) {
   );
 }
 
-/** Before the first click: what it costs, and who pays. */
-function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
+/** Before the first click: what it costs, and who pays, or why it can't be clicked. */
+function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   const { estimate_cny, estimate_minutes, channel } = set;
   const { wishes, budget } = state;
   const isSimulated = useSimulation();
   if (!channel && !isSimulated)
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
+  const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
+  // The open section has a notice for it.
+  const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
+  if (obstacle) {
+    const [missing] = lackOfMoney(set) ? [] : missingElsewhere(set);
+    return (
+      <>
+        <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
+        {missing ? (
+          <ActionButton
+            size="small"
+            uiRole="functional"
+            icon={null}
+            onClick={() =>
+              isSettledHere(missing, editor.job)
+                ? showNotice(own)
+                : void settleInput(missing, editor.navigate)
+            }
+          >
+            去补资料
+          </ActionButton>
+        ) : (
+          <RaiseLimit />
+        )}
+      </>
+    );
+  }
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
   return (
     <Facts
       facts={[
-        '直接做 10 张主图',
-        `预计约 ${yuanText(estimate_cny)}`,
-        `${estimate_minutes} 分钟`,
+        ...outlook,
         most < estimate_cny ? <Orange key="limit">{`${limit}，可能做不完`}</Orange> : limit,
         <span key="payer" title={payer}>
           {payer}
@@ -76,8 +121,18 @@ function Outlook({ set, state }: { set: OneclickSet; state: SetState }) {
   );
 }
 
+/** It has a field or a button that settles what is missing first. */
+function showNotice(own: OpenSet): void {
+  flushSync(() => own.open('oneclick'));
+  showFirst(['.oneclick .alert-line :is(input, button)']);
+}
+
 function Orange({ children }: { children: string }) {
-  return <span className="oneclick-warning">{children}</span>;
+  return (
+    <span className="oneclick-warning" title={children}>
+      {children}
+    </span>
+  );
 }
 
 function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone] {
@@ -90,10 +145,11 @@ function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone
   return ['等你确认', 'warning'];
 }
 
-function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNode[] {
+function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimulated: boolean): ReactNode[] {
   const { since, receipt } = state;
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
-  const spent = `已花 ${yuanText(spent_cny)}`;
+  const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
+  const spent = `${paid} ${yuanText(spent_cny)}`;
   const duration = (from: number) => (
     <Fragment key="duration">
       已用 <Duration since={from} />
@@ -117,10 +173,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing): ReactNo
         ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
         : ['正在写图片文案', duration(since)];
     case 'accepted':
-      return [
-        `${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`,
-        `共花 ${yuanText(spent_cny)}`,
-      ];
+      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
   }
   const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   if (standing === 'texts') return ['图片上的文字', spent, unclear];

@@ -35,6 +35,11 @@ export function missingStepText(set: OneclickSet, job: PlannedJob): string {
     : missingText(missing);
 }
 
+/** Whether that takes no other page. */
+export function isSettledHere({ label, target }: MissingInput, job: PlannedJob): boolean {
+  return label.startsWith(USAGE_INPUT) || (target === 'plan-copy' && oldTexts(job) !== undefined);
+}
+
 /** Settles an input that one-click images need. What takes a few words or a click needs no other page. */
 export function MissingStep({ missing: [input], product, job, navigate }: Props) {
   if (!input) return null;

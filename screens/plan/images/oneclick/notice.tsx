@@ -1,7 +1,7 @@
 import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
-import { ActionButton, ActionModal } from '../../../kit/actions/index.ts';
+import { ActionButton } from '../../../kit/actions/index.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
@@ -9,8 +9,17 @@ import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
 import { MissingStep, missingStepText } from './missing-step.tsx';
 import type { OpenSet } from './open-set.ts';
+import { RaiseLimit } from './raise-limit.tsx';
 import type { SetState } from './set-state.ts';
-import { isWanted, missingElsewhere, moneyForNext, standingOf, yuanText } from './standing.ts';
+import {
+  fitsProduct,
+  isWanted,
+  lackOfMoney,
+  missingElsewhere,
+  moneyForNext,
+  standingOf,
+  yuanText,
+} from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -61,11 +70,7 @@ export function Notice(props: Props) {
       }
       action={
         <div className="controls">
-          {isLimit && (
-            <ActionButton type="text" size="small" icon={null} onClick={explainLimit}>
-              怎样调高
-            </ActionButton>
-          )}
+          {isLimit && <RaiseLimit />}
           {channel && !isSettled && (
             <ChannelButton
               own={props.own}
@@ -87,7 +92,9 @@ export function Notice(props: Props) {
 function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
   const standing = standingOf(state);
   const missing = missingElsewhere(set);
+  const tooLittle = lackOfMoney(set);
   if (standing === 'confirming') return undefined;
+  if (standing === 'none' && tooLittle) return { type: 'warning', text: tooLittle, action: <RaiseLimit /> };
   if (missing.length > 0)
     return {
       type: 'warning',
@@ -96,10 +103,11 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
   if (standing === 'none') return undefined;
-  if (set.input_changed || set.missing.length > 0)
+  if (!fitsProduct(set))
     return {
       type: 'warning',
-      text: CHANGED,
+      title: tooLittle && CHANGED,
+      text: tooLittle || CHANGED,
       action: (
         <>
           {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
@@ -107,12 +115,23 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
               仍放进商品
             </ActionButton>
           )}
-          <span className="hint">
-            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
-          </span>
-          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.start()}>
-            另做一套
-          </ActionButton>
+          {tooLittle ? (
+            <RaiseLimit />
+          ) : (
+            <>
+              <span className="hint">
+                预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
+              </span>
+              <ActionButton
+                size="small"
+                uiRole="functional"
+                icon={null}
+                onClick={() => void own.startAnother()}
+              >
+                另做一套
+              </ActionButton>
+            </>
+          )}
         </>
       ),
     };
@@ -152,15 +171,4 @@ function beginAgain({ own, state, set }: Props) {
       </ActionButton>
     )
   );
-}
-
-/** For whoever looks after the program. */
-function explainLimit(): void {
-  const content = (
-    <>
-      <p>{RAISE_LIMIT}。</p>
-      <p>文件在软件文件夹的 resources\app\images\oneclick 里。更新软件后，要重新调高。</p>
-    </>
-  );
-  ActionModal.info({ title: '怎样调高费用上限', content, okText: '知道了' });
 }

@@ -124,6 +124,18 @@ test('a refused choice jumps back, and only images that the seller sees as wante
   assert.deepEqual(sent.at(-1), ['accept', { id: 'p', job_id: 'p', set_id: 'one', selected_slot_ids: [] }]);
 });
 
+test('another set takes the place of paid images only when they are in the listing, or the seller agrees', async () => {
+  stored = { ...stored, input_changed: true, slots: [made('a'), slot('b')] };
+  const set = await open();
+  agreed = false;
+  await set.startAnother();
+  assert.deepEqual([questions.length, sent.length], [1, 0]);
+  stored = { ...stored, status: '已完成' };
+  await set.read();
+  await set.startAnother();
+  assert.deepEqual([questions.length, sent.map(([action]) => action)], [1, ['prepare']]);
+});
+
 test('a click is carried out once, also when only its answer was lost', async () => {
   stored = { ...stored, slots: [slot('a')] };
   const set = await open();

@@ -17,7 +17,7 @@ import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { isWanted, needsPhotoFacts } from './standing.ts';
+import { isFinished, isWanted, needsPhotoFacts } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -31,6 +31,8 @@ export interface OpenSet extends Followed<SetState> {
 
   /** Plans a set, after what the photos show was recognised and confirmed. Asks before a recognition may be paid twice. */
   start(): Promise<void>;
+  /** The same for a set that takes the place of another one. Asks first when that would lose images. */
+  startAnother(): Promise<void>;
   recognizeAgain(): Promise<void>;
   confirmPhotos(values: IntakeValues): Promise<void>;
   /** The seller does that another time. */
@@ -182,6 +184,18 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     else await recognize({ request_id: `oc-${id}` });
   }
 
+  async function startAnother(): Promise<void> {
+    const { set } = state();
+    const { length: left } = set?.status === '已完成' ? [] : (set?.slots.filter(isFinished) ?? []);
+    const question = {
+      title: '另做一套一键主图？',
+      content: `现在的 ${left} 张图片还没有放进商品。\n另做以后，就不能再用它们了。`,
+      okText: '另做一套',
+      cancelText: '返回',
+    };
+    if (left === 0 || (await ask(question))) await start();
+  }
+
   async function recognizeAgain(): Promise<void> {
     const { failure, receipt } = state();
     const { cost_cny_unknown: hasUnclearCosts, request_records = [] } = receipt?.billing ?? {};
@@ -227,7 +241,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     if (set?.set_id) nextId ??= crypto.randomUUID();
     const set_id = nextId;
     const sample_only = wishes.sample;
-    await carryOut('planning', async () => {
+    const isDone = await carryOut('planning', async () => {
       const planned = await send(
         'prepare',
         {
@@ -241,6 +255,8 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const isPlanned = planned.slots.length > 0 && !planned.error && !planned.paused;
       if (isPlanned && !wishes.readTexts) await send('run', { confirm_copy: false, sample_only });
     });
+    // What was refused for certain begins anew the next time.
+    if (!isDone && state().failure?.kind === 'error') nextId = undefined;
   }
 
   async function run(content: ContentOf<'run'> = {}): Promise<void> {
@@ -287,6 +303,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     limit: budget => change({ budget }),
 
     start,
+    startAnother,
     recognizeAgain,
     confirmPhotos,
     postpone: () => change({ isConfirming: false, opened: undefined }),

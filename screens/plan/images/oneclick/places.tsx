@@ -7,7 +7,15 @@ import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { awaitsSample, fitsProduct, isFinished, isUnmade, isWanted, moneyLeft } from './standing.ts';
+import {
+  awaitsSample,
+  fitsProduct,
+  isEditing,
+  isFinished,
+  isUnmade,
+  isWanted,
+  moneyLeft,
+} from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -26,6 +34,10 @@ export function Places({ isClosed, ...props }: Props) {
   const { slots } = set;
   const canChoose =
     !isClosed && !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
+  const money = canChoose && !set.recovery_check ? moneyLeft(set) : 0;
+  // The next run makes all images that aren't there, and would cost more than this button says.
+  const canRedo = money >= set.redo_cny && !slots.some(isUnmade);
+  const canEdit = money >= set.edit_cny;
   return (
     <>
       <ol className="oneclick-places">
@@ -34,15 +46,16 @@ export function Places({ isClosed, ...props }: Props) {
             <Picture slot={slot} isNext={set.working || awaitsSample(set)} enlarge={() => enlarge(slot.id)} />
             <div className="oneclick-choices">
               {canChoose ? (
-                <Choices {...props} slot={slot} />
+                <Choices {...props} {...{ slot, canRedo, canEdit }} />
               ) : (
-                slot.image_path && slot.working && <StatusTag kind="info">检查中</StatusTag>
+                slot.image_path &&
+                slot.working && <StatusTag kind="info">{isEditing(set) ? '修改中' : '检查中'}</StatusTag>
               )}
             </div>
             <p title={slot.title}>
               <small>{slot.order}</small> {slot.title}
             </p>
-            <Fault slot={slot} set={set} />
+            <Fault {...{ slot, set, canRedo }} />
           </li>
         ))}
       </ol>
@@ -63,7 +76,7 @@ interface PictureProps {
 }
 
 function Picture({ slot, isNext, enlarge }: PictureProps) {
-  const { order, title, preview, image_path, state, working, blocking_reason } = slot;
+  const { order, title, preview, image_path, state, working, blocking_reason, versions = [] } = slot;
   if (image_path && preview)
     return (
       <button type="button" className="oneclick-place" aria-label={`放大第 ${order} 张`} onClick={enlarge}>
@@ -80,14 +93,21 @@ function Picture({ slot, isNext, enlarge }: PictureProps) {
       ) : state === 'blocked' ? (
         `不制作${blocking_reason ? `：${blocking_reason}` : ''}`
       ) : (
-        !isNext && '没有制作'
+        !isNext && (versions.length > 0 ? '没有重新做好' : '没有制作')
       )}
     </div>
   );
 }
 
+interface ChoicesProps extends Omit<Props, 'set' | 'isClosed'> {
+  slot: OneclickSlot;
+  /** There is the money for it. */
+  canRedo: boolean;
+  canEdit: boolean;
+}
+
 /** What the seller decides about an image. What can't be done now isn't there. */
-function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { slot: OneclickSlot }) {
+function Choices({ own, state, slot, change, canRedo, canEdit }: ChoicesProps) {
   const { order, versions = [] } = slot;
   const isThere = isFinished(slot);
   const isWantedNow = isWanted(slot, state);
@@ -95,10 +115,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
     disabled: !isThere || state.doing !== undefined,
     disabledReason: isThere ? '正在处理，请稍候' : '这张图片没有做好，不会放进商品',
   };
-  const money = set.recovery_check ? 0 : moneyLeft(set);
-  // The next run makes all images that aren't there, and would cost more than this button says.
-  const canRedo = isThere && money >= set.redo_cny && !set.slots.some(isUnmade);
-  const canEdit = isThere && money >= set.edit_cny;
+  const isChangeable = isThere && canEdit;
   const fault = faultOf(slot);
   return (
     <>
@@ -118,7 +135,7 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
           </ActionButton>
         ))}
       </fieldset>
-      {canRedo && (
+      {isThere && canRedo && (
         <Tooltip title={fault}>
           <ActionButton
             type="text"
@@ -134,15 +151,15 @@ function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { 
           </ActionButton>
         </Tooltip>
       )}
-      {(canEdit || versions.length > 1) && isThere && (
+      {(isChangeable || versions.length > Number(isThere)) && (
         <ActionButton
           type="text"
           size="small"
           icon={null}
-          aria-label={canEdit ? `改第 ${order} 张` : `选第 ${order} 张的版本`}
+          aria-label={isChangeable ? `改第 ${order} 张` : `选第 ${order} 张的版本`}
           onClick={() => change(slot.id)}
         >
-          {canEdit ? '改这里' : '选版本'}
+          {isChangeable ? '改这里' : '选版本'}
         </ActionButton>
       )}
     </>
@@ -153,12 +170,18 @@ function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
   return review_warning || blocking_reason || '';
 }
 
-function Fault({ slot, set }: { slot: OneclickSlot; set: OneclickSet }) {
+/** Without a button that makes the image again, its reason stands here. */
+function Fault({ slot, set, canRedo }: { slot: OneclickSlot; set: OneclickSet; canRedo: boolean }) {
   if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
   if (!isFinished(slot) || set.status === '已完成') return null;
   // The seller checks a sample themselves.
   if (slot.state === 'checking' && !set.working && !awaitsSample(set))
     return <small className="oneclick-warning">还没有检查</small>;
-  if (!faultOf(slot)) return null;
-  return <small className="oneclick-warning">这张图有问题，建议点重做</small>;
+  const fault = faultOf(slot);
+  if (!fault) return null;
+  return (
+    <small className="oneclick-warning" title={fault}>
+      {canRedo ? '这张图有问题，建议点重做' : fault}
+    </small>
+  );
 }

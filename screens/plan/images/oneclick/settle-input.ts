@@ -6,7 +6,12 @@ import { showFirst } from '../../sections/basic/show-missing.ts';
 const FIELDS: Record<string, string[]> = {
   实物主照片: ['.photo-tile button:enabled', '[data-action-label=添加照片]:enabled'],
   商品事实: ['.basic-facts [data-action-label^=确认]:enabled', '[data-action-label=添加事实]:enabled'],
-  已采用标题: ['.copy-reason button:enabled', '[data-action-label="编辑 标题"]:enabled'],
+  SKU资料: ['[data-action-label=添加SKU]:enabled'],
+  已采用标题: [
+    '.copy-reason button:enabled',
+    '[data-action-label="编辑 标题"]:enabled',
+    '[data-action-label=生成商品方案]:enabled',
+  ],
 };
 /** How long the other page may take until it shows the field. */
 const LATEST_MS = 2000;

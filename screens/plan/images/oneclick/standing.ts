@@ -60,8 +60,22 @@ export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing
   return missing.filter(({ target }) => target !== 'plan-images');
 }
 
+/** What a label explains in brackets stands where the seller settles it. */
 export function missingText(missing: OneclickSet['missing']): string {
-  return `先补齐资料：${missing.map(({ label }) => label).join('、')}`;
+  return `先补齐资料：${missing.map(({ label }) => label.replace(/（.*）$/, '')).join('、')}`;
+}
+
+/** Why no other set can begin. Empty when one can. Nobody should settle anything for a set that nobody can pay. */
+export function obstacleToSet(set: OneclickSet): string {
+  const missing = missingElsewhere(set);
+  return lackOfMoney(set) || (missing.length > 0 ? missingText(missing) : '');
+}
+
+/** Empty when there is enough for an image. */
+export function lackOfMoney(set: OneclickSet): string {
+  const left = moneyForNext(set);
+  if (left >= set.redo_cny) return '';
+  return `所有套图最多花 ${yuanText(set.total_cap_cny)}，剩下的 ${yuanText(left)}不够做一张图片`;
 }
 
 /** Whether the seller still has to confirm what the photos show. */

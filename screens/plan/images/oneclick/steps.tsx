@@ -1,16 +1,14 @@
 import { DownOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
-import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
 import type { Editor } from '../../plan-editor/editor.ts';
-import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { ChannelButton } from './channel-button.tsx';
 import { LAST_CALLS } from './line.tsx';
 import type { OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
-import { isAtWork, isEditing, missingElsewhere, missingText, type Standing, standingOf } from './standing.ts';
+import { isAtWork, isEditing, obstacleToSet, type Standing, standingOf } from './standing.ts';
 
 interface Props {
   own: OpenSet;
@@ -24,7 +22,7 @@ interface Props {
 
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
-  const { own, state, editor, isOpen } = props;
+  const { own, state, isOpen } = props;
   const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
@@ -32,11 +30,6 @@ export function LineSteps(props: Props) {
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>
-        {!isOpen && !closedReason(editor.state) && missingElsewhere(set).length > 0 && (
-          <ActionButton icon={null} uiRole="functional" onClick={() => showNotice(own)}>
-            去补资料
-          </ActionButton>
-        )}
         <SettingsButton {...props} />
         <BeginButton {...props} set={set} />
       </>
@@ -61,12 +54,6 @@ export function LineSteps(props: Props) {
       )}
     </>
   );
-}
-
-/** The notice says what is missing, and has the step that settles it. */
-function showNotice(own: OpenSet): void {
-  flushSync(() => own.open('oneclick'));
-  showFirst(['.oneclick .alert-line :is(input, button)']);
 }
 
 function SettingsButton({ own, state, isOpen, areSettingsOpen, openSettings }: Props) {
@@ -126,10 +113,9 @@ function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: 
 
 function BeginButton({ own, state, set, editor, openSettings }: Props & { set: OneclickSet }) {
   const { wishes, budget, doing } = state;
-  const missing = missingElsewhere(set);
   const obstacle =
     closedReason(editor.state) ||
-    (missing.length > 0 && missingText(missing)) ||
+    obstacleToSet(set) ||
     (editor.state.work && '正在处理，请稍候') ||
     (wishes.sample && budget === null && '请填写费用上限') ||
     '';

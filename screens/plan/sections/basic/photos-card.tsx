@@ -1,5 +1,5 @@
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
-import { hasMainPhoto } from '../../../../contract/product-photos.ts';
+import { hasMainPhoto, photosOf } from '../../../../contract/product-photos.ts';
 import { RunButton } from '../../../kit/actions/index.ts';
 import { Card } from '../../../kit/page/index.ts';
 import type { OpenProduct, PlannedJob, ProductState } from '../../open-product/index.ts';
@@ -60,8 +60,19 @@ export function PhotosCard({ product, state: { editable, outcomes }, job, photos
           {LOST}，请用“添加照片”重新添加；仍有这个提示时，请把它的用途改为“{ROLES.unused.long}”
         </p>
       )}
-      {fold.isOpen && <PhotoTiles {...{ product, job, photos, editable }} />}
+      {fold.isOpen && (read ? <PhotoTiles {...{ product, job, photos, editable }} /> : <Places job={job} />)}
       <OutcomeLine outcome={outcomes[PHOTOS_PLACE]} />
     </Card>
+  );
+}
+
+/** Until the photos are read. Otherwise what stands below them would move away from the seller. */
+function Places({ job }: { job: PlannedJob }) {
+  return (
+    <ul className="photo-grid">
+      {photosOf(job).map(({ id }) => (
+        <li key={id} className="photo-place" />
+      ))}
+    </ul>
   );
 }

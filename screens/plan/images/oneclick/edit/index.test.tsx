@@ -8,7 +8,8 @@ import { EditDrawer, type LocalEdit } from './index.tsx';
 
 const slot = (versions: number) => {
   const made = Array.from({ length: versions }, (_, index) => ({ version_id: `v${index + 1}` }));
-  return { id: 's1', order: 1, title: '锁鲜', versions: made, active_version_id: 'v1' } as OneclickSlot;
+  const shown = { image_path: '/a.png', active_version_id: 'v1' };
+  return { id: 's1', order: 1, title: '锁鲜', versions: made, ...shown } as OneclickSlot;
 };
 const SET = {
   ...{ set_id: 's', edit_cny: 0.12, budget_cny: 8, spent_cny: 3, reserved_cny: 0 },

@@ -1,7 +1,7 @@
 import { Drawer, Image, Input } from 'antd';
 import { useId, useState } from 'react';
 import type { OneclickSet, OneclickSlot } from '../../../../../contract/oneclick-set.ts';
-import { ActionButton, useFocusInPlace } from '../../../../kit/actions/index.ts';
+import { ActionButton, useFocusAfter, useFocusInPlace } from '../../../../kit/actions/index.ts';
 import { Duration } from '../../../../kit/duration.tsx';
 import { localImageUrl } from '../../../../kit/local-image.ts';
 import { usePageState } from '../../../../kit/page-state.ts';
@@ -42,6 +42,8 @@ export function EditDrawer({ close, ...props }: Props) {
   const [isOpen, setOpen] = useState(true);
   // A new version takes the form away, with the button that had the focus.
   const panel = useFocusInPlace('edit-drawer');
+  // While an edit runs, the page has no button for another one.
+  useFocusAfter();
   const leave = () => setOpen(false);
   return (
     <Drawer
@@ -79,13 +81,13 @@ function OpenImage({
   const [edit, keep] = usePageState(place, NOTHING);
   const id = useId();
   const instruction = edit.instruction.trim();
-  const obstacle = busy ? '' : whyNoEdit(set);
+  const obstacle = busy ? '' : whyNoEdit(set, slot);
   // Another version is there at once.
   const since = busy && set.working ? set.begun_at : undefined;
   return (
     <div className="edit">
       <RegionPicker
-        image={original || slot.preview}
+        image={original || slot.preview || slot.versions?.at(-1)?.preview}
         name={slot.title}
         disabled={busy || obstacle !== ''}
         region={obstacle ? undefined : edit.region}
@@ -135,7 +137,8 @@ function OpenImage({
 }
 
 /** Why the image can't be changed now. */
-function whyNoEdit(set: OneclickSet): string {
+function whyNoEdit(set: OneclickSet, { image_path }: OneclickSlot): string {
+  if (!image_path) return '这张图片没有重新做好，可以选用原来的版本。';
   if (set.recovery_check) return '有请求还没有结果，请先在“一键主图”里处理。';
   return moneyLeft(set) < set.edit_cny ? '剩下的费用不够再改一次。' : '';
 }
