@@ -25,6 +25,10 @@ test('photos become ten main images, and the eight that the seller wants are pub
   const { button, press, answer, fill, openSection, says } = clicksOn(() => page);
   const click = async (label: string) => (await button(label).waitHandle()).press('Enter');
 
+  const sent = () => {
+    const { plans, texts, images, checks, readings } = service.requests;
+    return [plans, texts, images, checks, readings].flat().map(({ body }) => JSON.stringify(body));
+  };
   /** Lets the image that is asked for next wait. */
   const hold = async (begin: () => Promise<unknown>) => {
     const held = Promise.withResolvers<undefined>();
@@ -55,6 +59,7 @@ test('photos become ten main images, and the eight that the seller wants are pub
   service.next('readings', missesLine);
   await click('继续');
   await says('10 张图片已生成');
+  assert.equal(new Set(sent()).size, sent().length - 1, 'only the one with the question was sent again');
   release = await hold(() => click('重做第 1 张'));
   await says('已完成 9/10 张');
   release();
@@ -84,10 +89,8 @@ test('photos become ten main images, and the eight that the seller wants are pub
     Array.from({ length: 8 }, (_, index) => `一键主图-0${index + 1}`),
   );
 
-  const { plans, texts, images, checks, readings } = service.requests;
-  assert.equal(images.length, 14, 'ten images, and one more each lost, repaired, redone and edited');
-  const sent = [plans, texts, images, checks, readings].flat().map(({ body }) => JSON.stringify(body));
-  assert.equal(new Set(sent).size, sent.length - 1, 'only the one with the question was sent again');
+  const { length: made } = service.requests.images;
+  assert.equal(made, 14, 'ten images, and one more each lost, repaired, redone and edited');
   const ledger = readFileSync(join(program.root, 'runtime/image-oneclick/ledger.json'), 'utf8');
-  assert.equal(Object.keys(JSON.parse(ledger).entries).length, sent.length);
+  assert.equal(Object.keys(JSON.parse(ledger).entries).length, sent().length);
 });

@@ -43,11 +43,13 @@ const usual: typeof answers = {
   'builder.commit': () => moveTo('created'),
   'builder.authorize': () => moveTo('ready'),
   'sop.preparation_listing_save': () => job,
+  'sop.preparation_oneclick_status': () => ({ set: { slots: [] } }),
   'stores.list': () => [{ record_id: 's1', name: '一店', fields: { 是否启用: '是' } }],
   'builder.spec_options': () => ({ names: ['规格'], complete: true }),
   'builder.category_attributes': () => ({ fields: [], sources: [], warnings: [] }),
 };
-const READS = /^(sop\.get|builder\.(get|list|spec|category|preview).*|stores\.list)$/;
+const READS =
+  /^(sop\.(get|preparation_oneclick_status)|builder\.(get|list|spec|category|preview).*|stores\.list)$/;
 
 async function invoke(type: string, payload?: unknown) {
   if (!READS.test(type)) sent.push(type.replace(/^(builder\.|sop\.preparation_)/, ''));
@@ -361,6 +363,22 @@ test('a commit without an answer is never repeated by itself, and only when the 
   assert.deepEqual(sent, []);
   await press('没有，继续创建');
   assert.deepEqual(sent.slice(0, 2), ['check', 'commit']);
+});
+
+test('paid main images that could not get into the listing any more are only left out after a yes', async () => {
+  const slots = [{ id: 'a', state: 'completed', image_path: 'a.png' }];
+  const set = { set_id: 'one', copy_confirmed: true, slots, spent_cny: 1.7 };
+  answers['sop.preparation_oneclick_status'] = () => ({ set: { ...set, working: true } });
+  answers['sop.preparation_oneclick_pause'] = () => ({ set });
+  await open();
+  sent = [];
+  await press('确认发布');
+  assert.match(document.body.textContent ?? '', /一键主图还在制作。.*已花的 1\.70 元不会退回/);
+  await press('返回');
+  assert.deepEqual(sent, []);
+  await press('确认发布');
+  await press('不用，继续');
+  assert.deepEqual(sent.slice(0, 3), ['oneclick_pause', 'check', 'commit']);
 });
 
 test('a refused step says why, and the seller has to look for no record', async () => {

@@ -1,4 +1,5 @@
 import { type Draft, type DraftForm, storeOptions } from '../../contract/drafts.ts';
+import type { OneclickSet } from '../../contract/oneclick-set.ts';
 import type { Qualification } from '../../contract/preparation.ts';
 import { productCode } from '../../contract/product-codes.ts';
 import { createListing } from '../builder/create-and-start.ts';
@@ -10,6 +11,9 @@ import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import type { TimeLimit } from '../kit/time-limit.ts';
 import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../plan/image-progress.ts';
 import { imageOrder, policyFor } from '../plan/image-source.ts';
+import type { OpenSet } from '../plan/images/oneclick/open-set.ts';
+import { openSet } from '../plan/images/oneclick/open-sets.ts';
+import { isFinished, standingOf, yuanText } from '../plan/images/oneclick/standing.ts';
 import { stopImages } from '../plan/images/stop-images.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
 import { obstacleOf } from './obstacles.ts';
@@ -136,10 +140,23 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
     return commit_started === true && draft.state === 'editing' && !product.state().outcomes[REFUSED];
   }
 
+  /** Once there is a product record, main images that were made with one click can't get into the listing any more. */
+  async function mayLeaveOut(images: OpenSet): Promise<boolean> {
+    await images.read();
+    const { set } = images.state();
+    const { length: made } =
+      set && standingOf(images.state()) === 'images' ? set.slots.filter(isFinished) : [];
+    if (!set || (made === 0 && !set.working)) return true;
+    if (!(await ask(leaveOut(set, made)))) return false;
+    if (set.working) await images.stop('pause');
+    return true;
+  }
+
   async function create(take: () => Promise<void>): Promise<void> {
     const { job } = product.state();
     const { draft } = editor.state();
     if (job && draft && isInDoubt(job, draft) && !(await ask(createAgain(draft)))) return;
+    if (draft?.state === 'editing' && !(await mayLeaveOut(openSet(product)))) return;
     wasSent = false;
     await take();
     await product.read();
@@ -255,6 +272,17 @@ function leaveMade(job: PlannedJob): Question {
     ? last + PAID_IMAGES_STAY
     : '做图程序已经开始制作。改用商品照片后，它做好的图片不会再放进商品。';
   return { ...LEAVE_MADE, content };
+}
+
+function leaveOut({ working, spent_cny }: OneclickSet, made: number): Question {
+  const standing = working ? '一键主图还在制作' : `${made} 张一键主图做好了，还没有放进商品`;
+  const last = working ? '手上的几张会先做完，其余的不再制作。' : '';
+  return {
+    title: '不用一键主图？',
+    content: `${standing}。继续以后就不能再放进去，已花的 ${yuanText(spent_cny)}不会退回。${last}`,
+    okText: '不用，继续',
+    cancelText: '返回',
+  };
 }
 
 function createAgain(draft: Draft) {

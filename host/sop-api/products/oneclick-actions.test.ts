@@ -8,6 +8,7 @@ import { bytesDigest } from '../../../platform/digest.ts';
 import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
 import { completeInputs, testEngine } from '../test-oneclick.ts';
 import { openProduct } from '../test-product.ts';
+import { sidecarRequests } from '../test-service.ts';
 
 type Answer = ResultOf<'sop.preparation_oneclick_accept'>;
 
@@ -51,7 +52,7 @@ test('a seller learns what is missing for main images, and nothing is asked for 
 });
 
 test('a paid run can be looked at and stopped while others work, and when the product has changed or is locked', async t => {
-  const { send, complete, state, calls, service, id, act, route, store } = await openSet(t);
+  const { send, complete, state, calls, service, id, act, route, store, root } = await openSet(t);
   await complete();
   const planning = Promise.withResolvers<void>();
   state.planning = planning.promise;
@@ -61,6 +62,12 @@ test('a paid run can be looked at and stopped while others work, and when the pr
   assert.equal((await send('pause')).set.set_id, 'set-1');
   await act('save', { data: { name: '新名称' } });
   assert.deepEqual(calls, ['prepare', 'pause'], 'the second plan waits for the first one');
+  Object.assign(state.set, { working: true });
+  const drafts = () => sidecarRequests(root, 'builder.get').length;
+  const before = drafts();
+  await route('POST', `preparation-jobs/${id}/oneclick_status`, { job_id: id });
+  assert.equal(drafts(), before, 'whoever follows the work waits for nobody');
+  Object.assign(state.set, { working: false });
   planning.resolve();
   await first;
   await second.catch(() => {});

@@ -151,9 +151,12 @@ function wishOf({ job, draft, body }: Work, { root, oneclick }: Services): Wante
   return { wish, input, missing: oneclickMissingInputs(product) };
 }
 
-/** The set as the seller sees it. It can be looked at and stopped even when the product can't be read. */
+/**
+ * The set as the seller sees it. It can be looked at and stopped even when the product can't be read. And whoever follows the
+ * work doesn't wait for the product: it only matters for what the seller does next.
+ */
 async function answer(services: Services, id: string, set: SetView): Promise<SetAnswer> {
-  const compared = await compareWithProduct(services, id, set).catch(() => ({}));
+  const compared = set.working ? {} : await compareWithProduct(services, id, set).catch(() => ({}));
   const slots = set.slots.map(async (slot): Promise<OneclickSlot> => {
     const versions = await Promise.all((slot.versions ?? []).map(withPreview));
     return { ...(await withPreview(slot)), versions };

@@ -173,8 +173,12 @@ function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
 /** Without a button that makes the image again, its reason stands here. */
 function Fault({ slot, set, canRedo }: { slot: OneclickSlot; set: OneclickSet; canRedo: boolean }) {
   if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
+  if (!isFinished(slot) || set.status === '已完成') return null;
+  // The seller checks a sample themselves.
+  if (slot.state === 'checking' && !set.working && !awaitsSample(set))
+    return <small className="oneclick-warning">还没有检查</small>;
   const fault = faultOf(slot);
-  if (!isFinished(slot) || !fault || set.status === '已完成') return null;
+  if (!fault) return null;
   return (
     <small className="oneclick-warning" title={fault}>
       {canRedo ? '这张图有问题，建议点重做' : fault}
