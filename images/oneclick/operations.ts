@@ -38,7 +38,7 @@ export interface Surroundings {
 type Sent = Record<string, unknown>;
 type Operation = (set: SetRecord, sent: Sent) => Promise<SetView & { validated_selection?: SelectedImage[] }>;
 
-/** What the seller can do with a set. `isOpen` operations are also for one that is at work. */
+/** What the seller can do with a set. Only what is in `always` can be done while it is at work. */
 export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surroundings) {
   const { root, sets } = engine;
 

@@ -103,11 +103,12 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       action: <MissingStep {...{ missing, product, job, navigate }} />,
     };
   if (standing === 'none') return undefined;
-  if (!fitsProduct(set))
+  const reason = fitsProduct(set) ? '' : CHANGED;
+  if (reason || isUseless(set))
     return {
       type: 'warning',
-      title: tooLittle && CHANGED,
-      text: tooLittle || CHANGED,
+      title: tooLittle && reason,
+      text: tooLittle || reason || '这 10 张图片都不能制作，原因写在每张后面',
       action: (
         <>
           {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
@@ -154,6 +155,11 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       )
     ),
   };
+}
+
+/** A model can plan images of which none may be made. Another plan will be a better one. */
+function isUseless({ slots }: OneclickSet): boolean {
+  return slots.length > 0 && slots.every(({ state }) => state === 'blocked');
 }
 
 /** Whether the limit that a run has reached is still the same. The seller may have raised it since. */
