@@ -5,6 +5,8 @@ const CHANNEL_STEPS = [
   [`${KEY_REFUSED}，`, '更换密钥'],
   ['密钥无法读取', '更换密钥'],
   ['下载域名', '设置渠道'],
+  ['还没有可用的图片渠道', '添加渠道'],
+  ['在图片渠道里', '设置渠道'],
 ] as const;
 
 /** The button that leads to the channel when images can't be made because of it. */

@@ -105,7 +105,17 @@ test('the seller reads how far the images are and what they cost, and has one ne
       '',
       '设置 仍放进商品 另做一套',
     ],
-    [{ ...SET, status: '已完成' }, /已完成1 张已放进商品 · 共花 0.00 元/, '', '查看图片'],
+    [
+      { ...SET, error: '还没有可用的图片渠道，请先填写图片服务的密钥' },
+      /这次没有完成.*添加渠道/,
+      '确认并放进商品',
+    ],
+    [
+      { ...SET, status: '已完成', unclear_cny: 0.38 },
+      /已完成1 张已放进商品 · 共花 0.00 元 · 另有 0.38 元不明/,
+      '',
+      '查看图片',
+    ],
   ];
   for (const [set, text, step, others] of cases) {
     const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -155,6 +155,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
       已用 <Duration since={from} />
     </Fragment>
   );
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   switch (standing) {
     case 'recognizing':
       return ['正在识别照片', duration(since)];
@@ -173,9 +174,8 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
         ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
         : ['正在写图片文案', duration(since)];
     case 'accepted':
-      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
+      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent, unclear];
   }
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   if (standing === 'texts') return ['图片上的文字', spent, unclear];
   if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
   return [

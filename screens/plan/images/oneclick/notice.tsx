@@ -44,8 +44,8 @@ const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: Props) {
   const { state, set } = props;
-  /** The run after which the seller has changed the channel. The next one can be refused again. */
-  const [settled, settle] = useState<string>();
+  /** The click or the run after which the seller has changed the channel. The next one can be refused again. */
+  const [settled, settle] = useState<unknown>();
   if (state.doing || set.working) return null;
   const obstacle = obstacleTo(props);
   const failed = state.failure && {
@@ -56,7 +56,8 @@ export function Notice(props: Props) {
   const { type, title, text } = failed ?? obstacle ?? {};
   if (!text) return null;
   const channel = channelStep(text);
-  const isSettled = channel !== undefined && settled === set.begun_at;
+  const last = state.failure ?? set.begun_at ?? '';
+  const isSettled = channel !== undefined && settled === last;
   const isLimit = text.endsWith(RAISE_LIMIT);
   return (
     <Alert
@@ -77,7 +78,7 @@ export function Notice(props: Props) {
               size="small"
               uiRole="functional"
               icon={null}
-              changed={() => settle(set.begun_at)}
+              changed={() => settle(last)}
             >
               {channel}
             </ChannelButton>
