@@ -263,14 +263,18 @@ test('a set stops when the seller wants it, while it is planned and while images
   assert.equal(paid(), 32);
 });
 
-test('no more images are paid for once the seller has deleted the product', async t => {
+test('nothing more is paid for once the seller has deleted the product, not even the check of an image', async t => {
   const gone = new Set<string>();
-  const { prepare, run, paid } = await openProduct(t, { isGone: async id => gone.has(id) });
+  const { prepare, run } = await openProduct(t, { isGone: async id => gone.has(id) });
   await prepare();
-  const before = paid();
-  gone.add(JOB);
+  const { length: checked } = service.requests.checks;
+  service.next('images', usual => {
+    gone.add(JOB);
+    return usual;
+  });
   const set = await run();
-  assert.deepEqual([set.paused, countMade(set), paid()], [true, 0, before]);
+  assert.deepEqual([set.paused, set.error, countMade(set)], [true, undefined, 0]);
+  assert.equal(service.requests.checks.length, checked);
 });
 
 test('an answer without its costs is used, and a photo that has changed since stops the set', async t => {

@@ -50,7 +50,6 @@ async function makeOpenImages(set: SetRecord, isSample: boolean, engine: Engine)
   const waiting = (isSample ? open.slice(0, 1) : open).values();
   const lanes = Array.from({ length: LANES }, async () => {
     for (const slot of waiting) {
-      if (await engine.isGone(set.job_id)) set.paused = true;
       if (set.paused || engine.isClosing()) return;
       engine.making.add(slot);
       await makeImage(set, slot, isSample, engine).catch(error => noteStop(set, error));

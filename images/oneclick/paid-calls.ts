@@ -65,6 +65,7 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   const last = set.attempts.findLast(({ key }) => key === wanted.key);
   if (last?.state === 'completed' && last.result && (await isThere(last.result, engine)))
     return wanted.read(last.result);
+  if (await engine.isGone(set.job_id)) set.paused = true;
   requireRunning(wanted.isAlone ? { paused: false } : set, engine);
   if (unclearAttempts(set).length > 0) throw fail(IN_DOUBT, 'UNKNOWN_OUTCOME');
 

@@ -64,6 +64,17 @@ test('the seller reads how far the images are and what they cost, and has one ne
       /不制作：缺尺寸.*1 张图片 · 预计约 0.35 元/,
       '确认，开始出图',
     ],
+    [
+      {
+        ...SET,
+        copy_confirmed: false,
+        error: '文案编辑已经做好，但没有说明费用',
+        error_code: 'UNKNOWN_USAGE',
+      },
+      /^一键主图等你确认图片上的文字.*没有说明费用/,
+      '确认，开始出图',
+      '设置 确认，开始出图',
+    ],
     [{ ...SET, status: '生成中', working: true }, /生成中已完成 2\/3 张 · 已用/, '', '暂停 取消'],
     [{ ...SET, paused: true }, /已暂停.*已选 1 张还有 1 张没有制作 · 预计约 0.35 元/, '继续'],
     [

@@ -38,8 +38,10 @@ interface Obstacle extends Pick<AlertProps, 'type' | 'action'> {
 
 const FAILED = '这次没有完成';
 const CHANGED = '商品资料已变化，请核对原图后再开始';
+/** What was asked for is there. Only its costs aren't those that were expected. */
+const ABOUT_COSTS = ['UNKNOWN_USAGE', 'OVERSPENT'];
 /** Nothing is lost then, or nobody knows. */
-const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
+const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME', ...ABOUT_COSTS];
 
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: Props) {
@@ -140,18 +142,21 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
   const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
+  const hasFailed = !isLimitChanged && !ABOUT_COSTS.includes(error_code);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
-    title: isLimitChanged ? undefined : FAILED,
+    title: hasFailed ? FAILED : undefined,
     text: isLimitChanged ? '费用上限已经调整，可以接着制作' : stoppedText(error),
     action: unclear ? (
       <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.settle()}>
         {unclear.prompt.action}
       </ActionButton>
     ) : (
-      can_retry && (
+      // The texts are all there then, and the next step is to confirm them.
+      can_retry &&
+      standing !== 'texts' && (
         <ActionButton size="small" icon={null} onClick={() => void own.goOn()}>
-          {isLimitChanged ? '继续' : '重试'}
+          {hasFailed ? '重试' : '继续'}
         </ActionButton>
       )
     ),
