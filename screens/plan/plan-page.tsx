@@ -37,6 +37,7 @@ import { finishBasics } from './sections/basic/finish-basics.ts';
 import { BasicSection } from './sections/basic/index.tsx';
 import { showMissing } from './sections/basic/show-missing.ts';
 import { CheckSection } from './sections/check/index.tsx';
+import { closedReason } from './sections/closed-reason.ts';
 import { CopySection } from './sections/copy/index.tsx';
 import type { SectionProps } from './sections/section.ts';
 import { WorkLine } from './work-line.tsx';
@@ -206,7 +207,9 @@ const ONECLICK: Partial<Record<PlanStage, string>> = {
 /** How far the sections are, and what the seller does next or can rely on. */
 function Progress({ editor, section }: { editor: Editor; section: PlanPage }) {
   const { job, state, navigate, product } = editor;
-  const oneclick = useOfSet(product, stageOf);
+  const stageOfSet = useOfSet(product, stageOf);
+  // Nobody can use these images any more once the product is being published.
+  const oneclick = closedReason(state) ? undefined : stageOfSet;
   const sections = planSections(job, state.unsaved);
   const open =
     sections.find(({ page, step }) => step && page === section) ?? sections.find(({ step }) => step);

@@ -142,6 +142,14 @@ test('the seller reads how far the images are and what they cost, and has one ne
   }
 });
 
+test('once the product is being published, its images can only be looked at', async () => {
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () => root.render(sectionWith({ ...SET, paused: true }, {}, 'executing')));
+  assert.match(document.getElementById('root')?.textContent ?? '', /^一键主图未采用已完成 2\/3 张/);
+  assert.equal(document.querySelector('#root [data-action-label]'), null);
+  await act(async () => root.unmount());
+});
+
 test('the seller says in place what the product is used for, and it becomes one of its facts', async () => {
   const facts: string[] = [];
   const editData: OpenProduct['editData'] = change => {
@@ -159,14 +167,15 @@ test('the seller says in place what the product is used for, and it becomes one 
   await act(async () => root.unmount());
 });
 
-function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}) {
+function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}, jobState = 'editing') {
   const answers: Record<string, unknown> = {
     'app.info': { image_simulation: false },
     'sop.preparation_oneclick_status': { ok: true, set },
   };
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
-  const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 } };
+  const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 }, state: jobState };
+  const editable = jobState === 'editing';
   const product = { id: job.id, state: () => ({ job, unsaved: {} }), ...more };
-  const editor = { product, job, state: { job, editable: true, work: null }, navigate: async () => true };
+  const editor = { product, job, state: { job, editable, work: null }, navigate: async () => true };
   return <OneClickImages editor={editor as unknown as Editor} />;
 }

@@ -38,7 +38,7 @@ export function OneClickImages({ editor }: { editor: Editor }) {
   const isOpen = isOneclickOpen(state);
   const shared = { own, state };
   const steps = useFocusInPlace(FOCUS_PLACE);
-  const hasSettings = !['confirming', 'accepted'].includes(standing) && !isAtWork(state);
+  const hasSettings = !isClosed && !['confirming', 'accepted'].includes(standing) && !isAtWork(state);
   return (
     <Card
       data-next-place={FOCUS_PLACE}

@@ -46,7 +46,9 @@ export function SetLine({ own, state, editor }: Props) {
   const isSimulated = useSimulation();
   if (!set) return null;
   if (standing === 'none') return <Outlook {...{ own, set, state, editor }} />;
-  const [tag, kind] = tagOf(state, standing);
+  // Once the product is being published, its images can't get there any more.
+  const isUnused = closedReason(editor.state) !== '' && standing !== 'accepted' && !isAtWork(state);
+  const [tag, kind] = isUnused ? (['未采用', 'neutral'] as const) : tagOf(state, standing);
   return (
     <>
       <StatusTag kind={kind} role="status">

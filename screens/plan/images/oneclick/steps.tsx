@@ -22,7 +22,7 @@ interface Props {
 
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
-  const { own, state, isOpen } = props;
+  const { own, state, isOpen, editor } = props;
   const { set } = state;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
@@ -40,16 +40,17 @@ export function LineSteps(props: Props) {
       </ChannelButton>
     );
   const isRunning = isAtWork(state);
+  const isClosed = closedReason(editor.state) !== '';
   return (
     <>
-      {!isOpen && <ShowButton own={own} standing={standing} isWaiting={!isRunning} />}
+      {!isOpen && <ShowButton own={own} standing={standing} isWaiting={!isRunning && !isClosed} />}
       {isOpen && standing === 'accepted' && (
         <ActionButton size="small" icon={null} onClick={() => own.open('planned')}>
           收起
         </ActionButton>
       )}
       {isRunning && standing !== 'recognizing' && <StopButtons {...{ own, state, set }} />}
-      {isOpen && !isRunning && standing !== 'confirming' && standing !== 'accepted' && (
+      {isOpen && !isRunning && !isClosed && standing !== 'confirming' && standing !== 'accepted' && (
         <SettingsButton {...props} />
       )}
     </>
