@@ -120,6 +120,22 @@ test('the same result a second time changes nothing in what was made from the pr
   assert.equal(requests?.[title.id]?.state, 'claimed');
 });
 
+test('a unit that is only recognised changes no SKU for which something was made', async t => {
+  const { fill, recognize, confirm, claim } = await openPhotographed(t);
+  await fill({}, { pricing: { mode: 'direct', confirmed: true, source: '报价单' } });
+  const confirmAll = async (request_id: string) => {
+    const { source_digest, sku_candidates } = await recognize({ request_id });
+    const rows = sku_candidates.map(({ ref_key, source_unit }) => ({ ref_key, source_unit }));
+    return confirm({ source_digest, confirmed_params: { sku_candidates: rows } });
+  };
+  const { source_digest } = await recognize();
+  await confirm({ source_digest, confirmed_params: {} });
+  const made = await claim('skus');
+  const { form, preparation } = await confirmAll('second');
+  assert.equal(preparation.requests?.[made.id]?.state, 'claimed');
+  assert.equal(form?.skus?.[0]?.source_unit, undefined);
+});
+
 test('what the seller has marked before counts more than what a model sees', async t => {
   const { act, recognize, confirm, calls, read } = await openPhotographed(t);
   const marks = async () =>

@@ -18,8 +18,8 @@ import { skuIdsByName } from '../../sop-product-intake/sku-names.ts';
 import type { ActionStep } from '../../work.ts';
 import { currentResult, sourceDigest } from './source.ts';
 
-/** What the seller says about one SKU. */
-type ConfirmedValues = [IntakeValue, string | number][];
+/** What the seller says about one SKU. They have typed a value themselves, or agree to what was recognised. */
+type ConfirmedValues = [IntakeValue, string | number, isTyped: boolean][];
 
 /** Takes what the seller has confirmed of the last recognition into the product and its SKUs. */
 export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = async (work, services) => {
@@ -36,7 +36,10 @@ export const confirmOneclickIntake: ActionStep<'oneclick_intake_confirm'> = asyn
   const params: ConfirmedIntake = isRecord(body.confirmed_params) ? body.confirmed_params : {};
   const confirmed = confirmedSkus(params.sku_candidates, form);
 
-  const skus = form.skus.map(sku => withSource(sku, confirmed.get(sku.id) ?? []));
+  const isUsed = Object.values(preparation.requests).some(
+    ({ module, state }) => module !== 'title' && (state === 'claimed' || state === 'completed'),
+  );
+  const skus = form.skus.map(sku => withSource(sku, confirmed.get(sku.id) ?? [], isUsed));
   const confirmed_digest = sourceDigest(job, { form: { ...form, skus } });
   if (confirmed_digest !== source_digest) {
     preparation.options.oneclick_intake_receipt = { ...stored, confirmed_digest };
@@ -82,7 +85,7 @@ function valuesOf(row: Record<string, unknown>): ConfirmedValues {
     const value = isRecord(sent) ? sent.value : sent;
     if (!isGiven(value)) return [];
     if (!IS_CONFIRMABLE[key](value)) throw refuse('SKU的规格、数量或单位无效，请修改后再确认', 400);
-    return [[key, value]];
+    return [[key, value, !isRecord(sent) || sent.source === 'manual']];
   });
 }
 
@@ -99,6 +102,14 @@ function withConfirmed(candidate: IntakeCandidate, values: ConfirmedValues): Int
   };
 }
 
-function withSource(sku: DraftSku, values: ConfirmedValues): DraftSku {
-  return { ...sku, ...Object.fromEntries(values.filter(([key]) => key.startsWith('source_'))) };
+/**
+ * `isUsed` says that texts or images were made for the SKUs as they are. With a unit that was only recognised, these would have
+ * to be made and paid once more.
+ */
+function withSource(sku: DraftSku, values: ConfirmedValues, isUsed: boolean): DraftSku {
+  const taken = values.filter(
+    ([key, , isTyped]) =>
+      key.startsWith('source_') && (isTyped || !isUsed || isGiven(sku[key as keyof DraftSku])),
+  );
+  return { ...sku, ...Object.fromEntries(taken) };
 }
