@@ -58,7 +58,7 @@ function selectionOf({ slots }: SetView) {
   return slots
     .filter(({ selected }) => selected)
     .map(({ id, order, image_path = '', sha256 = '' }) => {
-      return { id, order, image_path, sha256, sku_ids: [], source_copy_digest: '' };
+      return { id, order, image_path, sha256 };
     });
 }
 

@@ -10,7 +10,7 @@ import { fail } from './failure.ts';
 import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
-import { operationsOn, type SelectedImage } from './operations.ts';
+import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
@@ -19,7 +19,7 @@ import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
 import { hasUsableUsageFact } from './usage-facts.ts';
 
-export type { SelectedImage } from './operations.ts';
+export type { OperatedSet, SelectedImage } from './operations.ts';
 export type { SetView } from './set-view.ts';
 
 export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {
@@ -54,11 +54,7 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
    * `value` is the product's input for "prepare", and else what the seller has sent. "accept" changes nothing: it checks the images
    * that the seller wants, and answers with them.
    */
-  dispatch(
-    operation: string,
-    set: SetWish,
-    value: object,
-  ): Promise<SetView & { validated_selection?: SelectedImage[] }>;
+  dispatch(operation: string, set: SetWish, value: object): Promise<OperatedSet>;
   budget(): Promise<OneclickBudget>;
   /** The images are in the listing. From now on, the set stays as it is. */
   markAccepted(set_id: string, receipt: object): Promise<SetView>;

@@ -1,6 +1,6 @@
 import { MOST_IMAGES } from '../../../contract/image-limits.ts';
 import type { OneclickReceipt } from '../../../contract/oneclick-adoption.ts';
-import type { SelectedImage, SetView } from '../../../images/oneclick/index.ts';
+import type { OperatedSet, SelectedImage } from '../../../images/oneclick/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
 import { holds, inputDigests, outcome } from '../digests.ts';
@@ -11,8 +11,6 @@ import type { Services, Work } from '../work.ts';
 import { begunExchange, exchangeImages, mainImage, otherImages, replacedImages } from './exchange.ts';
 import { copyForListing, removeCopies } from './listing-copies.ts';
 
-type Selection = SetView & { validated_selection?: SelectedImage[] };
-
 /**
  * Puts the selected images into the product's listing, as its first main images. After an interruption, the next attempt
  * finds out from the draft what is left to do. Whatever else the seller has changed there since stays.
@@ -20,7 +18,7 @@ type Selection = SetView & { validated_selection?: SelectedImage[] };
 export async function acceptSelection(
   work: Work,
   services: Services,
-  { set_id, validated_selection = [] }: Selection,
+  { set_id, validated_selection = [] }: OperatedSet,
   input_digest: string,
 ): Promise<void> {
   const { preparation } = work.job;
