@@ -57,7 +57,7 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
   dispatch(operation: string, set: SetWish, value: object): Promise<OperatedSet>;
   budget(): Promise<OneclickBudget>;
   /** The images are in the listing. From now on, the set stays as it is. */
-  markAccepted(set_id: string, receipt: object): Promise<SetView>;
+  markAccepted(set_id: string): Promise<void>;
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
   /** After a start: finds out what has become of the requests that the last end of the program has cut off. Sends nothing. */
@@ -189,12 +189,11 @@ export function create(options: OneclickOptions): OneclickSets {
       const total_cny = spent_cny + reserved_cny;
       return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
     },
-    async markAccepted(set_id, receipt) {
+    async markAccepted(set_id) {
       const set = await sets.read(set_id);
       if (!set) throw fail('找不到这套图片');
-      Object.assign(set, { accepted: receipt, status: '已完成' });
+      set.status = '已完成';
       await sets.save(set);
-      return view(set);
     },
     wait: work.ended,
     async recover() {

@@ -9,13 +9,12 @@ import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf, NOT_IN_USE } from './plan-rules.ts';
 import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
-import { isUsable, type SetView, stageOf } from './set-view.ts';
+import { isAccepted, isUsable, type SetView, stageOf } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
 
 /** An image that the seller puts into the listing. */
 export interface SelectedImage {
-  /** Of its slot. */
-  id: string;
+  /** Of its slot, from 1. */
   order: number;
   /** Absolute. */
   image_path: string;
@@ -50,7 +49,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
   const halt =
     (cancelled: boolean): Operation =>
     async set => {
-      if (set.accepted) return view(set);
+      if (isAccepted(set)) return view(set);
       Object.assign(set, { paused: true, cancelled, status: 'paused' });
       set.stage_text = stageOf(set);
       return saved(set);
@@ -71,7 +70,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
 
     /** Makes what is open. With an unfinished change of an image, only that is finished. */
     async run(set, sent) {
-      if (set.accepted) return view(set);
+      if (isAccepted(set)) return view(set);
       changeBudget(set, budgetOf(sent.budget_cny));
       if (sent.retry_rejected === true) allowRetries(set, sent.slot_id);
       // Both hold also when the run is refused.
@@ -163,8 +162,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const shown = new Set(Array.isArray(selected_slot_ids) ? selected_slot_ids : ids);
       if (shown.size !== ids.length || !ids.every(id => shown.has(id)))
         throw fail('选中的图片有变化，请核对后再放进商品');
-      const validated_selection = chosen.map(({ id, order, image_path, sha256 }) => {
-        return { id, order, image_path: join(root, image_path), sha256 };
+      const validated_selection = chosen.map(({ order, image_path, sha256 }) => {
+        return { order, image_path: join(root, image_path), sha256 };
       });
       for (const { order, image_path, sha256 } of validated_selection)
         if ((await currentDigest(image_path)) !== sha256)
@@ -178,7 +177,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
     if (!act) throw fail('图片操作不支持');
     if (work.has(set.set_id)) throw fail('图片正在处理，请先暂停后操作');
-    if (set.accepted && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
+    if (isAccepted(set) && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
     return act(set, sent);
   };
 }

@@ -39,8 +39,6 @@ export interface SetRecord {
   sample_confirmed?: boolean;
   /** A change of one image that isn't settled yet. */
   pending_local_edit?: PendingEdit;
-  /** The listing has the images. From then on, the set stays as it is. */
-  accepted?: object;
   begun_at: string;
   created_at: string;
   updated_at: string;

@@ -23,6 +23,11 @@ export function isUsable({ state, image_path }: SlotRecord): boolean {
   return image_path !== '' && (state === 'completed' || state === 'checking');
 }
 
+/** The listing has its images. From then on, the set stays as it is. */
+export function isAccepted({ status }: SetRecord): boolean {
+  return status === '已完成';
+}
+
 /** The set as the seller sees it. A damaged ledger keeps nobody from looking at what is finished. */
 export async function viewSet(
   set: SetRecord,
@@ -30,7 +35,8 @@ export async function viewSet(
   engine: Engine,
 ): Promise<SetView> {
   const { ledger } = engine;
-  const { set_id, status, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
+  const { set_id, status, paused, cancelled, slots, input_digest, budget_cny } = set;
+  const canChange = !isWorking && !isAccepted(set);
   let problem = '';
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
@@ -39,7 +45,7 @@ export async function viewSet(
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
-  const recovery_check = isWorking || accepted ? null : await questionAbout(set, engine);
+  const recovery_check = canChange ? await questionAbout(set, engine) : null;
   const isInDoubt = recovery_check && set.error_code !== 'UNKNOWN_OUTCOME';
   const error = isInDoubt ? IN_DOUBT : (set.error ?? problem);
   return {
@@ -53,8 +59,8 @@ export async function viewSet(
     ...{ working: isWorking, begun_at: set.begun_at, recovery_check },
     slots: slots.map(slot => viewSlot(slot, set, isWorking, engine)),
     missing: [],
-    can_retry: !isWorking && !accepted && !recovery_check,
-    can_accept: !isWorking && !accepted && slots.some(slot => slot.selected && isUsable(slot)),
+    can_retry: canChange && !recovery_check,
+    can_accept: canChange && slots.some(slot => slot.selected && isUsable(slot)),
   };
 }
 
@@ -84,8 +90,8 @@ function viewSlot(
 
 /** How far a set is that rests. */
 export function stageOf(set: SetRecord): string {
-  const { slots, error, accepted, cancelled, copy_confirmed, sample_done, sample_confirmed } = set;
-  if (accepted) return '选中主图已放进商品';
+  const { slots, error, cancelled, copy_confirmed, sample_done, sample_confirmed } = set;
+  if (isAccepted(set)) return '选中主图已放进商品';
   if (cancelled) return '已取消，已完成图片已保留';
   if (error) return '这次没有做完，做好的图片都保留着';
   if (!copy_confirmed && slots.length > 0) return '文案待确认，请先确认图片文字';

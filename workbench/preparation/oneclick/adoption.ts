@@ -26,7 +26,7 @@ export async function acceptSelection(
     preparation.oneclick_main_receipts?.[set_id] ??
     (await putIntoListing(work, services, validated_selection, { set_id, input_digest }));
   if (receipt.completion_recorded) return;
-  await services.oneclick.markAccepted(set_id, receipt);
+  await services.oneclick.markAccepted(set_id);
   keepReceipt(preparation, { ...receipt, completion_recorded: true });
   await work.persist();
   await removeCopies(services.root, set_id);
@@ -57,10 +57,7 @@ async function putIntoListing(
   if (others(after) === others(before)) renewOrders(job, before, after);
   // The photos would come back otherwise.
   preparation.listed_photos = preparation.listed_photos?.filter(({ category }) => category !== 'main');
-  const assets = selected.flatMap(image => {
-    const asset = mainImage(after, image);
-    return asset ? { ...asset, source_sha256: image.source_sha256 } : [];
-  });
+  const assets = selected.flatMap(image => mainImage(after, image) ?? []);
   const receipt = { ...set, job_id, builder_id, assets, at: new Date().toISOString() };
   keepReceipt(preparation, receipt);
   preparation.oneclick_main_pending = undefined;
