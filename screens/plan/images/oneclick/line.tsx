@@ -1,28 +1,22 @@
 import { Fragment, type ReactNode } from 'react';
-import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
-import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
-import type { Editor } from '../../plan-editor/editor.ts';
-import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
-import { isSettledHere } from './missing-step.tsx';
-import type { OpenSet } from './open-set.ts';
+import { SupplyButton } from './missing-step.tsx';
+import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
-import { settleInput } from './settle-input.ts';
 import {
   awaitsSample,
   isAtWork,
   isEditing,
   isFinished,
   isOneclickOpen,
-  isOpen,
+  isUnfinished,
   isWanted,
   lackOfMoney,
-  missingElsewhere,
   moneyForNext,
   obstacleToSet,
   type Standing,
@@ -33,20 +27,13 @@ import {
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
-interface Props {
-  own: OpenSet;
-  state: SetState;
-  editor: Editor;
-}
-
 /** How far the images are, and what they cost, in one line. */
-export function SetLine({ own, state, editor }: Props) {
-  const { set } = state;
+export function SetLine(props: SetProps) {
+  const { state, set } = props;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
-  if (!set) return null;
-  if (standing === 'none') return <Outlook {...{ own, set, state, editor }} />;
-  const [tag, kind] = tagOf(state, standing);
+  if (standing === 'none') return <Outlook {...props} />;
+  const [tag, kind] = tagOf(set, standing);
   return (
     <>
       <StatusTag kind={kind} role="status">
@@ -72,7 +59,8 @@ function Facts({ facts }: { facts: ReactNode[] }) {
 }
 
 /** Before the first click: what it costs, and who pays, or why it can't be clicked. */
-function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
+function Outlook(props: SetProps) {
+  const { state, set, editor } = props;
   const { estimate_cny, estimate_minutes, channel } = set;
   const { wishes, budget } = state;
   const isSimulated = useSimulation();
@@ -81,30 +69,13 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
   // The open section has a notice for it.
   const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
-  if (obstacle) {
-    const [missing] = lackOfMoney(set) ? [] : missingElsewhere(set);
+  if (obstacle)
     return (
       <>
         <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
-        {missing ? (
-          <ActionButton
-            size="small"
-            uiRole="functional"
-            icon={null}
-            onClick={() =>
-              isSettledHere(missing, editor.job)
-                ? showNotice(own)
-                : void settleInput(missing, editor.navigate)
-            }
-          >
-            去补资料
-          </ActionButton>
-        ) : (
-          <RaiseLimit />
-        )}
+        {lackOfMoney(set) ? <RaiseLimit /> : <SupplyButton {...props} />}
       </>
     );
-  }
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
@@ -121,12 +92,6 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   );
 }
 
-/** It has a field or a button that settles what is missing first. */
-function showNotice(own: OpenSet): void {
-  flushSync(() => own.open('oneclick'));
-  showFirst(['.oneclick .alert-line :is(input, button)']);
-}
-
 function Orange({ children }: { children: string }) {
   return (
     <span className="oneclick-warning" title={children}>
@@ -135,55 +100,53 @@ function Orange({ children }: { children: string }) {
   );
 }
 
-function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone] {
+function tagOf(set: OneclickSet, standing: Standing): [text: string, kind: Tone] {
   if (standing === 'accepted') return ['已完成', 'success'];
   if (standing === 'recognizing' || standing === 'planning') return ['准备中', 'info'];
-  if (set?.working) return ['生成中', 'info'];
-  const isStopped = set?.paused && !set.error && !awaitsSample(set) && standing !== 'confirming';
-  const isLeft = standing === 'unplanned' || set?.slots.some(isOpen);
+  if (set.working) return ['生成中', 'info'];
+  const isStopped = set.paused && !set.error && !awaitsSample(set) && standing !== 'confirming';
+  const isLeft = standing === 'unplanned' || set.slots.some(isUnfinished);
   if (isStopped && isLeft) return set.cancelled ? ['已取消', 'neutral'] : ['已暂停', 'warning'];
   return ['等你确认', 'warning'];
 }
 
 function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimulated: boolean): ReactNode[] {
-  const { since, receipt } = state;
-  const { working, begun_at, spent_cny, unclear_cny, slots } = set;
+  const { working, begun_at = '', spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
   const spent = `${paid} ${yuanText(spent_cny)}`;
-  const duration = (from: number) => (
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
+  const stopping = working && set.paused && LAST_CALLS;
+  const duration = (
     <Fragment key="duration">
-      已用 <Duration since={from} />
+      已用 <Duration since={(working && Date.parse(begun_at)) || state.since} />
     </Fragment>
   );
   switch (standing) {
     case 'recognizing':
-      return ['正在识别照片', duration(since)];
-    case 'confirming': {
-      const { images = [], billing } = receipt ?? {};
-      const cost = billing?.cost_cny_known ?? 0;
-      return [
-        `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
-        `花费 ${yuanText(cost)}`,
-        billing?.cost_cny_unknown && '另有费用不明',
-      ];
-    }
+      return ['正在识别照片', duration];
+    case 'confirming':
+      return recognizedFacts(state);
     case 'planning':
       // The set before was paid for by itself.
-      return working
-        ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
-        : ['正在写图片文案', duration(since)];
+      return ['正在写图片文案', stopping, duration, working && spent];
+    case 'unplanned':
+      return ['图片文案还没有写好', spent, unclear];
+    case 'texts':
+      return ['图片上的文字', spent, unclear];
     case 'accepted':
       return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
+    default:
+      return [progressOf(set), stopping, working && duration, spent, unclear];
   }
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
-  if (standing === 'texts') return ['图片上的文字', spent, unclear];
-  if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
+}
+
+function recognizedFacts({ receipt }: SetState): ReactNode[] {
+  const { images = [], billing } = receipt ?? {};
+  const { length: recognized } = images.filter(({ error }) => !error);
   return [
-    progressOf(set),
-    working && set.paused && LAST_CALLS,
-    working && duration(Date.parse(begun_at ?? '') || since),
-    spent,
-    unclear,
+    `已识别 ${recognized} 张照片`,
+    `花费 ${yuanText(billing?.cost_cny_known ?? 0)}`,
+    billing?.cost_cny_unknown && '另有费用不明',
   ];
 }
 

@@ -17,7 +17,7 @@ import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { isFinished, isWanted, needsPhotoFacts } from './standing.ts';
+import { isAccepted, isFinished, isWanted, needsPhotoFacts } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -75,8 +75,6 @@ const RECOGNIZE_AGAIN = {
 };
 /** The next attempt finds out what the listing has already. */
 const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
-/** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
-const UNSETTLED = '尚未结清';
 
 /** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
 export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
@@ -106,7 +104,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       ...(isOther && { copy: {}, choices: {} }),
       ...(answer.budget_cny !== set?.budget_cny && { budget: undefined }),
       // Details and SKUs come next.
-      ...(answer.status === '已完成' && set?.status !== '已完成' && { opened: undefined }),
+      ...(isAccepted(answer) && !(set && isAccepted(set)) && { opened: undefined }),
     });
     return answer;
   }
@@ -164,7 +162,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       await read();
       const { set } = state();
       const hasWorked =
-        doing === 'accepting' ? set?.status === '已完成' : doing === 'starting' && set?.working;
+        set && (doing === 'accepting' ? isAccepted(set) : doing === 'starting' && set.working);
       // Only the answer was lost.
       if (hasWorked && leavesDoubt(failureText(failure))) return true;
       change({ failure: { ...failureOutcome(failure), of: doing } });
@@ -186,7 +184,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function startAnother(): Promise<void> {
     const { set } = state();
-    const { length: left } = set?.status === '已完成' ? [] : (set?.slots.filter(isFinished) ?? []);
+    const { length: left } = set && !isAccepted(set) ? set.slots.filter(isFinished) : [];
     const question = {
       title: '另做一套一键主图？',
       content: `现在的 ${left} 张图片还没有放进商品。\n另做以后，就不能再用它们了。`,
@@ -212,9 +210,6 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
-    const { failure } = state();
-    if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
-      change({ failure: { ...failure, kind: 'warning' } });
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {

@@ -23,7 +23,7 @@ export function standingOf({ set, doing, isConfirming }: SetState): Standing {
   // The host may still answer with the set before.
   if (doing === 'planning' && !set?.working) return 'planning';
   if (!set?.set_id) return 'none';
-  if (set.status === '已完成') return 'accepted';
+  if (isAccepted(set)) return 'accepted';
   if (set.slots.length === 0) return set.working ? 'planning' : 'unplanned';
   return set.copy_confirmed ? 'images' : 'texts';
 }
@@ -47,6 +47,11 @@ export function isOneclickOpen(state: SetState): boolean {
 /** Something is being recognised, written, made or changed. The seller can do something else. */
 export function isAtWork(state: SetState): boolean {
   return ['recognizing', 'planning'].includes(standingOf(state)) || state.set?.working === true;
+}
+
+/** Whether the seller can settle how a set is made: the next one, or what is left of this one. */
+export function hasSettings(state: SetState): boolean {
+  return !isAtWork(state) && !['confirming', 'accepted'].includes(standingOf(state));
 }
 
 /** What the images of the product are to the seller because of them. Undefined when they say nothing about that. */
@@ -83,6 +88,11 @@ export function needsPhotoFacts({ missing }: OneclickSet): boolean {
   return missing.some(({ target }) => target === 'plan-images');
 }
 
+/** The listing has its images. */
+export function isAccepted({ status }: OneclickSet): boolean {
+  return status === '已完成';
+}
+
 /** Otherwise the set can only be looked at. */
 export function fitsProduct({ input_changed, missing }: OneclickSet): boolean {
   return !input_changed && missing.length === 0;
@@ -94,13 +104,13 @@ export function isFinished({ state, image_path, working }: OneclickSlot): boolea
 }
 
 /** The next run makes or checks it. */
-export function isOpen({ state }: OneclickSlot): boolean {
+export function isUnfinished({ state }: OneclickSlot): boolean {
   return state !== 'completed' && state !== 'blocked';
 }
 
 /** The next run makes it, which costs much more than a check. */
 export function isUnmade(slot: OneclickSlot): boolean {
-  return isOpen(slot) && !slot.image_path;
+  return isUnfinished(slot) && !slot.image_path;
 }
 
 /** A single image is being changed. That is done in a minute. */
@@ -116,6 +126,26 @@ export function awaitsSample({ sample_requested, sample_done, sample_confirmed }
 /** Whether the seller wants an image in the listing. Only a finished one can get there. */
 export function isWanted(slot: OneclickSlot, { choices }: Pick<SetState, 'choices'>): boolean {
   return isFinished(slot) && (choices[slot.id]?.selected ?? slot.selected);
+}
+
+/** Whether the seller can decide about each image. */
+export function canChoose(set: OneclickSet): boolean {
+  return !set.working && !isAccepted(set) && fitsProduct(set) && !awaitsSample(set);
+}
+
+/** Whether images can be made again. The run for it makes all that aren't there, which would cost more than is said. */
+export function canRedo(set: OneclickSet): boolean {
+  return canPay(set, set.redo_cny) && !set.slots.some(isUnmade);
+}
+
+/** Whether a part of an image can be changed. */
+export function canEdit(set: OneclickSet): boolean {
+  return canPay(set, set.edit_cny);
+}
+
+/** Nothing new is asked for as long as nobody knows what was paid. */
+function canPay(set: OneclickSet, yuan: number): boolean {
+  return !set.recovery_check && moneyLeft(set) >= yuan;
 }
 
 /** What can still be spent on the set, in yuan. */
