@@ -195,15 +195,12 @@ async function notFinished<T>(
   const isReplaced = state === 'unknown' && attempt.replaceable === true;
   if (isReplaced) replace(set, attempt);
   await followOutcome(attempt, state, engine);
-  if (isReplaced) {
-    await sets.save(set);
-    return call(engine, set, wanted);
-  }
   const isFirst = set.attempts.filter(({ key }) => key === attempt.key).length === 1;
-  if (attempt.state === 'rejected' && isFirst && !set.paused && !isClosing())
-    return call(engine, set, wanted);
-  if (!wanted.isAlone) stop(set, message, code);
+  const isTriedAgain = attempt.state === 'rejected' && isFirst && !set.paused && !isClosing();
+  const goesOn = isReplaced || isTriedAgain;
+  if (!goesOn && !wanted.isAlone) stop(set, message, code);
   await sets.save(set);
+  if (goesOn) return call(engine, set, wanted);
   throw fail(message, code);
 }
 

@@ -17,7 +17,7 @@ import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { isAccepted, isFinished, isWanted, needsPhotoFacts } from './standing.ts';
+import { countUnlisted, isAccepted, isWanted, needsPhotoFacts } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -88,7 +88,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
   const reads = onlyNewest();
   let followers = 0;
   let endPolling: (() => void) | undefined;
-  /** The id of the set that takes the place of one that doesn't fit the product any more. It stays until that set is there. */
+  /** The id of the set that takes the place of another one. It stays the same until that set is there. */
   let nextId: string | undefined;
   /** The seller's choices are sent one after the other, and everything else after them. */
   let lastChoice: Promise<void> = Promise.resolve();
@@ -97,7 +97,6 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     reads.dropOpen();
     const { set } = state();
     const isOther = answer.set_id !== set?.set_id;
-    if (answer.set_id === nextId) nextId = undefined;
     change({
       set: keepEqual(set, answer) as OneclickSet,
       readFailure: undefined,
@@ -184,7 +183,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function startAnother(): Promise<void> {
     const { set } = state();
-    const { length: left } = set && !isAccepted(set) ? set.slots.filter(isFinished) : [];
+    const left = set ? countUnlisted(set) : 0;
     const question = {
       title: '另做一套一键主图？',
       content: `现在的 ${left} 张图片还没有放进商品。\n另做以后，就不能再用它们了。`,
@@ -233,7 +232,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function plan(): Promise<void> {
     const { set, wishes, budget = SAMPLE_BUDGET } = state();
-    if (set?.set_id) nextId ??= crypto.randomUUID();
+    if (set?.set_id && (!nextId || nextId === set.set_id)) nextId = crypto.randomUUID();
     const set_id = nextId;
     const sample_only = wishes.sample;
     const isDone = await carryOut('planning', async () => {

@@ -103,6 +103,11 @@ export function isFinished({ state, image_path, working }: OneclickSlot): boolea
   return Boolean(image_path) && (state === 'completed' || state === 'checking') && !working;
 }
 
+/** How many images are there that would be lost with the set. */
+export function countUnlisted(set: OneclickSet): number {
+  return isAccepted(set) ? 0 : set.slots.filter(isFinished).length;
+}
+
 /** The next run makes or checks it. */
 export function isUnfinished({ state }: OneclickSlot): boolean {
   return state !== 'completed' && state !== 'blocked';
