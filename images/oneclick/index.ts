@@ -137,10 +137,7 @@ export function create(options: OneclickOptions): OneclickSets {
     }
     const last = await sets.find(job_id);
     if (last && work.has(last.set_id)) throw fail('图片正在处理，请先暂停后操作');
-    const { name, facts, source_images, form } = input;
-    if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
-      throw fail('商品名称、事实、照片和SKU齐了才能制作');
-    if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
+    requireComplete(input);
     await primaryPhoto(input, root);
 
     const now = new Date().toISOString();
@@ -203,6 +200,12 @@ export function create(options: OneclickOptions): OneclickSets {
     pauseAll: work.pauseAll,
     close: work.close,
   };
+}
+
+function requireComplete({ name, facts, source_images, form }: OneclickInput): void {
+  if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
+    throw fail('商品名称、事实、照片和SKU齐了才能制作');
+  if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
 }
 
 function requireSame(set: SetRecord, { job_id, input_digest }: SetWish): void {

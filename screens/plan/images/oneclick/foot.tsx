@@ -13,6 +13,7 @@ import {
   isUnmade,
   isWanted,
   standingOf,
+  textsOn,
   yuanText,
 } from './standing.ts';
 
@@ -33,7 +34,7 @@ export function Foot(props: SetProps) {
 }
 
 function OfTexts({ own, state, set }: SetProps) {
-  const untitled = set.slots.find(({ id, title }) => !(state.copy[id]?.title ?? title).trim());
+  const untitled = set.slots.find(slot => !textsOn(slot, state).title.trim());
   const isSample = set.sample_requested && !set.sample_done;
   const { length: unmade } = set.slots.filter(isUnmade);
   return (

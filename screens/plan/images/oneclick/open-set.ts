@@ -17,7 +17,7 @@ import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { countUnlisted, isAccepted, isWanted, needsPhotoFacts } from './standing.ts';
+import { countUnlisted, isAccepted, isWanted, needsPhotoFacts, textsOn } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -307,14 +307,14 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       change({ copy: { ...copy, [slot]: { ...copy[slot], ...typed } } });
     },
     async confirmCopy() {
-      const { set, copy } = state();
+      const { set } = state();
       if (!set) return;
-      const texts = set.slots.map(({ id, title, subtitle }): OneclickCopy => {
-        const typed = { title, subtitle, ...copy[id] };
-        return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
+      const copy = set.slots.map((slot): OneclickCopy => {
+        const { title, subtitle } = textsOn(slot, state());
+        return { id: slot.id, title: title.trim(), subtitle: subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        await send('confirm_copy', { copy: texts, confirm_copy: true });
+        await send('confirm_copy', { copy, confirm_copy: true });
         await run();
       });
     },

@@ -1,6 +1,6 @@
 import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import type { PlanStage } from '../../../../contract/product-plan.ts';
-import type { SetState } from './set-state.ts';
+import type { SetState, TypedCopy } from './set-state.ts';
 
 /** How far the one-click images of a product are. */
 export type Standing =
@@ -28,13 +28,21 @@ export function standingOf({ set, doing, isConfirming }: SetState): Standing {
   return set.copy_confirmed ? 'images' : 'texts';
 }
 
+/** The texts on an image, as the seller has changed them. */
+export function textsOn(
+  { id, title, subtitle }: OneclickSlot,
+  { copy }: Pick<SetState, 'copy'>,
+): Required<TypedCopy> {
+  return { title, subtitle, ...copy[id] };
+}
+
 /** Whether the seller has changed texts that no image has yet. */
 export function hasTypedTexts(state: SetState): boolean {
-  const { set, copy } = state;
+  const { set } = state;
   if (!set || standingOf(state) !== 'texts') return false;
-  return set.slots.some(({ id, title, subtitle }) => {
-    const typed = { title, subtitle, ...copy[id] };
-    return typed.title !== title || typed.subtitle !== subtitle;
+  return set.slots.some(slot => {
+    const { title, subtitle } = textsOn(slot, state);
+    return title !== slot.title || subtitle !== slot.subtitle;
   });
 }
 

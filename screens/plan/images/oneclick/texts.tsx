@@ -2,12 +2,12 @@ import { Input } from 'antd';
 import type { OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import type { SetProps } from './open-sets.ts';
 import type { TypedCopy } from './set-state.ts';
+import { textsOn } from './standing.ts';
 
 const FIELDS = { title: '标题', subtitle: '副标题' } as const;
 
 /** The texts on all ten images, as long as none was made. What the seller has typed stays, whatever is answered. */
 export function Texts({ own, state, set }: SetProps) {
-  const { copy, doing } = state;
   return (
     <table className="oneclick-texts">
       <thead>
@@ -28,8 +28,8 @@ export function Texts({ own, state, set }: SetProps) {
                 <Input
                   size="small"
                   aria-label={`第 ${slot.order} 张的${FIELDS[field]}`}
-                  value={copy[slot.id]?.[field] ?? slot[field]}
-                  disabled={doing !== undefined}
+                  value={textsOn(slot, state)[field]}
+                  disabled={state.doing !== undefined}
                   onChange={({ target }) => own.typeCopy(slot.id, { [field]: target.value })}
                 />
               </td>
