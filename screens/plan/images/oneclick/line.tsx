@@ -111,42 +111,44 @@ function tagOf(set: OneclickSet, standing: Standing): [text: string, kind: Tone]
 }
 
 function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimulated: boolean): ReactNode[] {
-  const { working, begun_at = '', spent_cny, unclear_cny, slots } = set;
+  const { since, receipt } = state;
+  const { working, begun_at, spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
   const spent = `${paid} ${yuanText(spent_cny)}`;
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
-  const stopping = working && set.paused && LAST_CALLS;
-  const duration = (
+  const duration = (from: number) => (
     <Fragment key="duration">
-      已用 <Duration since={(working && Date.parse(begun_at)) || state.since} />
+      已用 <Duration since={from} />
     </Fragment>
   );
   switch (standing) {
     case 'recognizing':
-      return ['正在识别照片', duration];
-    case 'confirming':
-      return recognizedFacts(state);
+      return ['正在识别照片', duration(since)];
+    case 'confirming': {
+      const { images = [], billing } = receipt ?? {};
+      const cost = billing?.cost_cny_known ?? 0;
+      return [
+        `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
+        `花费 ${yuanText(cost)}`,
+        billing?.cost_cny_unknown && '另有费用不明',
+      ];
+    }
     case 'planning':
       // The set before was paid for by itself.
-      return ['正在写图片文案', stopping, duration, working && spent];
-    case 'unplanned':
-      return ['图片文案还没有写好', spent, unclear];
-    case 'texts':
-      return ['图片上的文字', spent, unclear];
+      return working
+        ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
+        : ['正在写图片文案', duration(since)];
     case 'accepted':
       return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
-    default:
-      return [progressOf(set), stopping, working && duration, spent, unclear];
   }
-}
-
-function recognizedFacts({ receipt }: SetState): ReactNode[] {
-  const { images = [], billing } = receipt ?? {};
-  const { length: recognized } = images.filter(({ error }) => !error);
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
+  if (standing === 'texts') return ['图片上的文字', spent, unclear];
+  if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
   return [
-    `已识别 ${recognized} 张照片`,
-    `花费 ${yuanText(billing?.cost_cny_known ?? 0)}`,
-    billing?.cost_cny_unknown && '另有费用不明',
+    progressOf(set),
+    working && set.paused && LAST_CALLS,
+    working && duration(Date.parse(begun_at ?? '') || since),
+    spent,
+    unclear,
   ];
 }
 

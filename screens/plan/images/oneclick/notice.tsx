@@ -31,7 +31,7 @@ const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 
 /** One at most. How the last click has failed is newer than what was before. */
 export function Notice(props: SetProps) {
-  const { own, state, set } = props;
+  const { state, set } = props;
   /** The run after which the seller has changed the channel. The next one can be refused again. */
   const [settled, settle] = useState<string>();
   if (state.doing || set.working) return null;
@@ -61,7 +61,7 @@ export function Notice(props: SetProps) {
           {isLimit && <RaiseLimit />}
           {channel && !isSettled && (
             <ChannelButton
-              own={own}
+              own={props.own}
               size="small"
               uiRole="functional"
               icon={null}
@@ -99,7 +99,7 @@ function obstacleTo(props: SetProps): Obstacle | undefined {
       text: tooLittle || reason || '这 10 张图片都不能制作，原因写在每张后面',
       action: <AnotherSet {...props} />,
     };
-  return standing === 'accepted' ? undefined : whyStopped(props);
+  return whyStopped(props);
 }
 
 /** A model can plan images of which none may be made. Another plan will be a better one. */
@@ -133,9 +133,10 @@ function AnotherSet({ own, state, set }: SetProps) {
   );
 }
 
-function whyStopped({ own, set }: SetProps): Obstacle | undefined {
+function whyStopped({ own, state, set }: SetProps): Obstacle | undefined {
+  const standing = standingOf(state);
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
-  if (!error) return undefined;
+  if (!error || standing === 'accepted') return undefined;
   const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
   return {
     type: IN_ORANGE.includes(error_code) ? 'warning' : 'error',
