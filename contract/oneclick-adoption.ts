@@ -27,7 +27,6 @@ export interface OneclickReceipt {
 /** What is noted before such images get into the draft. An attempt that was cut off goes on from there. */
 export interface PendingOneclickImages {
   set_id: string;
-  input_digest: string;
   /** The draft without them. */
   before: Draft;
   selected: ListedOneclickImage[];

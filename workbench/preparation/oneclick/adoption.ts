@@ -1,5 +1,5 @@
 import { MOST_IMAGES } from '../../../contract/image-limits.ts';
-import type { OneclickReceipt } from '../../../contract/oneclick-adoption.ts';
+import type { OneclickReceipt, PendingOneclickImages } from '../../../contract/oneclick-adoption.ts';
 import type { OperatedSet, SelectedImage } from '../../../images/oneclick/index.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { forgetCheck } from '../changes.ts';
@@ -33,25 +33,17 @@ export async function acceptSelection(
 }
 
 async function putIntoListing(
-  { job, draft, persist }: Work,
+  work: Work,
   services: Services,
   selection: SelectedImage[],
   set: Pick<OneclickReceipt, 'set_id' | 'input_digest'>,
 ): Promise<OneclickReceipt> {
+  const { job, draft, persist } = work;
   const { id: job_id, builder_id, preparation } = job;
-  if (draft.state !== 'editing') throw refuse('商品记录已经创建，不能再放进新的图片');
-  const begun = begunExchange(preparation, draft);
-  const before = begun ? normalizedDraft(begun.before) : draft;
-  if (before.assets.length + selection.length > MOST_IMAGES)
-    throw refuse(`一个商品最多${MOST_IMAGES}张图片，请先在商品填写页减少图片`);
-  const earlier = preparation.oneclick_main_pending?.selected ?? [];
-  const selected = await copyForListing(services.root, set.set_id, selection, earlier);
-  const pending = { ...set, before, selected, replaced: replacedImages(preparation, selected, begun) };
-  preparation.oneclick_main_pending = pending;
-  await persist();
-
-  const after = await exchangeImages(services, job, draft, pending);
-  const others = otherImages(pending, [before, draft]);
+  const exchange = await beginExchange(work, services, selection, set.set_id);
+  const { before, selected } = exchange;
+  const after = await exchangeImages(services, job, draft, exchange);
+  const others = otherImages(exchange, [before, draft]);
   if (others(after) !== others(draft))
     throw refuse('放进图片时，商品的其他图片或SKU图也有变化，请核对后重试');
   if (others(after) === others(before)) renewOrders(job, before, after);
@@ -69,6 +61,26 @@ async function putIntoListing(
     );
   await persist();
   return receipt;
+}
+
+/** Notes what is to happen before the draft changes. */
+async function beginExchange(
+  { job: { preparation }, draft, persist }: Work,
+  { root }: Services,
+  selection: SelectedImage[],
+  set_id: string,
+): Promise<PendingOneclickImages & { before: ProductDraft }> {
+  if (draft.state !== 'editing') throw refuse('商品记录已经创建，不能再放进新的图片');
+  const begun = begunExchange(preparation, draft);
+  const before = begun ? normalizedDraft(begun.before) : draft;
+  if (before.assets.length + selection.length > MOST_IMAGES)
+    throw refuse(`一个商品最多${MOST_IMAGES}张图片，请先在商品填写页减少图片`);
+  const earlier = preparation.oneclick_main_pending?.selected ?? [];
+  const selected = await copyForListing(root, set_id, selection, earlier);
+  const exchange = { set_id, before, selected, replaced: replacedImages(preparation, selected, begun) };
+  preparation.oneclick_main_pending = exchange;
+  await persist();
+  return exchange;
 }
 
 /** Images that were accepted before are still those that were ordered. The listing only has some more now. */
