@@ -2,11 +2,11 @@ import { CheckOutlined, PictureOutlined } from '@ant-design/icons';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton, type ActionButtonProps } from '../../../kit/actions/index.ts';
 import { ImageStep, SuiteBar } from '../suite-bar.tsx';
+import { canRedo, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import type { Doing, SetState } from './set-state.ts';
 import {
   awaitsSample,
-  canRedo,
   fitsProduct,
   isFinished,
   isUnfinished,
@@ -14,7 +14,6 @@ import {
   isWanted,
   standingOf,
   textsOn,
-  yuanText,
 } from './standing.ts';
 
 /** The decisions that cost money or change the product. They are always in sight. */

@@ -4,7 +4,9 @@ import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
 import { closedReason } from '../../sections/closed-reason.ts';
+import { obstacleToSet } from './missing-inputs.ts';
 import { SupplyButton } from './missing-step.tsx';
+import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
@@ -16,12 +18,8 @@ import {
   isOneclickOpen,
   isUnfinished,
   isWanted,
-  lackOfMoney,
-  moneyForNext,
-  obstacleToSet,
   type Standing,
   standingOf,
-  yuanText,
 } from './standing.ts';
 
 /** After the seller has stopped a set. */

@@ -10,10 +10,9 @@ import { TYPED, typedFact } from '../../sections/basic/facts.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
 import { listingText, WRITTEN } from '../../sections/copy/listing-text.ts';
 import { settleTexts } from '../../sections/copy/text-actions.ts';
+import { missingElsewhere, missingText, settleInput } from './missing-inputs.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetProps } from './open-sets.ts';
-import { settleInput } from './settle-input.ts';
-import { missingElsewhere, missingText } from './standing.ts';
 
 /** The name of the fact, and how the label of the input begins. */
 const USAGE = '用途';

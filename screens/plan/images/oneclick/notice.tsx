@@ -5,18 +5,12 @@ import { ActionButton } from '../../../kit/actions/index.ts';
 import { stoppedText } from '../../image-progress.ts';
 import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
+import { missingElsewhere } from './missing-inputs.ts';
 import { MissingStep, missingStepText } from './missing-step.tsx';
+import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
-import {
-  fitsProduct,
-  isWanted,
-  lackOfMoney,
-  missingElsewhere,
-  moneyForNext,
-  standingOf,
-  yuanText,
-} from './standing.ts';
+import { fitsProduct, isWanted, standingOf } from './standing.ts';
 
 /** What keeps the images from going on, and the way out. */
 interface Obstacle extends Pick<AlertProps, 'type' | 'action'> {

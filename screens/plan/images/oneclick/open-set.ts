@@ -15,9 +15,10 @@ import { failureOutcome } from '../../open-product/outcomes.ts';
 import type { LocalEdit } from './edit/index.tsx';
 import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
+import { needsPhotoFacts } from './missing-inputs.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { countUnlisted, isAccepted, isWanted, needsPhotoFacts, textsOn } from './standing.ts';
+import { countUnlisted, isAccepted, isWanted, textsOn } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {

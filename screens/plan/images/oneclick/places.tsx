@@ -5,17 +5,9 @@ import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-se
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
+import { canEdit, canRedo } from './money.ts';
 import type { SetProps } from './open-sets.ts';
-import {
-  awaitsSample,
-  canChoose,
-  canEdit,
-  canRedo,
-  isAccepted,
-  isEditing,
-  isFinished,
-  isWanted,
-} from './standing.ts';
+import { awaitsSample, canChoose, isAccepted, isEditing, isFinished, isWanted } from './standing.ts';
 
 interface Props extends SetProps {
   /** The images can only be looked at. */

@@ -4,17 +4,10 @@ import { useSimulation } from '../../../kit/payer.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { ChannelButton } from './channel-button.tsx';
 import { LAST_CALLS } from './line.tsx';
+import { obstacleToSet } from './missing-inputs.ts';
 import type { OpenSet } from './open-set.ts';
 import type { SetProps } from './open-sets.ts';
-import {
-  hasSettings,
-  isAtWork,
-  isEditing,
-  isOneclickOpen,
-  obstacleToSet,
-  type Standing,
-  standingOf,
-} from './standing.ts';
+import { hasSettings, isAtWork, isEditing, isOneclickOpen, type Standing, standingOf } from './standing.ts';
 
 interface Props extends SetProps {
   areSettingsOpen: boolean;
