@@ -126,7 +126,7 @@ export function create(options: OneclickOptions): OneclickSets {
 
   /** Answers when the images are planned, or when that has failed. */
   async function prepare(wish: SetWish, input: OneclickInput): Promise<SetView> {
-    const { job_id, sample_requested = false } = wish;
+    const { job_id } = wish;
     const budget_cny = budgetOf(wish.budget_cny);
     const known = await sets.find(job_id, wish.set_id);
     if (known) {
@@ -140,13 +140,7 @@ export function create(options: OneclickOptions): OneclickSets {
     requireComplete(input);
     await primaryPhoto(input, root);
 
-    const now = new Date().toISOString();
-    const set: SetRecord = {
-      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: inputDigest(input) },
-      ...{ budget_cny: budget_cny ?? setCap, sample_requested, status: '准备中', stage_text: '准备文案' },
-      ...{ slots: [], attempts: [], copy_confirmed: false, paused: false, cancelled: false },
-      ...{ begun_at: now, created_at: now, updated_at: now },
-    };
+    const set = newSet(wish, input, budget_cny ?? setCap);
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
@@ -206,6 +200,20 @@ function requireComplete({ name, facts, source_images, form }: OneclickInput): v
   if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
     throw fail('商品名称、事实、照片和SKU齐了才能制作');
   if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
+}
+
+function newSet(
+  { job_id, set_id = randomUUID(), sample_requested = false }: SetWish,
+  input: OneclickInput,
+  budget_cny: number,
+): SetRecord {
+  const now = new Date().toISOString();
+  return {
+    ...{ set_id, job_id, input, input_digest: inputDigest(input), budget_cny, sample_requested },
+    ...{ status: '准备中', stage_text: '准备文案', slots: [], attempts: [] },
+    ...{ copy_confirmed: false, paused: false, cancelled: false },
+    ...{ begun_at: now, created_at: now, updated_at: now },
+  };
 }
 
 function requireSame(set: SetRecord, { job_id, input_digest }: SetWish): void {

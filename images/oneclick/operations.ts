@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { isAccepted } from '../../contract/oneclick-set.ts';
 import { currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
 import { requireGoodCopy } from './copy-rules.ts';
@@ -9,7 +10,7 @@ import { runSet } from './make-images.ts';
 import { unclearAttempts } from './paid-calls.ts';
 import { labelsOf, NOT_IN_USE } from './plan-rules.ts';
 import type { PendingEdit, SetRecord, SlotRecord } from './set-record.ts';
-import { isAccepted, isUsable, type SetView, stageOf } from './set-view.ts';
+import { isUsable, type SetView, stageOf } from './set-view.ts';
 import { settleCalls } from './unclear-calls.ts';
 
 /** An image that the seller puts into the listing. */

@@ -1,6 +1,11 @@
 import { join } from 'node:path';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { OneclickBudget, OneclickSet, OneclickSlot } from '../../contract/oneclick-set.ts';
+import {
+  isAccepted,
+  type OneclickBudget,
+  type OneclickSet,
+  type OneclickSlot,
+} from '../../contract/oneclick-set.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
@@ -21,11 +26,6 @@ interface Shown {
 /** An image can go into the listing as soon as it is there, also when its checks were cut off. */
 export function isUsable({ state, image_path }: SlotRecord): boolean {
   return image_path !== '' && (state === 'completed' || state === 'checking');
-}
-
-/** The listing has its images. From then on, the set stays as it is. */
-export function isAccepted({ status }: SetRecord): boolean {
-  return status === '已完成';
 }
 
 /** The set as the seller sees it. A damaged ledger keeps nobody from looking at what is finished. */

@@ -1,5 +1,5 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../../contract/commands/index.ts';
-import type { OneclickCopy, OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickCopy, type OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
@@ -18,7 +18,7 @@ import type { IntakeValues } from './facts/intake-values.ts';
 import { needsPhotoFacts } from './missing-inputs.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { countUnlisted, isAccepted, isWanted, textsOn } from './standing.ts';
+import { countUnlisted, isWanted, textsOn } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {

@@ -1,13 +1,13 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { useState } from 'react';
-import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
 import { canEdit, canRedo } from './money.ts';
 import type { SetProps } from './open-sets.ts';
-import { awaitsSample, canChoose, isAccepted, isEditing, isFinished, isWanted } from './standing.ts';
+import { awaitsSample, canChoose, isEditing, isFinished, isWanted } from './standing.ts';
 
 interface Props extends SetProps {
   /** The images can only be looked at. */

@@ -1,4 +1,4 @@
-import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import type { PlanStage } from '../../../../contract/product-plan.ts';
 import type { SetState, TypedCopy } from './set-state.ts';
 
@@ -66,11 +66,6 @@ export function hasSettings(state: SetState): boolean {
 export function stageOf(state: SetState): PlanStage | undefined {
   if (['none', 'accepted'].includes(standingOf(state))) return undefined;
   return isAtWork(state) ? '处理中' : '需要处理';
-}
-
-/** The listing has its images. */
-export function isAccepted({ status }: OneclickSet): boolean {
-  return status === '已完成';
 }
 
 /** Otherwise the set can only be looked at. */
