@@ -123,7 +123,7 @@ async function attemptFor<T>(
   const isAgreed = last?.retry_authorized || isDropped || isAlone;
   if (isRepeated && !isAgreed)
     throw fail(last?.error?.message ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED');
-  const attempt = newAttempt(last ?? { key, label, kind, payload });
+  const attempt = last ? follow(last) : newAttempt({ key, label, kind, payload });
   set.attempts.push(attempt);
   await sets.save(set);
   return attempt;
@@ -139,10 +139,16 @@ function newAttempt({
   return { ...begun, key, label, kind, payload } as Attempt;
 }
 
+/** The same request once more. */
+function follow(attempt: Attempt): Attempt {
+  return { ...newAttempt(attempt), retry_of: attempt.id };
+}
+
 /** The seller has given up a request, and the next run sends another one in its place. */
 export function replace(set: SetRecord, attempt: Attempt): void {
-  set.attempts.push(newAttempt(attempt));
-  Object.assign(attempt, settledNow(attempt), { state: 'unknown' });
+  const next = follow(attempt);
+  set.attempts.push(next);
+  Object.assign(attempt, settledNow(attempt), { state: 'unknown', superseded_by: next.id });
 }
 
 export function settledNow({ settlement = 'not_executed' }: Attempt): Pick<Attempt, 'settled'> {

@@ -161,6 +161,9 @@ export type Attempt = {
   at: string;
   /** The image channel whose key was sent. */
   channel_id?: string;
+  /** The attempts before and after it, for whoever looks into what was paid. */
+  retry_of?: string;
+  superseded_by?: string;
   /** The seller wants a request that was refused sent once more. */
   retry_authorized?: boolean;
   result?: Answer;
