@@ -144,9 +144,19 @@ test('the seller reads how far the images are and what they cost, and has one ne
 
 test('once the product is being published, its images can only be looked at', async () => {
   const root = createRoot(document.getElementById('root') as HTMLElement);
-  await act(async () => root.render(sectionWith({ ...SET, paused: true }, {}, 'executing')));
+  await act(async () => root.render(sectionWith({ ...SET, paused: true }, {}, { state: 'executing' })));
   assert.match(document.getElementById('root')?.textContent ?? '', /^一键主图未采用已完成 2\/3 张/);
   assert.equal(document.querySelector('#root [data-action-label]'), null);
+  await act(async () => root.unmount());
+});
+
+test('images that the seller has taken out of the listing don’t count as being there', async () => {
+  const assets = ['main', 'unused'].map((category, index) => ({ category, sha256: String(index) }));
+  const preparation = { revision: 1, oneclick_main_receipts: { s: { assets } } };
+  const accepted = { ...SET, set_id: 's', status: '已完成' as const, slots: [made(), made()] };
+  const root = createRoot(document.getElementById('root') as HTMLElement);
+  await act(async () => root.render(sectionWith(accepted, {}, { preparation, assets })));
+  assert.match(document.getElementById('root')?.textContent ?? '', /2 张已放进商品 · 商品里还有 1 张 · 共花/);
   await act(async () => root.unmount());
 });
 
@@ -167,14 +177,15 @@ test('the seller says in place what the product is used for, and it becomes one 
   await act(async () => root.unmount());
 });
 
-function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}, jobState = 'editing') {
+function sectionWith(set: OneclickSet, more: Partial<OpenProduct> = {}, known: object = {}) {
   const answers: Record<string, unknown> = {
     'app.info': { image_simulation: false },
     'sop.preparation_oneclick_status': { ok: true, set },
   };
   Object.assign(window, { listingApp: { invoke: async (type: string) => answers[type] } });
-  const job = { id: crypto.randomUUID(), revision: 1, preparation: { revision: 1 }, state: jobState };
-  const editable = jobState === 'editing';
+  const unnamed = { revision: 1, preparation: { revision: 1 }, state: 'editing', ...known };
+  const job = { id: crypto.randomUUID(), ...unnamed };
+  const editable = job.state === 'editing';
   const product = { id: job.id, state: () => ({ job, unsaved: {} }), ...more };
   const editor = { product, job, state: { job, editable, work: null }, navigate: async () => true };
   return <OneClickImages editor={editor as unknown as Editor} />;

@@ -1,15 +1,17 @@
 import { Fragment, type ReactNode } from 'react';
+import { acceptedImages } from '../../../../contract/oneclick-adoption.ts';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
+import type { PlannedJob } from '../../open-product/index.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { obstacleToSet } from './missing-inputs.ts';
 import { SupplyButton } from './missing-step.tsx';
 import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
-import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
+import { SAMPLE_BUDGET } from './set-state.ts';
 import {
   awaitsSample,
   isAtWork,
@@ -39,7 +41,7 @@ export function SetLine(props: SetProps) {
       <StatusTag kind={kind} role="status">
         {tag}
       </StatusTag>
-      <Facts facts={factsOf(state, set, standing, isSimulated)} />
+      <Facts facts={factsOf(props, standing, isSimulated)} />
       {isAtWork(state) && <span className="oneclick-hint">可以先去其他页面，不会中断</span>}
     </>
   );
@@ -110,7 +112,7 @@ function tagOf(set: OneclickSet, standing: Standing): [text: string, kind: Tone]
   return ['等你确认', 'warning'];
 }
 
-function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimulated: boolean): ReactNode[] {
+function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulated: boolean): ReactNode[] {
   const { since, receipt } = state;
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
@@ -138,8 +140,12 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
       return working
         ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
         : ['正在写图片文案', duration(since)];
-    case 'accepted':
-      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent, unclear];
+    case 'accepted': {
+      const { length: accepted } = slots.filter(slot => isWanted(slot, state));
+      const left = countListed(set, editor.job);
+      const isFewer = left !== undefined && left < accepted;
+      return [`${accepted} 张已放进商品`, isFewer && `商品里还有 ${left} 张`, spent, unclear];
+    }
   }
   if (standing === 'texts') return ['图片上的文字', spent, unclear];
   if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
@@ -150,6 +156,12 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
     spent,
     unclear,
   ];
+}
+
+/** How many images of the set are main images of the listing: the seller can take them out again. */
+function countListed({ set_id = '' }: OneclickSet, job: PlannedJob): number | undefined {
+  const receipt = job.preparation.oneclick_main_receipts?.[set_id];
+  return receipt && acceptedImages({ oneclick_main_receipts: { [set_id]: receipt } }, job).length;
 }
 
 function progressOf(set: OneclickSet): string {

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { ImageDraft, PlanMaterial } from '../../../../contract/image-plans.ts';
 import { IMAGE_KINDS, type ImageSlot, KIND_NAMES } from '../../../../contract/image-suite.ts';
-import { hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
+import { acceptedImages, hasOneclickImages } from '../../../../contract/oneclick-adoption.ts';
 import { ActionButton, changeAround } from '../../../kit/actions/index.ts';
 import { localImageUrl } from '../../../kit/local-image.ts';
 import { usePageState, writePageState } from '../../../kit/page-state.ts';
@@ -100,7 +100,11 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
           <section aria-label={KIND_NAMES.main}>
             <h3>{KIND_NAMES.main}</h3>
             <div className="suite-line">
-              <span className="hint">商品已有一键主图，这里不再规划。</span>
+              <span className="hint">
+                {acceptedImages(job.preparation, job).length > 0
+                  ? '商品已有一键主图，这里不再规划。'
+                  : '商品里已经没有一键主图，这里也还没有规划主图。'}
+              </span>
               {editable && (
                 <ActionButton
                   size="small"
