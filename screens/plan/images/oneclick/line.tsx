@@ -144,7 +144,8 @@ function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulat
       const { length: accepted } = slots.filter(slot => isWanted(slot, state));
       const left = countListed(set, editor.job);
       const isFewer = left !== undefined && left < accepted;
-      return [`${accepted} 张已放进商品`, isFewer && `商品里还有 ${left} 张`, spent, unclear];
+      const rest = left === 0 ? '商品里已经没有了' : `商品里还有 ${left} 张`;
+      return [`${accepted} 张已放进商品`, isFewer && rest, spent, unclear];
     }
   }
   if (standing === 'texts') return ['图片上的文字', spent, unclear];
