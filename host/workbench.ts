@@ -5,6 +5,7 @@ import { TEXT_CHANNEL } from '../images/providers/builtin-image-provider/channel
 import type { Desktop } from '../platform/desktop/index.ts';
 import { messageOf, traceOf } from '../platform/failure.ts';
 import { BlockedFileError, DamagedFileError } from '../platform/files.ts';
+import { waitAtMost } from '../platform/wait.ts';
 import { requestFolder } from '../workbench/preparation/files/index.ts';
 import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
 import type { Workbench } from './collaborators.ts';
@@ -18,6 +19,9 @@ import { confirmationDialogs } from './sop-workbench/confirmation-dialogs.ts';
 import { openProductEntry } from './sop-workbench/product-entry.ts';
 import type { Log } from './startup-log.ts';
 import type { HostUpdates } from './updates/index.ts';
+
+/** For the question whether the seller has deleted a product. */
+const DRAFT_LIMIT_MS = 5_000;
 
 export interface OpenWorkbench extends Workbench {
   close(): void;
@@ -57,12 +61,13 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
       () => false,
     );
   const isGone = async (id: string) => {
-    try {
-      await invoke('builder.get', { id: jobs.get(id).builder_id ?? '' });
-      return false;
-    } catch (error) {
-      return messageOf(error) === DRAFT_GONE;
-    }
+    const draft = async () => invoke('builder.get', { id: jobs.get(id).builder_id ?? '' });
+    const gone = draft().then(
+      () => false,
+      error => messageOf(error) === DRAFT_GONE,
+    );
+    // Images that are being paid don't wait for an answer that never comes.
+    return (await waitAtMost(DRAFT_LIMIT_MS, gone)) ?? false;
   };
   const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn, isGone });
   const confirm = confirmationDialogs(desktop);
