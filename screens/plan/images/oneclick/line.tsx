@@ -117,12 +117,12 @@ function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulat
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
   const spent = `${paid} ${yuanText(spent_cny)}`;
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   const duration = (from: number) => (
     <Fragment key="duration">
       已用 <Duration since={from} />
     </Fragment>
   );
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   switch (standing) {
     case 'recognizing':
       return ['正在识别照片', duration(since)];
@@ -131,7 +131,7 @@ function factsOf({ state, set, editor }: SetProps, standing: Standing, isSimulat
       const cost = billing?.cost_cny_known ?? 0;
       return [
         `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
-        `花费 ${yuanText(cost)}`,
+        cost > 0 && `花费 ${yuanText(cost)}`,
         billing?.cost_cny_unknown && '另有费用不明',
       ];
     }
