@@ -66,6 +66,8 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
   const image = draft.images.find(({ id }) => id === chosen);
   const lack = image && lackOf(image, draft);
   const { main, removed } = removedImages(draft, job);
+  // The seller can take them out of the listing again.
+  const hasMadeMain = acceptedImages(job.preparation, job).length > 0;
   const goTo = (way: WayOut) => {
     if ('skus' in way) choosePhotoFor(way.skus);
     else if ('fold' in way) setOpen(folds => [...new Set([...folds, way.fold])]);
@@ -101,7 +103,7 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
             <h3>{KIND_NAMES.main}</h3>
             <div className="suite-line">
               <span className="hint">
-                {acceptedImages(job.preparation, job).length > 0
+                {hasMadeMain
                   ? '商品已有一键主图，这里不再规划。'
                   : '商品里已经没有一键主图，这里也还没有规划主图。'}
               </span>
@@ -111,7 +113,7 @@ export function PlannedSuite({ product, job, navigate, made, chosen, choose }: P
                   icon={null}
                   onClick={({ currentTarget }) => changeAround(currentTarget, () => restore(draft, main))}
                 >
-                  仍要规划
+                  {hasMadeMain ? '仍要规划' : '规划主图'}
                 </ActionButton>
               )}
             </div>
