@@ -293,12 +293,16 @@ test('a paid image that could not be fetched is fetched later, also when another
   service.next('downloads', unavailable);
   let set = await run({ sample_only: true });
   assert.deepEqual([set.sample_done, set.recovery_check], [undefined, null]);
+  // The seller may go on only when the service has it no more.
+  await openSetsOf(root).recover();
+  const { length: fetched } = service.requests.downloads;
   const channels = openChannels({ root, state: join(root, 'runtime') });
   await channels.storeKey('other', 'other-key');
   await channels.change(async ([own]) => [{ ...own, id: 'other' } as ImageProfile]);
   const before = paid();
   set = await run({ sample_only: true });
   assert.deepEqual([set.sample_done, set.error, paid()], [true, undefined, before]);
+  assert.equal(service.requests.downloads.length, fetched);
 
   set = await run({ sample_confirmed: true });
   const slot_id = set.slots[0]?.id;

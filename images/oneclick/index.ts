@@ -14,6 +14,7 @@ import { operationsOn, type SelectedImage } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
+import { send } from './provider.ts';
 import type { SetRecord } from './set-record.ts';
 import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
@@ -64,7 +65,10 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
   markAccepted(set_id: string, receipt: object): Promise<SetView>;
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
-  /** After a start: finds out what has become of the requests that the last end of the program has cut off. Sends nothing. */
+  /**
+   * After a start: finds out what has become of the requests that the last end of the program has cut off, and fetches the images
+   * that are paid. Asks for nothing new.
+   */
   recover(): Promise<void>;
 }
 
@@ -202,7 +206,14 @@ export function create(options: OneclickOptions): OneclickSets {
     },
     wait: work.ended,
     async recover() {
-      for (const id of await ledger.openSets()) await sets.read(id);
+      for (const id of await ledger.openSets()) {
+        const { attempts = [] } = (await sets.read(id)) ?? {};
+        for (const attempt of attempts.filter(({ state }) => state === 'submitting')) {
+          const { state } = await production.outcome(attempt.id);
+          // The service keeps a picture only for a day, and the seller may go on later. The next run finds it here.
+          if (state === 'answered') await send(attempt, engine).catch(() => {});
+        }
+      }
     },
     underWay: work.underWay,
     pauseAll: work.pauseAll,
