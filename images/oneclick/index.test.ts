@@ -222,8 +222,10 @@ test('the limits hold, also for what is under way, and finished images stay', as
   await assert.rejects(prepare({ set_id: 'another', budget_cny: 0.01 }), /已到费用上限/);
   assert.equal((await status()).set_id, set.set_id, 'the paid images keep their place');
   const known = entries().length;
+  const { spent_cny } = await status();
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();
+  assert.equal(set.spent_cny.toFixed(4), spent_cny.toFixed(4));
   assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
   assert.ok(known > 0 && set.can_accept);
   // Another product can still be looked at.
@@ -283,7 +285,8 @@ test('an answer without its costs is used, and a photo that has changed since st
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
-  assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+  assert.match(set.error ?? '', /^实物照片已变化，没有提交新的请求/);
+  assert.equal(paid(), before);
 });
 
 test('a paid image that could not be fetched is fetched later, also when another channel pays by then', async t => {

@@ -35,7 +35,7 @@ export async function viewSet(
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
       problem = messageOf(error);
-      return NO_COSTS;
+      return id ? { ...NO_COSTS, spent_cny: knownCosts(set) } : NO_COSTS;
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
@@ -56,6 +56,11 @@ export async function viewSet(
     can_retry: !isWorking && !accepted && !recovery_check,
     can_accept: !isWorking && !accepted && slots.some(slot => slot.selected && isUsable(slot)),
   };
+}
+
+/** What the answers say that they have cost. The ledger knows more, unless it can't be read. */
+function knownCosts({ attempts }: SetRecord): number {
+  return attempts.reduce((sum, { result }) => sum + (result?.cost_cny ?? 0), 0);
 }
 
 function viewSlot(

@@ -105,7 +105,12 @@ test('the seller reads how far the images are and what they cost, and has one ne
       '',
       '设置 仍放进商品 另做一套',
     ],
-    [{ ...SET, status: '已完成' }, /已完成1 张已放进商品 · 共花 0.00 元/, '', '查看图片'],
+    [
+      { ...SET, status: '已完成', unclear_cny: 0.12 },
+      /已完成1 张已放进商品 · 共花 0.00 元 · 另有 0.12 元不明/,
+      '',
+      '查看图片',
+    ],
   ];
   for (const [set, text, step, others] of cases) {
     const root = createRoot(document.getElementById('root') as HTMLElement);

@@ -150,6 +150,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
   const { working, begun_at, spent_cny, unclear_cny, slots } = set;
   const paid = isSimulated ? '模拟花费' : standing === 'accepted' ? '共花' : '已花';
   const spent = `${paid} ${yuanText(spent_cny)}`;
+  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   const duration = (from: number) => (
     <Fragment key="duration">
       已用 <Duration since={from} />
@@ -173,9 +174,8 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
         ? ['正在写图片文案', set.paused && LAST_CALLS, duration(Date.parse(begun_at ?? '') || since), spent]
         : ['正在写图片文案', duration(since)];
     case 'accepted':
-      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent];
+      return [`${slots.filter(slot => isWanted(slot, state)).length} 张已放进商品`, spent, unclear];
   }
-  const unclear = unclear_cny > 0 && `另有 ${yuanText(unclear_cny)}不明`;
   if (standing === 'texts') return ['图片上的文字', spent, unclear];
   if (standing === 'unplanned') return ['图片文案还没有写好', spent, unclear];
   return [
