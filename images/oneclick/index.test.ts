@@ -307,7 +307,9 @@ test('a paid image that could not be fetched is fetched later, also when another
   assert.deepEqual([set.sample_done, set.error, paid()], [true, undefined, before]);
   assert.equal(service.requests.downloads.length, fetched);
 
-  set = await run({ sample_confirmed: true });
+  set = await run({ sample_confirmed: true, budget_cny: 0.01 });
+  assert.deepEqual([set.error_code, set.can_accept], ['BUDGET_LIMIT', true]);
+  set = await run({ budget_cny: 8 });
   const slot_id = set.slots[0]?.id;
   await send('redo', { slot_id });
   service.next('readings', missesLine);

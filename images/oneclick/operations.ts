@@ -83,6 +83,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
         const isJudged = sent.sample_confirmed === true || set.sample_confirmed;
         if (!set.sample_done || !isJudged) throw fail('请先生成并确认小样尺寸', 'SAMPLE_REQUIRED');
         set.sample_confirmed = true;
+        // It can go into the listing now, whatever becomes of the others.
+        for (const slot of set.slots) if (slot.state === 'sample_completed') slot.state = 'checking';
       }
       if (set.plan && !set.copy_confirmed) {
         if (sent.confirm_copy !== false) throw fail('请先确认图片文案');
