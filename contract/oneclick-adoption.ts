@@ -3,8 +3,6 @@ import type { PreparationRecord } from './preparation.ts';
 
 /** An image that was made with one click, as it is copied for the listing. */
 export interface ListedOneclickImage {
-  /** Of its slot. */
-  id: string;
   /** Of the copy's file, and of the image in the draft. */
   name: string;
   sha256: string;
@@ -20,7 +18,7 @@ export interface OneclickReceipt {
   /** Of what the set was made from. */
   input_digest: string;
   /** As the draft got them. */
-  assets: (DraftAsset & Pick<ListedOneclickImage, 'source_sha256'>)[];
+  assets: DraftAsset[];
   at: string;
   /** The set knows it, too. */
   completion_recorded?: boolean;
@@ -29,7 +27,6 @@ export interface OneclickReceipt {
 /** What is noted before such images get into the draft. An attempt that was cut off goes on from there. */
 export interface PendingOneclickImages {
   set_id: string;
-  input_digest: string;
   /** The draft without them. */
   before: Draft;
   selected: ListedOneclickImage[];

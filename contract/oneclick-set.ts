@@ -42,6 +42,11 @@ export interface OneclickSet extends OneclickBudget {
 /** "not_started" as long as there is no set. */
 export type OneclickStatus = 'not_started' | '准备中' | '等你确认' | '生成中' | 'paused' | '已完成';
 
+/** The listing has the images. From then on, the set stays as it is. */
+export function isAccepted({ status }: Pick<OneclickSet, 'status'>): boolean {
+  return status === '已完成';
+}
+
 /** Those that a page shows in a way of their own. */
 export type OneclickCode = 'BUDGET_LIMIT' | 'UNKNOWN_OUTCOME' | (string & {});
 

@@ -15,7 +15,7 @@ import type { openProduct } from './test-product.ts';
 /** Keeps one set in memory. While `planning` waits, a plan is being made. */
 export function testEngine() {
   const calls: string[] = [];
-  const state: { set?: SetView; planning?: Promise<void>; receipt?: object } = {};
+  const state: { set?: SetView; planning?: Promise<void> } = {};
   const current = async () => state.set as SetView;
   const budget = {
     ...{ estimate_cny: 3.5, estimate_minutes: 8, redo_cny: 0.35, edit_cny: 0.12 },
@@ -45,10 +45,8 @@ export function testEngine() {
       const set = await current();
       return operation === 'accept' ? { ...set, validated_selection: selectionOf(set) } : set;
     },
-    async markAccepted(_, receipt) {
+    async markAccepted() {
       calls.push('markAccepted');
-      state.receipt = receipt;
-      return current();
     },
   };
   return { engine, calls, state };
@@ -57,8 +55,8 @@ export function testEngine() {
 function selectionOf({ slots }: SetView) {
   return slots
     .filter(({ selected }) => selected)
-    .map(({ id, order, image_path = '', sha256 = '' }) => {
-      return { id, order, image_path, sha256, sku_ids: [], source_copy_digest: '' };
+    .map(({ order, image_path = '', sha256 = '' }) => {
+      return { order, image_path, sha256 };
     });
 }
 

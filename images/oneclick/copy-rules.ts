@@ -3,7 +3,7 @@ import { config } from './config.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import type { OneclickInput } from './input.ts';
-import type { ImageCopy, PlanIssue, PlanRecord, RemovedWord, SlotRecord } from './set-record.ts';
+import type { ImageCopy, PlanIssue, PlannedSlot, SlotRecord } from './set-record.ts';
 
 const WORDS = {
   /** They say how far something is, which is of no use to a buyer. */
@@ -13,7 +13,6 @@ const WORDS = {
 };
 const ACTION_VERBS =
   /擦净|清洁|撕开|剪出|剪取|拉出|对准|按压|贴合|粘贴|固定|盛入|装入|盖上|装袋|收纳|放入|取出/;
-const LENGTH_WARNING = '标题宜4到6个字，副标题宜5到8个字';
 
 /** What keeps texts from standing on their images. Each title of a set has to begin in a way of its own. */
 export function copyIssues(
@@ -65,49 +64,26 @@ export function requireGoodCopy(slots: readonly SlotRecord[], input: OneclickInp
   if (reasons.length > 0) throw fail([...new Set(reasons)].join('；'), 'COPY_INVALID');
 }
 
-/** Advice for texts that are shorter or longer than they look best. Nothing is refused for it. */
-export function lengthWarnings({ title, subtitle }: ImageCopy): string[] {
-  const fits = title.length >= 4 && title.length <= 6 && subtitle.length >= 5 && subtitle.length <= 8;
-  return fits ? [] : [LENGTH_WARNING];
-}
-
-/** Takes internal words out of the texts of a plan. A text that has nothing else gets its first form back. */
-export function removeInternalWords({ slots, copy_original = [] }: PlanRecord): RemovedWord[] {
-  const log: RemovedWord[] = [];
+/**
+ * Takes internal words out of the texts of images. Of a text that has nothing else, the first form is used again, which is in
+ * `planned`, or else what its image is for.
+ */
+export function removeInternalWords(slots: PlannedSlot[], planned: readonly ImageCopy[]): void {
   for (const slot of slots) {
-    const { id: slot_id } = slot;
-    const original = copy_original.find(({ id }) => id === slot_id);
-    const clean = (field: string, text: string) => {
-      let rest = text;
-      const change = (word: string, after: string) => {
-        log.push({ slot_id, field, word, before: rest, after });
-        rest = after;
-      };
-      for (const word of WORDS.whole) if (plain(rest) === plain(word)) change(word, '');
-      for (const word of WORDS.part) if (rest.includes(word)) change(word, rest.replaceAll(word, ''));
-      return rest.trim();
-    };
-    const instead = (field: string, after: string, fallback_source: RemovedWord['fallback_source']) => {
-      log.push({ slot_id, field, word: null, before: '', after, fallback_source });
-      return after;
-    };
-    for (const field of ['title', 'subtitle'] as const) {
-      const cleaned = clean(field, slot[field]);
-      const first = cleaned ? '' : clean(field, original?.[field] ?? '');
-      slot[field] =
-        cleaned ||
-        (first ? instead(field, first, 'original_copy') : instead(field, clean(field, slot.role), 'role'));
-    }
+    const first = planned.find(({ id }) => id === slot.id);
+    for (const field of ['title', 'subtitle'] as const)
+      slot[field] = clean(slot[field]) || clean(first?.[field] ?? '') || clean(slot.role);
     slot.labels = slot.labels.map((label, index) => {
-      const field = `labels.${index}`;
-      const text = clean(field, label.text);
-      if (text) return { ...label, text };
-      const { action = label.action, action_verb } = original?.labels[index] ?? {};
+      const { action = label.action, action_verb } = first?.labels[index] ?? {};
       const verb = action_verb || ACTION_VERBS.exec(action)?.[0] || action;
-      return { ...label, text: instead(field, clean(field, verb), 'action') };
+      return { ...label, text: clean(label.text) || clean(verb) };
     });
   }
-  return log;
+}
+
+function clean(text: string): string {
+  if (WORDS.whole.some(word => plain(text) === plain(word))) return '';
+  return WORDS.part.reduce((rest, word) => rest.replaceAll(word, ''), text).trim();
 }
 
 function plain(text: string): string {

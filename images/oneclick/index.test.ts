@@ -126,8 +126,8 @@ test('ten images are planned, made, repaired, made again and changed, and the se
   await assert.rejects(send('accept', { selected_slot_ids: chosen.slice(1) }), /选中的图片有变化/);
   const { validated_selection = [] } = await send('accept', { selected_slot_ids: chosen });
   assert.deepEqual(
-    validated_selection.map(({ id }) => id),
-    chosen,
+    validated_selection.map(({ order }) => order),
+    [3, 4, 5, 6, 7, 8, 9, 10],
   );
   assert.equal(entries().length, paid());
   const { spent_cny, reserved_cny } = await status();

@@ -10,7 +10,7 @@ import { fail } from './failure.ts';
 import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
 import { primaryPhoto } from './make-images.ts';
-import { operationsOn, type SelectedImage } from './operations.ts';
+import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
@@ -20,7 +20,7 @@ import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
 import { hasUsableUsageFact } from './usage-facts.ts';
 
-export type { SelectedImage } from './operations.ts';
+export type { OperatedSet, SelectedImage } from './operations.ts';
 export type { SetView } from './set-view.ts';
 
 export interface OneclickOptions extends PayerOptions, Pick<Engine, 'root' | 'production' | 'forbiddenIn'> {
@@ -55,14 +55,10 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
    * `value` is the product's input for "prepare", and else what the seller has sent. "accept" changes nothing: it checks the images
    * that the seller wants, and answers with them.
    */
-  dispatch(
-    operation: string,
-    set: SetWish,
-    value: object,
-  ): Promise<SetView & { validated_selection?: SelectedImage[] }>;
+  dispatch(operation: string, set: SetWish, value: object): Promise<OperatedSet>;
   budget(): Promise<OneclickBudget>;
   /** The images are in the listing. From now on, the set stays as it is. */
-  markAccepted(set_id: string, receipt: object): Promise<SetView>;
+  markAccepted(set_id: string): Promise<void>;
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
   /**
@@ -134,7 +130,7 @@ export function create(options: OneclickOptions): OneclickSets {
 
   /** Answers when the images are planned, or when that has failed. */
   async function prepare(wish: SetWish, input: OneclickInput): Promise<SetView> {
-    const { job_id, sample_requested = false } = wish;
+    const { job_id } = wish;
     const budget_cny = budgetOf(wish.budget_cny);
     const known = await sets.find(job_id, wish.set_id);
     if (known) {
@@ -145,19 +141,10 @@ export function create(options: OneclickOptions): OneclickSets {
     }
     const last = await sets.find(job_id);
     if (last && work.has(last.set_id)) throw fail('图片正在处理，请先暂停后操作');
-    const { name, facts, source_images, form } = input;
-    if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
-      throw fail('商品名称、事实、照片和SKU齐了才能制作');
-    if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
+    requireComplete(input);
     await primaryPhoto(input, root);
 
-    const now = new Date().toISOString();
-    const set: SetRecord = {
-      ...{ set_id: wish.set_id ?? randomUUID(), job_id, input, input_digest: inputDigest(input) },
-      ...{ budget_cny: budget_cny ?? setCap, sample_requested, status: '准备中', stage_text: '准备文案' },
-      ...{ slots: [], attempts: [], copy_confirmed: false, paused: false, cancelled: false },
-      ...{ begun_at: now, created_at: now, updated_at: now },
-    };
+    const set = newSet(wish, input, budget_cny ?? setCap);
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
@@ -197,12 +184,11 @@ export function create(options: OneclickOptions): OneclickSets {
       const total_cny = spent_cny + reserved_cny;
       return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
     },
-    async markAccepted(set_id, receipt) {
+    async markAccepted(set_id) {
       const set = await sets.read(set_id);
       if (!set) throw fail('找不到这套图片');
-      Object.assign(set, { accepted: receipt, status: '已完成' });
+      set.status = '已完成';
       await sets.save(set);
-      return view(set);
     },
     wait: work.ended,
     async recover() {
@@ -218,6 +204,26 @@ export function create(options: OneclickOptions): OneclickSets {
     underWay: work.underWay,
     pauseAll: work.pauseAll,
     close: work.close,
+  };
+}
+
+function requireComplete({ name, facts, source_images, form }: OneclickInput): void {
+  if (!name || [facts, source_images, form.skus].some(({ length }) => length === 0))
+    throw fail('商品名称、事实、照片和SKU齐了才能制作');
+  if (!hasUsableUsageFact(facts)) throw fail('商品事实里还没有用途，请补一条，例如“适用场景：浴室”');
+}
+
+function newSet(
+  { job_id, set_id = randomUUID(), sample_requested = false }: SetWish,
+  input: OneclickInput,
+  budget_cny: number,
+): SetRecord {
+  const now = new Date().toISOString();
+  return {
+    ...{ set_id, job_id, input, input_digest: inputDigest(input), budget_cny, sample_requested },
+    ...{ status: '准备中', stage_text: '准备文案', slots: [], attempts: [] },
+    ...{ copy_confirmed: false, paused: false, cancelled: false },
+    ...{ begun_at: now, created_at: now, updated_at: now },
   };
 }
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { canonicalDigest, currentDigest } from '../../platform/digest.ts';
+import { isAccepted } from '../../contract/oneclick-set.ts';
+import { currentDigest } from '../../platform/digest.ts';
 import type { AtWork } from './at-work.ts';
 import { requireGoodCopy } from './copy-rules.ts';
 import { checkEdit, editImage } from './edit-image.ts';
@@ -14,16 +15,15 @@ import { settleCalls } from './unclear-calls.ts';
 
 /** An image that the seller puts into the listing. */
 export interface SelectedImage {
-  /** Of its slot. */
-  id: string;
+  /** Of its slot, from 1. */
   order: number;
   /** Absolute. */
   image_path: string;
   sha256: string;
-  sku_ids: string[];
-  /** Of the texts that stand on the images of the set. */
-  source_copy_digest: string;
 }
+
+/** What the seller sees after an operation. Only "accept" answers with the images that go into the listing. */
+export type OperatedSet = SetView & { validated_selection?: SelectedImage[] };
 
 export interface Surroundings {
   engine: Engine;
@@ -36,20 +36,24 @@ export interface Surroundings {
 }
 
 type Sent = Record<string, unknown>;
-type Operation = (set: SetRecord, sent: Sent) => Promise<SetView & { validated_selection?: SelectedImage[] }>;
+type Operation = (set: SetRecord, sent: Sent) => Promise<OperatedSet>;
 
 /** What the seller can do with a set. Only what is in `always` can be done while it is at work. */
 export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surroundings) {
   const { root, sets } = engine;
 
+  async function saved(set: SetRecord): Promise<SetView> {
+    await sets.save(set);
+    return view(set);
+  }
+
   const halt =
     (cancelled: boolean): Operation =>
     async set => {
-      if (set.accepted) return view(set);
+      if (isAccepted(set)) return view(set);
       Object.assign(set, { paused: true, cancelled, status: 'paused' });
       set.stage_text = stageOf(set);
-      await sets.save(set);
-      return view(set);
+      return saved(set);
     };
 
   const always = { pause: halt(false), cancel: halt(true) } satisfies Record<string, Operation>;
@@ -61,15 +65,13 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const slots = withCopy(set.slots, copy).map(slot => (isCorrected(slot, set) ? reopened(slot) : slot));
       requireGoodCopy(slots, set.input, engine);
       set.slots = slots;
-      confirmCopy(set);
-      Object.assign(set, { paused: false, cancelled: false, ...NO_ERROR });
-      await sets.save(set);
-      return view(set);
+      Object.assign(set, { copy_confirmed: true, paused: false, cancelled: false, ...NO_ERROR });
+      return saved(set);
     },
 
     /** Makes what is open. With an unfinished change of an image, only that is finished. */
     async run(set, sent) {
-      if (set.accepted) return view(set);
+      if (isAccepted(set)) return view(set);
       changeBudget(set, budgetOf(sent.budget_cny));
       if (sent.retry_rejected === true) allowRetries(set, sent.slot_id);
       // Both hold also when the run is refused.
@@ -89,21 +91,19 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       if (set.plan && !set.copy_confirmed) {
         if (sent.confirm_copy !== false) throw fail('请先确认图片文案');
         requireGoodCopy(set.slots, set.input, engine);
-        confirmCopy(set);
+        set.copy_confirmed = true;
       }
       await choosePayer(set);
       const { pending_local_edit: edit } = set;
       const status = edit ? EDITING : '生成中';
       Object.assign(set, { status, stage_text: '', paused: false, cancelled: false, ...NO_ERROR });
       void work.begin(set, () => (edit ? editImage(set, edit, engine) : runSet(set, isSample, engine)));
-      await sets.save(set);
-      return view(set);
+      return saved(set);
     },
 
     async select(set, { slot_id, selected }) {
       slotOf(set, slot_id).selected = selected === true;
-      await sets.save(set);
-      return view(set);
+      return saved(set);
     },
 
     /** The next run makes the image again. Its versions stay. */
@@ -121,8 +121,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       });
       Object.assign(slot, { image_path: '', sha256: '', active_version_id: null });
       Object.assign(set, { paused: true, ...NO_ERROR });
-      await sets.save(set);
-      return view(set);
+      return saved(set);
     },
 
     async local_edit(set, sent) {
@@ -155,8 +154,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const isWhole = set.slots.every(({ state }) => state === 'completed' || state === 'blocked');
       // Nothing is left to be done of what had stopped.
       if (isWhole && !set.pending_local_edit) Object.assign(set, NO_ERROR);
-      await sets.save(set);
-      return view(set);
+      return saved(set);
     },
 
     /** Changes nothing. The images are checked that go into the listing. */
@@ -167,9 +165,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
       const shown = new Set(Array.isArray(selected_slot_ids) ? selected_slot_ids : ids);
       if (shown.size !== ids.length || !ids.every(id => shown.has(id)))
         throw fail('选中的图片有变化，请核对后再放进商品');
-      const validated_selection = chosen.map(({ id, order, image_path, sha256, sku_ids }) => {
-        const { copy_digest: source_copy_digest = '' } = set;
-        return { id, order, image_path: join(root, image_path), sha256, sku_ids, source_copy_digest };
+      const validated_selection = chosen.map(({ order, image_path, sha256 }) => {
+        return { order, image_path: join(root, image_path), sha256 };
       });
       for (const { order, image_path, sha256 } of validated_selection)
         if ((await currentDigest(image_path)) !== sha256)
@@ -183,7 +180,7 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
     if (!act) throw fail('图片操作不支持');
     if (work.has(set.set_id)) throw fail('图片正在处理，请先暂停后操作');
-    if (set.accepted && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
+    if (isAccepted(set) && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
     return act(set, sent);
   };
 }
@@ -268,9 +265,4 @@ function isCorrected({ id, state, title, subtitle }: SlotRecord, { slots, plan }
 
 function reopened(slot: SlotRecord): SlotRecord {
   return { ...slot, state: 'planned', selected: true, blocking_reason: undefined };
-}
-
-function confirmCopy(set: SetRecord): void {
-  set.copy_confirmed = true;
-  set.copy_digest = canonicalDigest(set.slots.map(({ id, title, subtitle }) => ({ id, title, subtitle })));
 }

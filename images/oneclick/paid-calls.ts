@@ -85,7 +85,7 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
     const answer = await send(attempt, engine);
     const value = readAnswer(answer, wanted);
     await enterCosts(attempt, answer, set, engine);
-    Object.assign(attempt, { state: 'completed', completed_at: new Date().toISOString(), result: answer });
+    Object.assign(attempt, { state: 'completed', result: answer });
     await sets.save(set);
     return value;
   } catch (error) {
@@ -119,34 +119,34 @@ async function attemptFor<T>(
   // Without a replacement, the seller has dropped a request, and now they want the same again.
   const isDropped = last?.settled !== undefined;
   if (last && last.state !== 'rejected' && !isDropped) return last;
-  if (!last) {
-    const attempt = { ...newAttempt(), key, label, kind, payload } as Attempt;
-    set.attempts.push(attempt);
-    await sets.save(set);
-    return attempt;
-  }
   const isRepeated = set.attempts.filter(attempt => attempt.key === key).length > 1;
-  const isAgreed = last.retry_authorized || isDropped || isAlone;
+  const isAgreed = last?.retry_authorized || isDropped || isAlone;
   if (isRepeated && !isAgreed)
-    throw fail(last.error?.message ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED');
-  const attempt = follow(last, isAgreed ? 'authorized' : 'automatic');
+    throw fail(last?.error?.message ?? '图片服务拒绝了这次请求', 'PROVIDER_REJECTED');
+  const attempt = last ? follow(last) : newAttempt({ key, label, kind, payload });
   set.attempts.push(attempt);
   await sets.save(set);
   return attempt;
 }
 
-function newAttempt(): Pick<Attempt, 'id' | 'state' | 'at'> {
-  return { id: randomUUID(), state: 'planned', at: new Date().toISOString() };
+function newAttempt({
+  key,
+  label,
+  kind,
+  payload,
+}: Pick<Attempt, 'key' | 'label' | 'kind' | 'payload'>): Attempt {
+  const begun = { id: randomUUID(), state: 'planned', at: new Date().toISOString() };
+  return { ...begun, key, label, kind, payload } as Attempt;
 }
 
 /** The same request once more. */
-function follow({ id, key, label, kind, payload }: Attempt, retry_mode: Attempt['retry_mode']): Attempt {
-  return { ...newAttempt(), key, label, kind, payload, retry_of: id, retry_mode } as Attempt;
+function follow(attempt: Attempt): Attempt {
+  return { ...newAttempt(attempt), retry_of: attempt.id };
 }
 
 /** The seller has given up a request, and the next run sends another one in its place. */
 export function replace(set: SetRecord, attempt: Attempt): void {
-  const next = follow(attempt, 'unknown_check_replacement');
+  const next = follow(attempt);
   set.attempts.push(next);
   Object.assign(attempt, settledNow(attempt), { state: 'unknown', superseded_by: next.id });
 }
@@ -201,15 +201,12 @@ async function notFinished<T>(
   const isReplaced = state === 'unknown' && attempt.replaceable === true;
   if (isReplaced) replace(set, attempt);
   await followOutcome(attempt, state, engine);
-  if (isReplaced) {
-    await sets.save(set);
-    return call(engine, set, wanted);
-  }
   const isFirst = set.attempts.filter(({ key }) => key === attempt.key).length === 1;
-  if (attempt.state === 'rejected' && isFirst && !set.paused && !isClosing())
-    return call(engine, set, wanted);
-  if (!wanted.isAlone) stop(set, message, code);
+  const isTriedAgain = attempt.state === 'rejected' && isFirst && !set.paused && !isClosing();
+  const goesOn = isReplaced || isTriedAgain;
+  if (!goesOn && !wanted.isAlone) stop(set, message, code);
   await sets.save(set);
+  if (goesOn) return call(engine, set, wanted);
   throw fail(message, code);
 }
 

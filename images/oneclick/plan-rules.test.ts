@@ -90,23 +90,21 @@ test('sizes are compared only where the same unit says them', () => {
 
 test('internal words leave the texts of images, and what remains can be used', () => {
   const input = inputWith('500ml');
-  const plan = validatePlan(madePlan(input), input);
-  const [first, second] = plan.slots as [PlannedSlot, PlannedSlot];
-  plan.copy_original = structuredClone(plan.slots);
+  const { slots } = validatePlan(madePlan(input), input);
+  const [first, second, third] = slots as [PlannedSlot, PlannedSlot, PlannedSlot];
+  const planned = structuredClone(slots);
   Object.assign(first, { title: '完成后', subtitle: '如图对准贴好' });
-  Object.assign(second, { title: `${plan.slots[2]?.title.slice(0, 2)}很好`, subtitle: '' });
+  Object.assign(second, { title: `${third.title.slice(0, 2)}很好`, subtitle: '' });
   const found = () =>
-    copyIssues(plan.slots, input, { forbiddenIn: () => '' }).map(
-      ({ slot_id, reason }) => `${slot_id} ${reason}`,
-    );
+    copyIssues(slots, input, { forbiddenIn: () => '' }).map(({ slot_id, reason }) => `${slot_id} ${reason}`);
   assert.deepEqual(found(), [
     's01 图上文字是内部状态词“完成后”',
     's01 图上文字包含内部规则词“如图”',
     's02 主副标题不能为空',
     's03 整套主标题开头两个字必须唯一',
   ]);
-  removeInternalWords(plan);
-  assert.deepEqual([first.title, first.subtitle], [plan.copy_original[0]?.title, '对准贴好']);
+  removeInternalWords(slots, planned);
+  assert.deepEqual([first.title, first.subtitle], [planned[0]?.title, '对准贴好']);
   assert.deepEqual(found(), ['s03 整套主标题开头两个字必须唯一']);
 });
 

@@ -18,12 +18,17 @@ const ACTIONS =
 /** The opposite: it isn't done yet. */
 const NOT_YET = /(?:尚未|未|没有|不曾|待)被?(?:固定|贴合|安装|使用|盛入|装入|承装|收纳)/;
 
+/** The plan of a set with its images, before their texts are edited. */
+export interface MadePlan extends PlanRecord {
+  slots: PlannedSlot[];
+}
+
 /**
  * Checks a plan as a model has made it, and completes it. Fails when it isn't a plan at all; with `isStrict`, also when an image
  * breaks a rule. Else `plan_issues` says so.
  */
-export function validatePlan(made: unknown, input: OneclickInput, isStrict = true): PlanRecord {
-  const { slots, rules, rule_reasons } = isRecord(made) ? made : {};
+export function validatePlan(made: unknown, input: OneclickInput, isStrict = true): MadePlan {
+  const { slots, rules } = isRecord(made) ? made : {};
   const known = config.rules.map(({ id }) => id);
   if (!Array.isArray(slots) || slots.length !== SLOTS)
     throw fail('图片规划不是完整的10张', 'PLAN_STRUCTURE_INVALID');
@@ -44,7 +49,7 @@ export function validatePlan(made: unknown, input: OneclickInput, isStrict = tru
       plan_issues.map(({ slot_id, reason }) => `${slot_id} ${reason}`).join('；'),
       'PLAN_RULE_INVALID',
     );
-  return { rules, rule_reasons, slots: planned.map(({ slot }) => slot), plan_issues };
+  return { rules, slots: planned.map(({ slot }) => slot), plan_issues };
 }
 
 interface Checked {

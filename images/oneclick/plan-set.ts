@@ -1,14 +1,14 @@
 import { isRecord } from '../../contract/payload.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { config, SLOTS } from './config.ts';
-import { copyIssues, lengthWarnings, removeInternalWords } from './copy-rules.ts';
+import { copyIssues, removeInternalWords } from './copy-rules.ts';
 import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { evidence, type OneclickInput, toldInput } from './input.ts';
 import { askText } from './paid-calls.ts';
-import { labelsOf, NOT_IN_USE, validatePlan } from './plan-rules.ts';
+import { labelsOf, type MadePlan, NOT_IN_USE, validatePlan } from './plan-rules.ts';
 import { parse, question } from './provider.ts';
-import type { Answer, PlanIssue, PlannedSlot, PlanRecord, SetRecord, SlotRecord } from './set-record.ts';
+import type { Answer, PlanIssue, PlannedSlot, SetRecord, SlotRecord } from './set-record.ts';
 
 const PLAN_TOKENS = 6000;
 const EDIT_TOKENS = 3200;
@@ -17,27 +17,24 @@ const MOST_EDITS = 2;
 /** Plans the ten images and their texts. */
 export async function planSet(set: SetRecord, engine: Engine): Promise<void> {
   const { input } = set;
-  const plan = await askForPlan(set, engine);
-  plan.copy_rejections = copyIssues(plan.slots, input, engine);
-  plan.copy_original = plan.slots.map(({ id, title, subtitle, labels }) => ({ id, title, subtitle, labels }));
-  plan.copy_edit_attempts = [];
-  let issues = plan.copy_rejections;
+  const { slots, ...plan } = await askForPlan(set, engine);
+  const planned = slots.map(({ id, title, subtitle, labels }) => ({ id, title, subtitle, labels }));
+  let issues = copyIssues(slots, input, engine);
   for (let round = 1; round <= MOST_EDITS; round += 1) {
-    await editCopy(set, plan, issues, round, engine);
-    issues = copyIssues(plan.slots, input, engine);
-    plan.copy_edit_attempts.push({ attempt: round, issues });
+    await editCopy(set, slots, issues, round, engine);
+    issues = copyIssues(slots, input, engine);
     if (!issues.some(({ word }) => word)) break;
   }
-  plan.removed_words = removeInternalWords(plan);
-  plan.copy_after_edit_issues = copyIssues(plan.slots, input, engine);
+  removeInternalWords(slots, planned);
 
+  const open = [...plan.plan_issues, ...copyIssues(slots, input, engine)];
   set.plan = plan;
-  set.slots = plan.slots.map(slot => newSlot(slot, plan));
+  set.slots = slots.map(slot => newSlot(slot, open));
   await engine.sets.save(set);
 }
 
 /** A plan that breaks a rule is corrected once. What is still wrong then keeps only its image from being made. */
-async function askForPlan(set: SetRecord, engine: Engine): Promise<PlanRecord> {
+async function askForPlan(set: SetRecord, engine: Engine): Promise<MadePlan> {
   const { input } = set;
   const instructions = planInstructions(input);
   const told = toldInput(input);
@@ -76,34 +73,31 @@ function planInstructions(input: OneclickInput): string {
 /** Lets the model edit the texts of all images together. */
 async function editCopy(
   set: SetRecord,
-  plan: PlanRecord,
+  slots: PlannedSlot[],
   copy_rejections: PlanIssue[],
   round: number,
   engine: Engine,
 ): Promise<void> {
-  const ids = plan.slots.map(({ id }) => id);
+  const ids = slots.map(({ id }) => id);
   const instructions = `${config.copy_edit_prompt}\n不在已确认事实中的卖点不是违规，不要因此生成slot_issues；只保留内部词、违禁词和真实产品名称规则问题。`;
-  const about = { slots: plan.slots, confirmed: toldInput(set.input), copy_rejections };
+  const about = { slots, confirmed: toldInput(set.input), copy_rejections };
   const edited = await askText(engine, set, {
     key: `copy-editing-${round}`,
     label: '整套文案编辑',
     payload: question(instructions, JSON.stringify(about), EDIT_TOKENS),
     read: answer => readEdits(answer, ids),
   });
-  for (const slot of plan.slots) Object.assign(slot, edited.copy.get(slot.id));
-  plan.editor_issues = edited.issues;
+  for (const slot of slots) Object.assign(slot, edited.get(slot.id));
 }
 
-interface Edits {
-  copy: Map<string, Pick<PlannedSlot, 'title' | 'subtitle' | 'labels'>>;
-  issues: { id: string; issues: string[] }[];
-}
+/** The edited texts, by the ids of their images. */
+type Edits = Map<string, Pick<PlannedSlot, 'title' | 'subtitle' | 'labels'>>;
 
 function readEdits(answer: Answer, ids: string[]): Edits {
   const edited = parse(answer);
-  const { slots, slot_issues = [] } = isRecord(edited) ? edited : {};
+  const { slots } = isRecord(edited) ? edited : {};
   const rows = Array.isArray(slots) ? slots.filter(isRecord) : [];
-  const copy: Edits['copy'] = new Map(
+  const copy: Edits = new Map(
     rows
       .filter(
         ({ id, title, subtitle }) =>
@@ -115,24 +109,16 @@ function readEdits(answer: Answer, ids: string[]): Edits {
       ]),
   );
   if (rows.length !== SLOTS || copy.size !== SLOTS) throw fail('编辑后的文案不完整');
-  const isIssue = (issue: unknown) =>
-    isRecord(issue) &&
-    ids.includes(String(issue.id)) &&
-    Array.isArray(issue.issues) &&
-    issue.issues.every(text => typeof text === 'string');
-  if (!Array.isArray(slot_issues) || !slot_issues.every(isIssue)) throw fail('编辑事实核查格式无效');
-  return { copy, issues: slot_issues };
+  return copy;
 }
 
 /** An image that shows the product beside its object is made all the same. Anything else that is wrong keeps it from being made. */
-function newSlot(slot: PlannedSlot, { plan_issues, copy_after_edit_issues = [] }: PlanRecord): SlotRecord {
-  const all = [...plan_issues, ...copy_after_edit_issues].filter(({ slot_id }) => slot_id === slot.id);
-  const reasons = new Set(all.map(({ reason }) => reason));
-  const isWarned = reasons.delete(NOT_IN_USE);
+function newSlot(slot: PlannedSlot, issues: PlanIssue[]): SlotRecord {
+  const own = issues.filter(({ slot_id, reason }) => slot_id === slot.id && reason !== NOT_IN_USE);
+  const reasons = new Set(own.map(({ reason }) => reason));
   const isBlocked = reasons.size > 0;
   return {
     ...slot,
-    warnings: [...lengthWarnings(slot), ...(isWarned ? [NOT_IN_USE] : [])],
     state: isBlocked ? 'blocked' : 'planned',
     ...(isBlocked && { blocking_reason: [...reasons].join('；') }),
     selected: !isBlocked,

@@ -32,8 +32,6 @@ export interface SetRecord {
   attempts: Attempt[];
   plan?: PlanRecord;
   copy_confirmed: boolean;
-  /** Of the confirmed texts. */
-  copy_digest?: string;
   /** Nothing new is asked for. */
   paused: boolean;
   cancelled: boolean;
@@ -41,8 +39,6 @@ export interface SetRecord {
   sample_confirmed?: boolean;
   /** A change of one image that isn't settled yet. */
   pending_local_edit?: PendingEdit;
-  /** The listing has the images. From then on, the set stays as it is. */
-  accepted?: object;
   begun_at: string;
   created_at: string;
   updated_at: string;
@@ -77,7 +73,6 @@ export interface PlannedSlot {
   size_relation: string;
   size_proportions: SizeProportions | null;
   relations: unknown[];
-  warnings?: string[];
 }
 
 /** What stands on an image. */
@@ -120,19 +115,11 @@ type SlotVersion = Required<Pick<OneclickVersion, 'version_id' | 'image_path' | 
     request_id?: string;
   };
 
-/** The plan of a set, with what was found wrong on the way to it. */
+/** What holds for all images of a set, and which of them break a rule. */
 export interface PlanRecord {
   /** The ids of the rules that hold for the product. */
   rules: string[];
-  rule_reasons?: unknown;
-  slots: PlannedSlot[];
   plan_issues: PlanIssue[];
-  copy_rejections?: PlanIssue[];
-  copy_original?: ImageCopy[];
-  copy_edit_attempts?: { attempt: number; issues: PlanIssue[] }[];
-  editor_issues?: { id: string; issues: string[] }[];
-  removed_words?: RemovedWord[];
-  copy_after_edit_issues?: PlanIssue[];
 }
 
 export interface PlanIssue {
@@ -141,16 +128,6 @@ export interface PlanIssue {
   /** What is wrong in a text of the image, and the internal word in it. */
   text?: string;
   word?: string;
-}
-
-export interface RemovedWord {
-  slot_id: string;
-  field: string;
-  word: string | null;
-  before: string;
-  after: string;
-  /** What has taken the place of a text that had nothing else. */
-  fallback_source?: 'original_copy' | 'role' | 'action';
 }
 
 export interface TextPayload {
@@ -184,9 +161,9 @@ export type Attempt = {
   at: string;
   /** The image channel whose key was sent. */
   channel_id?: string;
-  completed_at?: string;
+  /** The attempts before and after it, for whoever looks into what was paid. */
   retry_of?: string;
-  retry_mode?: 'automatic' | 'authorized' | 'unknown_check_replacement';
+  superseded_by?: string;
   /** The seller wants a request that was refused sent once more. */
   retry_authorized?: boolean;
   result?: Answer;
@@ -196,7 +173,6 @@ export type Attempt = {
   settled?: { at: string; settlement: OneclickSettlement };
   /** The seller agrees to another request when the answer that is on disk gives nothing again. */
   replaceable?: boolean;
-  superseded_by?: string;
 } & ({ kind: 'text'; payload: TextPayload } | { kind: 'image'; payload: ImagePayload });
 
 /** What a model has answered. */

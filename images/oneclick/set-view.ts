@@ -1,6 +1,11 @@
 import { join } from 'node:path';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
-import type { OneclickBudget, OneclickSet, OneclickSlot } from '../../contract/oneclick-set.ts';
+import {
+  isAccepted,
+  type OneclickBudget,
+  type OneclickSet,
+  type OneclickSlot,
+} from '../../contract/oneclick-set.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ESTIMATES } from './costs.ts';
 import type { Engine } from './engine.ts';
@@ -30,7 +35,8 @@ export async function viewSet(
   engine: Engine,
 ): Promise<SetView> {
   const { ledger } = engine;
-  const { set_id, status, paused, cancelled, slots, accepted, input_digest, budget_cny } = set;
+  const { set_id, status, paused, cancelled, slots, input_digest, budget_cny } = set;
+  const canChange = !isWorking && !isAccepted(set);
   let problem = '';
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
@@ -39,7 +45,7 @@ export async function viewSet(
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
-  const recovery_check = isWorking || accepted ? null : await questionAbout(set, engine);
+  const recovery_check = canChange ? await questionAbout(set, engine) : null;
   const isInDoubt = recovery_check && set.error_code !== 'UNKNOWN_OUTCOME';
   const error = isInDoubt ? IN_DOUBT : (set.error ?? problem);
   return {
@@ -53,8 +59,8 @@ export async function viewSet(
     ...{ working: isWorking, begun_at: set.begun_at, recovery_check },
     slots: slots.map(slot => viewSlot(slot, set, isWorking, engine)),
     missing: [],
-    can_retry: !isWorking && !accepted && !recovery_check,
-    can_accept: !isWorking && !accepted && slots.some(slot => slot.selected && isUsable(slot)),
+    can_retry: canChange && !recovery_check,
+    can_accept: canChange && slots.some(slot => slot.selected && isUsable(slot)),
   };
 }
 
@@ -89,8 +95,8 @@ function viewSlot(
 
 /** How far a set is that rests. */
 export function stageOf(set: SetRecord): string {
-  const { slots, error, accepted, cancelled, copy_confirmed, sample_done, sample_confirmed } = set;
-  if (accepted) return '选中主图已放进商品';
+  const { slots, error, cancelled, copy_confirmed, sample_done, sample_confirmed } = set;
+  if (isAccepted(set)) return '选中主图已放进商品';
   if (cancelled) return '已取消，已完成图片已保留';
   if (error) return '这次没有做完，做好的图片都保留着';
   if (!copy_confirmed && slots.length > 0) return '文案待确认，请先确认图片文字';

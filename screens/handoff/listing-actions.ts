@@ -11,9 +11,10 @@ import type { Navigate, PlanHandoff } from '../kit/navigate.ts';
 import type { TimeLimit } from '../kit/time-limit.ts';
 import { areBeingMade, areMadeHere, PAID_IMAGES_STAY } from '../plan/image-progress.ts';
 import { imageOrder, policyFor } from '../plan/image-source.ts';
+import { yuanText } from '../plan/images/oneclick/money.ts';
 import type { OpenSet } from '../plan/images/oneclick/open-set.ts';
 import { openSet } from '../plan/images/oneclick/open-sets.ts';
-import { isFinished, standingOf, yuanText } from '../plan/images/oneclick/standing.ts';
+import { countUnlisted } from '../plan/images/oneclick/standing.ts';
 import { stopImages } from '../plan/images/stop-images.ts';
 import type { ActionContent, OpenProduct, PlannedJob, ProductCommand } from '../plan/open-product/index.ts';
 import { obstacleOf } from './obstacles.ts';
@@ -144,8 +145,7 @@ export function createListingActions({ editor, product, ask, navigate, handoff }
   async function mayLeaveOut(images: OpenSet): Promise<boolean> {
     await images.read();
     const { set } = images.state();
-    const { length: made } =
-      set && standingOf(images.state()) === 'images' ? set.slots.filter(isFinished) : [];
+    const made = set ? countUnlisted(set) : 0;
     if (!set || (made === 0 && !set.working)) return true;
     if (!(await ask(leaveOut(set, made)))) return false;
     if (set.working) await images.stop('pause');

@@ -35,8 +35,7 @@ async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrd
 ) {
   const { cut, pass, between } = createCut();
   const { engine, calls, state } = testEngine();
-  const markAccepted: typeof engine.markAccepted = (id, receipt) =>
-    pass('markAccepted', () => engine.markAccepted(id, receipt));
+  const markAccepted: typeof engine.markAccepted = id => pass('markAccepted', () => engine.markAccepted(id));
   const product = await open(between, { oneclick: { ...engine, markAccepted } });
   const { root, id: job_id, builder_id: id, act, invoke } = product;
   await completeInputs(product);
@@ -53,7 +52,7 @@ async function finishSet<Product extends Awaited<ReturnType<typeof openFilledOrd
     assets.filter(asset => asset.category === category).map(({ name }) => name.replace(/-[\da-f]{8}/, ''));
   return {
     ...product,
-    ...{ set, cut, calls, state, draft, namesOf },
+    ...{ set, cut, calls, draft, namesOf },
     accept: (body?: Payload) => send('accept', body),
     mainImages: async () => namesOf(await draft(), 'main'),
     async addByHand(name: string, category: AssetCategory) {
@@ -77,7 +76,7 @@ function openFinishedSet(t: TestContext) {
 const ACCEPTED = ['一键主图-01.png', '一键主图-03.png'];
 
 test('accepted images become the first main images of the listing, once', async t => {
-  const { accept, addByHand, mainImages, draft, calls, state, sent, root, set } = await openFinishedSet(t);
+  const { accept, addByHand, mainImages, draft, calls, sent, root, set } = await openFinishedSet(t);
   await addByHand('自己的.png', 'main');
   const { job } = await accept();
   assert.deepEqual(await mainImages(), [...ACCEPTED, '自己的.png']);
@@ -89,7 +88,7 @@ test('accepted images become the first main images of the listing, once', async 
     assets.find(({ category }) => category === 'main')?.file ?? '',
   );
   assert.deepEqual(await nativeImage.size(path), { width: 1024, height: 1024 });
-  assert.deepEqual(job.preparation?.oneclick_main_receipt, { ...state.receipt, completion_recorded: true });
+  assert.equal(job.preparation?.oneclick_main_receipt?.completion_recorded, true);
   // Details and the images of the SKUs are still missing.
   assert.deepEqual(job.preparation?.image_layers?.output.state, 'pending');
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { config } from '../../oneclick/config.ts';
-import { copyIssues, lengthWarnings } from '../../oneclick/copy-rules.ts';
+import { copyIssues } from '../../oneclick/copy-rules.ts';
 import type { OneclickInput } from '../../oneclick/input.ts';
 import { validatePlan } from '../../oneclick/plan-rules.ts';
 import { answerOneclick } from './oneclick-answers.ts';
@@ -35,6 +35,5 @@ test('whatever a product is used for, its simulated plan keeps all rules', async
     const input = { facts, form: { skus }, image_intake: { relations: {} } } as unknown as OneclickInput;
     const { slots } = validatePlan(await planFor(input), input);
     assert.deepEqual(copyIssues(slots, input, { forbiddenIn: () => '' }), []);
-    assert.deepEqual(slots.flatMap(lengthWarnings), []);
   }
 });

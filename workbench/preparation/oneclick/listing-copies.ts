@@ -42,7 +42,7 @@ export async function removeCopies(root: string, set_id: string): Promise<void> 
 async function copyImage(
   root: string,
   set_id: string,
-  { id, order, image_path, sha256 }: SelectedImage,
+  { order, image_path, sha256 }: SelectedImage,
 ): Promise<ListedOneclickImage> {
   const bytes = (await isBelow(root, image_path)) && (await readUnchanged(image_path, sha256));
   if (!bytes) throw refuse(`第${order}张图片的文件丢失或已变化，请不要这张，或重做这张图片`);
@@ -53,5 +53,5 @@ async function copyImage(
   // A redone image gets a name of its own.
   const name = `一键主图-${String(order).padStart(2, '0')}-${sha256.slice(0, 8)}.png`;
   await replaceFile(copyPath(root, set_id, { name }), copy);
-  return { id, name, sha256: bytesDigest(copy), source_sha256: sha256 };
+  return { name, sha256: bytesDigest(copy), source_sha256: sha256 };
 }

@@ -1,28 +1,21 @@
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
 import { SERVICE_READ_LIMIT } from '../../../kit/time-limit.ts';
 import { useAnswer } from '../../../kit/use-answer.ts';
-import type { OpenProduct } from '../../open-product/index.ts';
 import { EditDrawer } from './edit/index.tsx';
-import type { OpenSet } from './open-set.ts';
-import type { SetState } from './set-state.ts';
+import type { SetProps } from './open-sets.ts';
 
-interface Props {
-  product: OpenProduct;
-  own: OpenSet;
-  state: SetState;
-  set: OneclickSet;
+interface Props extends SetProps {
   /** The id of the image. */
   chosen?: string;
   close(): void;
 }
 
 /** The drawer in which the seller has a part of an image changed, or takes one of its earlier versions. */
-export function ChangedImage({ product, own, state, set, chosen, close }: Props) {
+export function ChangedImage({ own, state, set, editor, chosen, close }: Props) {
   const slot = set.slots.find(({ id }) => id === chosen);
   // The image has another digest after each change.
   const question = slot?.sha256 ? `${slot.id} ${slot.sha256}` : null;
-  const original = useAnswer(question, () => readOriginal(product.id, set.set_id, slot?.id));
+  const original = useAnswer(question, () => readOriginal(editor.product.id, set.set_id, slot?.id));
   if (!slot) return null;
   return (
     <EditDrawer

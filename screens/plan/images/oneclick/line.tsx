@@ -1,52 +1,37 @@
 import { Fragment, type ReactNode } from 'react';
-import { flushSync } from 'react-dom';
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
-import { ActionButton } from '../../../kit/actions/index.ts';
 import { Duration } from '../../../kit/duration.tsx';
 import { payerOf, useSimulation } from '../../../kit/payer.ts';
 import { StatusTag, type Tone } from '../../../kit/tones.tsx';
-import type { Editor } from '../../plan-editor/editor.ts';
-import { showFirst } from '../../sections/basic/show-missing.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
-import { isSettledHere } from './missing-step.tsx';
-import type { OpenSet } from './open-set.ts';
+import { obstacleToSet } from './missing-inputs.ts';
+import { SupplyButton } from './missing-step.tsx';
+import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
+import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
 import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
-import { settleInput } from './settle-input.ts';
 import {
   awaitsSample,
   isAtWork,
   isEditing,
   isFinished,
   isOneclickOpen,
-  isOpen,
+  isUnfinished,
   isWanted,
-  lackOfMoney,
-  missingElsewhere,
-  moneyForNext,
-  obstacleToSet,
   type Standing,
   standingOf,
-  yuanText,
 } from './standing.ts';
 
 /** After the seller has stopped a set. */
 export const LAST_CALLS = '做完手上的就停下';
 
-interface Props {
-  own: OpenSet;
-  state: SetState;
-  editor: Editor;
-}
-
 /** How far the images are, and what they cost, in one line. */
-export function SetLine({ own, state, editor }: Props) {
-  const { set } = state;
+export function SetLine(props: SetProps) {
+  const { state, set } = props;
   const standing = standingOf(state);
   const isSimulated = useSimulation();
-  if (!set) return null;
-  if (standing === 'none') return <Outlook {...{ own, set, state, editor }} />;
-  const [tag, kind] = tagOf(state, standing);
+  if (standing === 'none') return <Outlook {...props} />;
+  const [tag, kind] = tagOf(set, standing);
   return (
     <>
       <StatusTag kind={kind} role="status">
@@ -72,7 +57,8 @@ function Facts({ facts }: { facts: ReactNode[] }) {
 }
 
 /** Before the first click: what it costs, and who pays, or why it can't be clicked. */
-function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
+function Outlook(props: SetProps) {
+  const { state, set, editor } = props;
   const { estimate_cny, estimate_minutes, channel } = set;
   const { wishes, budget } = state;
   const isSimulated = useSimulation();
@@ -81,30 +67,13 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   const outlook = ['直接做 10 张主图', `预计约 ${yuanText(estimate_cny)}`, `${estimate_minutes} 分钟`];
   // The open section has a notice for it.
   const obstacle = isOneclickOpen(state) || closedReason(editor.state) ? '' : obstacleToSet(set);
-  if (obstacle) {
-    const [missing] = lackOfMoney(set) ? [] : missingElsewhere(set);
+  if (obstacle)
     return (
       <>
         <Facts facts={[...outlook, <Orange key="obstacle">{obstacle}</Orange>]} />
-        {missing ? (
-          <ActionButton
-            size="small"
-            uiRole="functional"
-            icon={null}
-            onClick={() =>
-              isSettledHere(missing, editor.job)
-                ? showNotice(own)
-                : void settleInput(missing, editor.navigate)
-            }
-          >
-            去补资料
-          </ActionButton>
-        ) : (
-          <RaiseLimit />
-        )}
+        {lackOfMoney(set) ? <RaiseLimit /> : <SupplyButton {...props} />}
       </>
     );
-  }
   const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
@@ -121,12 +90,6 @@ function Outlook({ own, set, state, editor }: Props & { set: OneclickSet }) {
   );
 }
 
-/** It has a field or a button that settles what is missing first. */
-function showNotice(own: OpenSet): void {
-  flushSync(() => own.open('oneclick'));
-  showFirst(['.oneclick .alert-line :is(input, button)']);
-}
-
 function Orange({ children }: { children: string }) {
   return (
     <span className="oneclick-warning" title={children}>
@@ -135,12 +98,12 @@ function Orange({ children }: { children: string }) {
   );
 }
 
-function tagOf({ set }: SetState, standing: Standing): [text: string, kind: Tone] {
+function tagOf(set: OneclickSet, standing: Standing): [text: string, kind: Tone] {
   if (standing === 'accepted') return ['已完成', 'success'];
   if (standing === 'recognizing' || standing === 'planning') return ['准备中', 'info'];
-  if (set?.working) return ['生成中', 'info'];
-  const isStopped = set?.paused && !set.error && !awaitsSample(set) && standing !== 'confirming';
-  const isLeft = standing === 'unplanned' || set?.slots.some(isOpen);
+  if (set.working) return ['生成中', 'info'];
+  const isStopped = set.paused && !set.error && !awaitsSample(set) && standing !== 'confirming';
+  const isLeft = standing === 'unplanned' || set.slots.some(isUnfinished);
   if (isStopped && isLeft) return set.cancelled ? ['已取消', 'neutral'] : ['已暂停', 'warning'];
   return ['等你确认', 'warning'];
 }

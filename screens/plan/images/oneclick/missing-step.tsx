@@ -1,24 +1,18 @@
 import { Input } from 'antd';
+import { flushSync } from 'react-dom';
 import type { MissingInput, OneclickSet } from '../../../../contract/oneclick-set.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
-import type { Navigate } from '../../../kit/navigate.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { changeFacts } from '../../sections/basic/attributes-from-facts.ts';
 import { TYPED, typedFact } from '../../sections/basic/facts.ts';
+import { showFirst } from '../../sections/basic/show-missing.ts';
 import { listingText, WRITTEN } from '../../sections/copy/listing-text.ts';
 import { settleTexts } from '../../sections/copy/text-actions.ts';
-import { settleInput } from './settle-input.ts';
-import { missingElsewhere, missingText } from './standing.ts';
-
-interface Props {
-  /** The first of them is settled next. */
-  missing: MissingInput[];
-  product: OpenProduct;
-  job: PlannedJob;
-  navigate: Navigate;
-}
+import { missingElsewhere, missingText, settleInput } from './missing-inputs.ts';
+import type { OpenSet } from './open-set.ts';
+import type { SetProps } from './open-sets.ts';
 
 /** The name of the fact, and how the label of the input begins. */
 const USAGE = '用途';
@@ -30,36 +24,51 @@ export function missingStepText(set: OneclickSet, job: PlannedJob): string {
   const [first] = missing;
   if (first?.label.startsWith(USAGE_INPUT))
     return usageOf(job) ? `${USAGE_INPUT}太笼统，请写具体些` : `先写${USAGE_INPUT}`;
-  return first?.target === 'plan-copy' && oldTexts(job)
+  return first && oldTextsFor(first, job)
     ? `${set.input_changed ? '' : '商品资料有过变化，'}标题和卖点还能用吗？`
     : missingText(missing);
 }
 
-/** Whether that takes no other page. */
-export function isSettledHere({ label, target }: MissingInput, job: PlannedJob): boolean {
-  return label.startsWith(USAGE_INPUT) || (target === 'plan-copy' && oldTexts(job) !== undefined);
+/** Leads to where the seller settles what is missing first: the notice of the open section, or another page. */
+export function SupplyButton({ own, set, editor }: SetProps) {
+  const { job, navigate } = editor;
+  const [input] = missingElsewhere(set);
+  if (!input) return null;
+  const isSettledHere = input.label.startsWith(USAGE_INPUT) || oldTextsFor(input, job) !== undefined;
+  return (
+    <ActionButton
+      size="small"
+      uiRole="functional"
+      icon={null}
+      onClick={() => (isSettledHere ? showNotice(own) : void settleInput(input, navigate))}
+    >
+      去补资料
+    </ActionButton>
+  );
 }
 
-/** Settles an input that one-click images need. What takes a few words or a click needs no other page. */
-export function MissingStep({ missing: [input], product, job, navigate }: Props) {
+/** It has a field or a button for what is missing first. */
+function showNotice(own: OpenSet): void {
+  flushSync(() => own.open('oneclick'));
+  showFirst(['.oneclick .alert-line :is(input, button)']);
+}
+
+/** Settles what is missing first. What takes a few words or a click needs no other page. */
+export function MissingStep(props: SetProps) {
+  const { product, job, navigate } = props.editor;
+  const [input] = missingElsewhere(props.set);
   if (!input) return null;
   if (input.label.startsWith(USAGE_INPUT)) return <UsageField product={product} job={job} />;
-  const old = input.target === 'plan-copy' ? oldTexts(job) : undefined;
+  const old = oldTextsFor(input, job);
+  if (!old) return <SupplyButton {...props} />;
   return (
     <>
-      <ActionButton
-        size="small"
-        uiRole={old ? 'normal' : 'functional'}
-        icon={null}
-        onClick={() => void settleInput(input, navigate)}
-      >
-        {old ? '去改文案' : '去补资料'}
+      <ActionButton size="small" icon={null} onClick={() => void settleInput(input, navigate)}>
+        去改文案
       </ActionButton>
-      {old && (
-        <RunButton size="small" uiRole="functional" icon={null} run={() => settleTexts(product, 'save', old)}>
-          继续使用
-        </RunButton>
-      )}
+      <RunButton size="small" uiRole="functional" icon={null} run={() => settleTexts(product, 'save', old)}>
+        继续使用
+      </RunButton>
     </>
   );
 }
@@ -69,7 +78,7 @@ function usageOf({ preparation }: PlannedJob): ProductFact | undefined {
 }
 
 /** It becomes one of the product's facts. */
-function UsageField({ product, job }: Pick<Props, 'product' | 'job'>) {
+function UsageField({ product, job }: { product: OpenProduct; job: PlannedJob }) {
   const known = usageOf(job);
   const typed = useTypedText({
     value: known?.value ?? '',
@@ -103,7 +112,11 @@ function UsageField({ product, job }: Pick<Props, 'product' | 'job'>) {
 }
 
 /** The texts from before a change of the product, when nothing else is wrong with the title and the selling points. */
-function oldTexts(job: PlannedJob): Parameters<typeof settleTexts>[2] | undefined {
+function oldTextsFor(
+  { target }: MissingInput,
+  job: PlannedJob,
+): Parameters<typeof settleTexts>[2] | undefined {
+  if (target !== 'plan-copy') return undefined;
   const texts = WRITTEN.map(skill => listingText(skill, job));
   const isUsable = texts
     .filter(({ skill }) => skill === 'title' || skill === 'selling_points')

@@ -2,33 +2,15 @@ import { Alert, type AlertProps } from 'antd';
 import { useState } from 'react';
 import { type OneclickSet, RAISE_LIMIT } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import type { Navigate } from '../../../kit/navigate.ts';
 import { stoppedText } from '../../image-progress.ts';
-import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
+import { missingElsewhere } from './missing-inputs.ts';
 import { MissingStep, missingStepText } from './missing-step.tsx';
-import type { OpenSet } from './open-set.ts';
+import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
+import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
-import type { SetState } from './set-state.ts';
-import {
-  fitsProduct,
-  isWanted,
-  lackOfMoney,
-  missingElsewhere,
-  moneyForNext,
-  standingOf,
-  yuanText,
-} from './standing.ts';
-
-interface Props {
-  own: OpenSet;
-  state: SetState;
-  set: OneclickSet;
-  product: OpenProduct;
-  job: PlannedJob;
-  navigate: Navigate;
-}
+import { fitsProduct, isWanted, standingOf } from './standing.ts';
 
 /** What keeps the images from going on, and the way out. */
 interface Obstacle extends Pick<AlertProps, 'type' | 'action'> {
@@ -42,7 +24,7 @@ const CHANGED = '商品资料已变化，请核对原图后再开始';
 const IN_ORANGE = ['BUDGET_LIMIT', 'UNKNOWN_OUTCOME'];
 
 /** One at most. How the last click has failed is newer than what was before. */
-export function Notice(props: Props) {
+export function Notice(props: SetProps) {
   const { state, set } = props;
   /** The run after which the seller has changed the channel. The next one can be refused again. */
   const [settled, settle] = useState<string>();
@@ -89,18 +71,18 @@ export function Notice(props: Props) {
   );
 }
 
-function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacle | undefined {
+function obstacleTo(props: SetProps): Obstacle | undefined {
+  const { state, set, editor } = props;
   const standing = standingOf(state);
-  const missing = missingElsewhere(set);
-  const tooLittle = lackOfMoney(set);
   if (standing === 'confirming') return undefined;
+  const tooLittle = lackOfMoney(set);
   if (standing === 'none' && tooLittle) return { type: 'warning', text: tooLittle, action: <RaiseLimit /> };
-  if (missing.length > 0)
+  if (missingElsewhere(set).length > 0)
     return {
       type: 'warning',
       title: set.input_changed ? CHANGED : undefined,
-      text: missingStepText(set, job),
-      action: <MissingStep {...{ missing, product, job, navigate }} />,
+      text: missingStepText(set, editor.job),
+      action: <MissingStep {...props} />,
     };
   if (standing === 'none') return undefined;
   const reason = fitsProduct(set) ? '' : CHANGED;
@@ -109,33 +91,44 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
       type: 'warning',
       title: tooLittle && reason,
       text: tooLittle || reason || '这 10 张图片都不能制作，原因写在每张后面',
-      action: (
-        <>
-          {standing === 'images' && set.slots.some(slot => isWanted(slot, state)) && (
-            <ActionButton size="small" icon={null} onClick={() => void own.accept()}>
-              仍放进商品
-            </ActionButton>
-          )}
-          {tooLittle ? (
-            <RaiseLimit />
-          ) : (
-            <>
-              <span className="hint">
-                预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
-              </span>
-              <ActionButton
-                size="small"
-                uiRole="functional"
-                icon={null}
-                onClick={() => void own.startAnother()}
-              >
-                另做一套
-              </ActionButton>
-            </>
-          )}
-        </>
-      ),
+      action: <AnotherSet {...props} />,
     };
+  return whyStopped(props);
+}
+
+/** A model can plan images of which none may be made. Another plan will be a better one. */
+function isUseless({ slots }: OneclickSet): boolean {
+  return slots.length > 0 && slots.every(({ state }) => state === 'blocked');
+}
+
+/** The way out of a set that can't go on. Its images are paid, so the seller can still use them. */
+function AnotherSet({ own, state, set }: SetProps) {
+  const hasWanted = standingOf(state) === 'images' && set.slots.some(slot => isWanted(slot, state));
+  return (
+    <>
+      {hasWanted && (
+        <ActionButton size="small" icon={null} onClick={() => void own.accept()}>
+          仍放进商品
+        </ActionButton>
+      )}
+      {lackOfMoney(set) ? (
+        <RaiseLimit />
+      ) : (
+        <>
+          <span className="hint">
+            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
+          </span>
+          <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.startAnother()}>
+            另做一套
+          </ActionButton>
+        </>
+      )}
+    </>
+  );
+}
+
+function whyStopped({ own, state, set }: SetProps): Obstacle | undefined {
+  const standing = standingOf(state);
   const { error, error_code = '', recovery_check: unclear, can_retry } = set;
   if (!error || standing === 'accepted') return undefined;
   const isLimitChanged = error_code === 'BUDGET_LIMIT' && !namesLimit(error, set);
@@ -157,18 +150,13 @@ function obstacleTo({ own, state, set, product, job, navigate }: Props): Obstacl
   };
 }
 
-/** A model can plan images of which none may be made. Another plan will be a better one. */
-function isUseless({ slots }: OneclickSet): boolean {
-  return slots.length > 0 && slots.every(({ state }) => state === 'blocked');
-}
-
 /** Whether the limit that a run has reached is still the same. The seller may have raised it since. */
 function namesLimit(error: string, { total_cap_cny, budget_cny }: OneclickSet): boolean {
   return error.includes(`累计上限${total_cap_cny}元`) || error.includes(`本套上限${budget_cny}元`);
 }
 
 /** Before there is a set. All other clicks have a button of their own, which is still there. */
-function beginAgain({ own, state, set }: Props) {
+function beginAgain({ own, state, set }: SetProps) {
   const isBegin = state.failure?.of === 'recognizing' || (state.failure?.of === 'planning' && !set.set_id);
   return (
     isBegin && (

@@ -1,5 +1,5 @@
 import type { PageCommand, PayloadOf, ResultOf } from '../../../../contract/commands/index.ts';
-import type { OneclickCopy, OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickCopy, type OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { leavesDoubt } from '../../../../contract/phrases.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
@@ -15,9 +15,10 @@ import { failureOutcome } from '../../open-product/outcomes.ts';
 import type { LocalEdit } from './edit/index.tsx';
 import { confirmedParams } from './facts/confirmed-params.ts';
 import type { IntakeValues } from './facts/intake-values.ts';
+import { needsPhotoFacts } from './missing-inputs.ts';
 import { recognizePhotos } from './recognize-photos.ts';
 import { type Doing, SAMPLE_BUDGET, type SetState, type TypedCopy, type Wishes } from './set-state.ts';
-import { isFinished, isWanted, needsPhotoFacts } from './standing.ts';
+import { countUnlisted, isWanted, textsOn } from './standing.ts';
 
 /** A product's set of one-click images while the seller works on it. Nothing here throws: the state tells what has failed. */
 export interface OpenSet extends Followed<SetState> {
@@ -75,8 +76,6 @@ const RECOGNIZE_AGAIN = {
 };
 /** The next attempt finds out what the listing has already. */
 const ACCEPT_AGAIN = '图片可能还没有全部放进商品。请再点一次“确认并放进商品”，不会重复放入。';
-/** An earlier recognition whose costs nobody knows keeps the next one from being paid by itself. */
-const UNSETTLED = '尚未结清';
 
 /** `product` answers with the product as it is open now: it can be closed and opened again while its set stays. */
 export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask): OpenSet {
@@ -90,7 +89,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
   const reads = onlyNewest();
   let followers = 0;
   let endPolling: (() => void) | undefined;
-  /** The id of the set that takes the place of one that doesn't fit the product any more. It stays until that set is there. */
+  /** The id of the set that takes the place of another one. It stays the same until that set is there. */
   let nextId: string | undefined;
   /** The seller's choices are sent one after the other, and everything else after them. */
   let lastChoice: Promise<void> = Promise.resolve();
@@ -99,14 +98,13 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
     reads.dropOpen();
     const { set } = state();
     const isOther = answer.set_id !== set?.set_id;
-    if (answer.set_id === nextId) nextId = undefined;
     change({
       set: keepEqual(set, answer) as OneclickSet,
       readFailure: undefined,
       ...(isOther && { copy: {}, choices: {} }),
       ...(answer.budget_cny !== set?.budget_cny && { budget: undefined }),
       // Details and SKUs come next.
-      ...(answer.status === '已完成' && set?.status !== '已完成' && { opened: undefined }),
+      ...(isAccepted(answer) && !(set && isAccepted(set)) && { opened: undefined }),
     });
     return answer;
   }
@@ -164,7 +162,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       await read();
       const { set } = state();
       const hasWorked =
-        doing === 'accepting' ? set?.status === '已完成' : doing === 'starting' && set?.working;
+        set && (doing === 'accepting' ? isAccepted(set) : doing === 'starting' && set.working);
       // Only the answer was lost.
       if (hasWorked && leavesDoubt(failureText(failure))) return true;
       change({ failure: { ...failureOutcome(failure), of: doing } });
@@ -186,7 +184,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function startAnother(): Promise<void> {
     const { set } = state();
-    const { length: left } = set?.status === '已完成' ? [] : (set?.slots.filter(isFinished) ?? []);
+    const left = set ? countUnlisted(set) : 0;
     const question = {
       title: '另做一套一键主图？',
       content: `现在的 ${left} 张图片还没有放进商品。\n另做以后，就不能再用它们了。`,
@@ -212,9 +210,6 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       const receipt = await recognizePhotos(product(), request);
       change({ receipt, isConfirming: true });
     });
-    const { failure } = state();
-    if (failure?.of === 'recognizing' && failure.text.includes(UNSETTLED))
-      change({ failure: { ...failure, kind: 'warning' } });
   }
 
   async function confirmPhotos(values: IntakeValues): Promise<void> {
@@ -238,7 +233,7 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
 
   async function plan(): Promise<void> {
     const { set, wishes, budget = SAMPLE_BUDGET } = state();
-    if (set?.set_id) nextId ??= crypto.randomUUID();
+    if (set?.set_id && (!nextId || nextId === set.set_id)) nextId = crypto.randomUUID();
     const set_id = nextId;
     const sample_only = wishes.sample;
     const isDone = await carryOut('planning', async () => {
@@ -313,14 +308,14 @@ export function createOpenSet(id: string, product: () => OpenProduct, ask: Ask):
       change({ copy: { ...copy, [slot]: { ...copy[slot], ...typed } } });
     },
     async confirmCopy() {
-      const { set, copy } = state();
+      const { set } = state();
       if (!set) return;
-      const texts = set.slots.map(({ id, title, subtitle }): OneclickCopy => {
-        const typed = { title, subtitle, ...copy[id] };
-        return { id, title: typed.title.trim(), subtitle: typed.subtitle.trim() };
+      const copy = set.slots.map((slot): OneclickCopy => {
+        const { title, subtitle } = textsOn(slot, state());
+        return { id: slot.id, title: title.trim(), subtitle: subtitle.trim() };
       });
       await carryOut('starting', async () => {
-        await send('confirm_copy', { copy: texts, confirm_copy: true });
+        await send('confirm_copy', { copy, confirm_copy: true });
         await run();
       });
     },

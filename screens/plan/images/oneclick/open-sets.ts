@@ -1,11 +1,21 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ask } from '../../../kit/actions/index.ts';
 import { type Guarded, guardWindow } from '../../../kit/keep-window-open.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { openProduct } from '../../open-product/open-products.ts';
+import type { Editor } from '../../plan-editor/editor.ts';
 import { createOpenSet, type OpenSet } from './open-set.ts';
 import type { SetState } from './set-state.ts';
 import { hasTypedTexts } from './standing.ts';
+
+/** What each part of the section gets. */
+export interface SetProps {
+  own: OpenSet;
+  state: SetState;
+  set: OneclickSet;
+  editor: Editor;
+}
 
 /** By the ids of their products. They have what the seller has typed, so they stay as long as the window. */
 const opened = new Map<string, OpenSet>();

@@ -1,26 +1,15 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { useState } from 'react';
-import type { OneclickSet, OneclickSlot } from '../../../../contract/oneclick-set.ts';
+import { isAccepted, type OneclickSet, type OneclickSlot } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { LargePhotos } from '../../../kit/large-photos.tsx';
 import { StatusTag } from '../../../kit/tones.tsx';
-import type { OpenSet } from './open-set.ts';
-import type { SetState } from './set-state.ts';
-import {
-  awaitsSample,
-  fitsProduct,
-  isEditing,
-  isFinished,
-  isUnmade,
-  isWanted,
-  moneyLeft,
-} from './standing.ts';
+import { canEdit, canRedo } from './money.ts';
+import type { SetProps } from './open-sets.ts';
+import { awaitsSample, canChoose, isEditing, isFinished, isWanted } from './standing.ts';
 
-interface Props {
-  own: OpenSet;
-  state: SetState;
-  set: OneclickSet;
+interface Props extends SetProps {
   /** The images can only be looked at. */
   isClosed: boolean;
   /** Opens the drawer in which a part of an image is changed. */
@@ -32,12 +21,7 @@ export function Places({ isClosed, ...props }: Props) {
   const [large, enlarge] = useState<string | null>(null);
   const { state, set } = props;
   const { slots } = set;
-  const canChoose =
-    !isClosed && !set.working && set.status !== '已完成' && fitsProduct(set) && !awaitsSample(set);
-  const money = canChoose && !set.recovery_check ? moneyLeft(set) : 0;
-  // The next run makes all images that aren't there, and would cost more than this button says.
-  const canRedo = money >= set.redo_cny && !slots.some(isUnmade);
-  const canEdit = money >= set.edit_cny;
+  const areOpen = !isClosed && canChoose(set);
   return (
     <>
       <ol className="oneclick-places">
@@ -45,8 +29,8 @@ export function Places({ isClosed, ...props }: Props) {
           <li key={slot.id} data-unwanted={isFinished(slot) && !isWanted(slot, state)}>
             <Picture slot={slot} isNext={set.working || awaitsSample(set)} enlarge={() => enlarge(slot.id)} />
             <div className="oneclick-choices">
-              {canChoose ? (
-                <Choices {...props} {...{ slot, canRedo, canEdit }} />
+              {areOpen ? (
+                <Choices {...props} slot={slot} />
               ) : (
                 slot.image_path &&
                 slot.working && <StatusTag kind="info">{isEditing(set) ? '修改中' : '检查中'}</StatusTag>
@@ -55,7 +39,7 @@ export function Places({ isClosed, ...props }: Props) {
             <p title={slot.title}>
               <small>{slot.order}</small> {slot.title}
             </p>
-            <Fault {...{ slot, set, canRedo }} />
+            <Fault {...{ slot, set }} hasButton={areOpen && canRedo(set)} />
           </li>
         ))}
       </ol>
@@ -99,15 +83,8 @@ function Picture({ slot, isNext, enlarge }: PictureProps) {
   );
 }
 
-interface ChoicesProps extends Omit<Props, 'set' | 'isClosed'> {
-  slot: OneclickSlot;
-  /** There is the money for it. */
-  canRedo: boolean;
-  canEdit: boolean;
-}
-
 /** What the seller decides about an image. What can't be done now isn't there. */
-function Choices({ own, state, slot, change, canRedo, canEdit }: ChoicesProps) {
+function Choices({ own, state, set, slot, change }: Omit<Props, 'isClosed'> & { slot: OneclickSlot }) {
   const { order, versions = [] } = slot;
   const isThere = isFinished(slot);
   const isWantedNow = isWanted(slot, state);
@@ -115,7 +92,7 @@ function Choices({ own, state, slot, change, canRedo, canEdit }: ChoicesProps) {
     disabled: !isThere || state.doing !== undefined,
     disabledReason: isThere ? '正在处理，请稍候' : '这张图片没有做好，不会放进商品',
   };
-  const isChangeable = isThere && canEdit;
+  const isChangeable = isThere && canEdit(set);
   const fault = faultOf(slot);
   return (
     <>
@@ -135,7 +112,7 @@ function Choices({ own, state, slot, change, canRedo, canEdit }: ChoicesProps) {
           </ActionButton>
         ))}
       </fieldset>
-      {isThere && canRedo && (
+      {isThere && canRedo(set) && (
         <Tooltip title={fault}>
           <ActionButton
             type="text"
@@ -170,10 +147,16 @@ function faultOf({ blocking_reason, review_warning }: OneclickSlot): string {
   return review_warning || blocking_reason || '';
 }
 
-/** Without a button that makes the image again, its reason stands here. */
-function Fault({ slot, set, canRedo }: { slot: OneclickSlot; set: OneclickSet; canRedo: boolean }) {
+interface FaultProps {
+  slot: OneclickSlot;
+  set: OneclickSet;
+  /** The button that makes the image again has its reason. */
+  hasButton: boolean;
+}
+
+function Fault({ slot, set, hasButton }: FaultProps) {
   if (slot.check_unclear) return <small className="oneclick-warning">检查结果不明</small>;
-  if (!isFinished(slot) || set.status === '已完成') return null;
+  if (!isFinished(slot) || isAccepted(set)) return null;
   // The seller checks a sample themselves.
   if (slot.state === 'checking' && !set.working && !awaitsSample(set))
     return <small className="oneclick-warning">还没有检查</small>;
@@ -181,7 +164,7 @@ function Fault({ slot, set, canRedo }: { slot: OneclickSlot; set: OneclickSet; c
   if (!fault) return null;
   return (
     <small className="oneclick-warning" title={fault}>
-      {canRedo ? '这张图有问题，建议点重做' : fault}
+      {hasButton ? '这张图有问题，建议点重做' : fault}
     </small>
   );
 }

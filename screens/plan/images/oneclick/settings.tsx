@@ -1,16 +1,16 @@
 import { PictureOutlined } from '@ant-design/icons';
 import { Checkbox, InputNumber } from 'antd';
 import { ActionButton } from '../../../kit/actions/index.ts';
-import type { OpenSet } from './open-set.ts';
-import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
+import type { SetProps } from './open-sets.ts';
+import { SAMPLE_BUDGET } from './set-state.ts';
 
 /** In yuan, once there is a set. */
 const MOST = 8;
 
 /** How the next set is made. Of a set that is there, only its limit can change. */
-export function Settings({ own, state }: { own: OpenSet; state: SetState }) {
-  const { set, wishes, budget, doing } = state;
-  const isBegun = set?.set_id !== undefined;
+export function Settings({ own, state, set }: SetProps) {
+  const { wishes, budget, doing } = state;
+  const isBegun = set.set_id !== undefined;
   const isFixed = isBegun && !set.input_changed;
   const hasSample = isFixed ? set.sample_requested === true : wishes.sample;
   return (
@@ -39,7 +39,7 @@ export function Settings({ own, state }: { own: OpenSet; state: SetState }) {
             max={isFixed ? MOST : SAMPLE_BUDGET}
             step={1}
             suffix="元"
-            disabled={doing !== undefined || set?.working}
+            disabled={doing !== undefined || set.working}
             onChange={own.limit}
           />
         </span>

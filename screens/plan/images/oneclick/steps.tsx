@@ -1,37 +1,30 @@
 import { DownOutlined, PictureOutlined, UpOutlined } from '@ant-design/icons';
-import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { useSimulation } from '../../../kit/payer.ts';
-import type { Editor } from '../../plan-editor/editor.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { ChannelButton } from './channel-button.tsx';
 import { LAST_CALLS } from './line.tsx';
+import { obstacleToSet } from './missing-inputs.ts';
 import type { OpenSet } from './open-set.ts';
-import type { SetState } from './set-state.ts';
-import { isAtWork, isEditing, obstacleToSet, type Standing, standingOf } from './standing.ts';
+import type { SetProps } from './open-sets.ts';
+import { hasSettings, isAtWork, isEditing, isOneclickOpen, type Standing, standingOf } from './standing.ts';
 
-interface Props {
-  own: OpenSet;
-  state: SetState;
-  editor: Editor;
-  /** The section is more than its line. */
-  isOpen: boolean;
+interface Props extends SetProps {
   areSettingsOpen: boolean;
   openSettings(areOpen: boolean): void;
 }
 
 /** What can be done now, at the end of the line. */
 export function LineSteps(props: Props) {
-  const { own, state, isOpen } = props;
-  const { set } = state;
+  const { own, state, set } = props;
   const standing = standingOf(state);
+  const isOpen = isOneclickOpen(state);
   const isSimulated = useSimulation();
-  if (!set) return null;
   if (standing === 'none')
     return set.channel || isSimulated ? (
       <>
         <SettingsButton {...props} />
-        <BeginButton {...props} set={set} />
+        <BeginButton {...props} />
       </>
     ) : (
       // Without a channel, nobody could pay for the images.
@@ -48,16 +41,14 @@ export function LineSteps(props: Props) {
           收起
         </ActionButton>
       )}
-      {isRunning && standing !== 'recognizing' && <StopButtons {...{ own, state, set }} />}
-      {isOpen && !isRunning && standing !== 'confirming' && standing !== 'accepted' && (
-        <SettingsButton {...props} />
-      )}
+      {isRunning && standing !== 'recognizing' && <StopButtons {...props} />}
+      {isOpen && hasSettings(state) && <SettingsButton {...props} />}
     </>
   );
 }
 
-function SettingsButton({ own, state, isOpen, areSettingsOpen, openSettings }: Props) {
-  const areShown = isOpen && areSettingsOpen;
+function SettingsButton({ own, state, areSettingsOpen, openSettings }: Props) {
+  const areShown = isOneclickOpen(state) && areSettingsOpen;
   // They are all that there is to see before the first click.
   const isEmptyWithout = areShown && standingOf(state) === 'none';
   return (
@@ -92,7 +83,7 @@ function ShowButton({ own, standing, isWaiting }: { own: OpenSet; standing: Stan
   );
 }
 
-function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: OneclickSet }) {
+function StopButtons({ own, state, set }: SetProps) {
   const { stopping } = state;
   if (isEditing(set)) return null;
   const reason = set.working ? set.paused && LAST_CALLS : '正在开始，请稍候';
@@ -111,7 +102,7 @@ function StopButtons({ own, state, set }: { own: OpenSet; state: SetState; set: 
   ));
 }
 
-function BeginButton({ own, state, set, editor, openSettings }: Props & { set: OneclickSet }) {
+function BeginButton({ own, state, set, editor, openSettings }: Props) {
   const { wishes, budget, doing } = state;
   const obstacle =
     closedReason(editor.state) ||

@@ -1,13 +1,13 @@
 import { Input } from 'antd';
 import type { OneclickSlot } from '../../../../contract/oneclick-set.ts';
-import type { OpenSet } from './open-set.ts';
-import type { SetState, TypedCopy } from './set-state.ts';
+import type { SetProps } from './open-sets.ts';
+import type { TypedCopy } from './set-state.ts';
+import { textsOn } from './standing.ts';
 
 const FIELDS = { title: '标题', subtitle: '副标题' } as const;
 
 /** The texts on all ten images, as long as none was made. What the seller has typed stays, whatever is answered. */
-export function Texts({ own, state }: { own: OpenSet; state: SetState }) {
-  const { set, copy, doing } = state;
+export function Texts({ own, state, set }: SetProps) {
   return (
     <table className="oneclick-texts">
       <thead>
@@ -20,7 +20,7 @@ export function Texts({ own, state }: { own: OpenSet; state: SetState }) {
         </tr>
       </thead>
       <tbody>
-        {set?.slots.map(slot => (
+        {set.slots.map(slot => (
           <tr key={slot.id}>
             <td>{slot.order}</td>
             {(Object.keys(FIELDS) as (keyof TypedCopy)[]).map(field => (
@@ -28,8 +28,8 @@ export function Texts({ own, state }: { own: OpenSet; state: SetState }) {
                 <Input
                   size="small"
                   aria-label={`第 ${slot.order} 张的${FIELDS[field]}`}
-                  value={copy[slot.id]?.[field] ?? slot[field]}
-                  disabled={doing !== undefined}
+                  value={textsOn(slot, state)[field]}
+                  disabled={state.doing !== undefined}
                   onChange={({ target }) => own.typeCopy(slot.id, { [field]: target.value })}
                 />
               </td>

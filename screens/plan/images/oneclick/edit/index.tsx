@@ -7,7 +7,7 @@ import { localImageUrl } from '../../../../kit/local-image.ts';
 import { usePageState } from '../../../../kit/page-state.ts';
 import type { Outcome } from '../../../open-product/index.ts';
 import { OutcomeLine } from '../../../outcome-line.tsx';
-import { moneyLeft } from '../standing.ts';
+import { canEdit } from '../money.ts';
 import type { Region } from './region.ts';
 import { RegionPicker } from './region-picker.tsx';
 import './edit.css';
@@ -140,7 +140,7 @@ function OpenImage({
 function whyNoEdit(set: OneclickSet, { image_path }: OneclickSlot): string {
   if (!image_path) return '这张图片没有重新做好，可以选用原来的版本。';
   if (set.recovery_check) return '有请求还没有结果，请先在“一键主图”里处理。';
-  return moneyLeft(set) < set.edit_cny ? '剩下的费用不够再改一次。' : '';
+  return canEdit(set) ? '' : '剩下的费用不够再改一次。';
 }
 
 function Running({ since }: { since: string }) {

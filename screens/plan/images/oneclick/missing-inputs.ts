@@ -1,6 +1,7 @@
-import type { MissingInput } from '../../../../contract/oneclick-set.ts';
+import type { MissingInput, OneclickSet } from '../../../../contract/oneclick-set.ts';
 import type { Navigate } from '../../../kit/navigate.ts';
 import { showFirst } from '../../sections/basic/show-missing.ts';
+import { lackOfMoney } from './money.ts';
 
 /** What the other page shows of an input, by how its label begins. The button that settles it comes first. */
 const FIELDS: Record<string, string[]> = {
@@ -16,6 +17,27 @@ const FIELDS: Record<string, string[]> = {
 /** How long the other page may take until it shows the field. */
 const LATEST_MS = 2000;
 const TRY_MS = 50;
+
+/** What the seller has to settle elsewhere before a set can begin. */
+export function missingElsewhere({ missing }: OneclickSet): OneclickSet['missing'] {
+  return missing.filter(({ target }) => target !== 'plan-images');
+}
+
+/** What a label explains in brackets stands where the seller settles it. */
+export function missingText(missing: OneclickSet['missing']): string {
+  return `先补齐资料：${missing.map(({ label }) => label.replace(/（.*）$/, '')).join('、')}`;
+}
+
+/** Why no other set can begin. Empty when one can. Nobody should settle anything for a set that nobody can pay. */
+export function obstacleToSet(set: OneclickSet): string {
+  const missing = missingElsewhere(set);
+  return lackOfMoney(set) || (missing.length > 0 ? missingText(missing) : '');
+}
+
+/** Whether the seller still has to confirm what the photos show. */
+export function needsPhotoFacts({ missing }: OneclickSet): boolean {
+  return missing.some(({ target }) => target === 'plan-images');
+}
 
 /** Leads the seller to where they settle an input that one-click images need. */
 export async function settleInput({ label, target }: MissingInput, navigate: Navigate): Promise<void> {
