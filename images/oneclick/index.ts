@@ -193,7 +193,8 @@ export function create(options: OneclickOptions): OneclickSets {
     wait: work.ended,
     async recover() {
       for (const id of await ledger.openSets()) {
-        const { attempts = [] } = (await sets.read(id)) ?? {};
+        // The seller reads what is wrong with a damaged one when they open its product.
+        const { attempts = [] } = (await sets.read(id).catch(() => undefined)) ?? {};
         for (const attempt of attempts.filter(({ state }) => state === 'submitting')) {
           const { state } = await production.outcome(attempt.id);
           // The service keeps a picture only for a day, and the seller may go on later. The next run finds it here.
