@@ -70,7 +70,8 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
 
 export function create(options: OneclickOptions): OneclickSets {
   const { root, state, production, forbiddenIn, budgetLimits = {}, isGone = async () => false } = options;
-  const { set: setCap = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
+  const { set: set_cap_cny = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
+  const caps = { set_cap_cny, total_cap_cny };
   const folder = join(state, 'image-oneclick');
   const ledger = openLedger(folder, total_cap_cny);
 
@@ -110,7 +111,7 @@ export function create(options: OneclickOptions): OneclickSets {
   const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
 
   async function view(set: SetRecord): Promise<SetView> {
-    return viewSet(set, { isWorking: work.has(set.set_id), total_cap_cny, channel: await payer() }, engine);
+    return viewSet(set, { isWorking: work.has(set.set_id), caps, channel: await payer() }, engine);
   }
 
   async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
@@ -123,7 +124,7 @@ export function create(options: OneclickOptions): OneclickSets {
     if (wanted === undefined || wanted === null) return undefined;
     if (typeof wanted !== 'number' || !Number.isFinite(wanted) || wanted <= 0)
       throw fail('费用上限必须是正数', 'BUDGET_LIMIT');
-    if (wanted > Math.min(setCap, config.budget_cny))
+    if (wanted > Math.min(set_cap_cny, config.budget_cny))
       throw fail('费用上限不能超过默认任务上限', 'BUDGET_LIMIT');
     return wanted;
   }
@@ -144,7 +145,7 @@ export function create(options: OneclickOptions): OneclickSets {
     requireComplete(input);
     await primaryPhoto(input, root);
 
-    const set = newSet(wish, input, budget_cny ?? setCap);
+    const set = newSet(wish, input, budget_cny ?? set_cap_cny);
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
@@ -182,7 +183,7 @@ export function create(options: OneclickOptions): OneclickSets {
       // With a damaged ledger, the first request is refused, and the seller reads why.
       const { spent_cny, reserved_cny } = await ledger.costs().catch(() => NO_COSTS);
       const total_cny = spent_cny + reserved_cny;
-      return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
+      return { ...ESTIMATES, ...caps, budget_cny: set_cap_cny, total_cny, channel: await payer() };
     },
     async markAccepted(set_id) {
       const set = await sets.read(set_id);
