@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { cpSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
@@ -296,9 +296,13 @@ test('a paid image that could not be fetched is fetched later, also when another
   service.next('downloads', unavailable);
   let set = await run({ sample_only: true });
   assert.deepEqual([set.sample_done, set.recovery_check], [undefined, null]);
-  // The seller may go on only when the service has it no more.
-  await openSetsOf(root).recover();
+  // The seller may go on only when the service has it no more. Also, they may have moved the folder.
+  const moved = join(root, 'moved');
+  cpSync(join(root, 'runtime'), join(moved, 'runtime'), { recursive: true });
+  const { length: tried } = service.requests.downloads;
+  for (const place of [moved, root]) await openSetsOf(place).recover();
   const { length: fetched } = service.requests.downloads;
+  assert.equal(fetched, tried + 2);
   const channels = openChannels({ root, state: join(root, 'runtime') });
   await channels.storeKey('other', 'other-key');
   await channels.change(async ([own]) => [{ ...own, id: 'other' } as ImageProfile]);
