@@ -345,6 +345,24 @@ test('a paid image that could not be fetched is fetched later, also when another
   await assert.rejects(openSetsOf(root).status(wish), /请把这个文件移到别处.*\.json$/);
 });
 
+test('after a start, paid images can be used while nobody knows what has become of another one', async t => {
+  const { prepare, run, root } = await openProduct(t);
+  await prepare();
+  const held = Promise.withResolvers<'break-off'>();
+  const { length: earlier } = service.requests.images;
+  service.next('images', held.promise);
+  service.next('downloads', { status: 503 }, { status: 503 });
+  const running = run();
+  await service.taken('images', earlier + 3);
+  held.resolve('break-off');
+  assert.equal((await running).can_accept, false);
+
+  const sets = openSetsOf(root);
+  await sets.recover();
+  const { slots, recovery_check } = await sets.status({ job_id: JOB });
+  assert.deepEqual([slots.filter(({ selected }) => selected).length, recovery_check?.calls.length], [2, 1]);
+});
+
 /** The third title ends with a mark that no title may have. */
 const withMark = saying(({ slots }) => {
   const texts = slots as { title: string }[];

@@ -9,12 +9,11 @@ import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
-import { primaryPhoto } from './make-images.ts';
+import { primaryPhoto, takeUpImage } from './make-images.ts';
 import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
 import { planSet } from './plan-set.ts';
-import { send } from './provider.ts';
 import type { SetRecord } from './set-record.ts';
 import { type SetView, shownChannel, viewSet } from './set-view.ts';
 import { openSets } from './sets.ts';
@@ -62,8 +61,8 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
   /**
-   * After a start: finds out what has become of the requests that the last end of the program has cut off, and fetches the images
-   * that are paid. Asks for nothing new.
+   * After a start: finds out what has become of the requests that the last end of the program has cut off, and takes up the
+   * images that are paid. Asks for nothing new.
    */
   recover(): Promise<void>;
 }
@@ -195,11 +194,13 @@ export function create(options: OneclickOptions): OneclickSets {
     async recover() {
       for (const id of await ledger.openSets()) {
         // The seller reads what is wrong with a damaged one when they open its product.
-        const { attempts = [] } = (await sets.read(id).catch(() => undefined)) ?? {};
-        for (const attempt of attempts.filter(({ state }) => state === 'submitting')) {
+        const set = await sets.read(id).catch(() => undefined);
+        if (!set || set.status === '已完成') continue;
+        for (const attempt of set.attempts.filter(({ state }) => state === 'submitting')) {
           const { state } = await production.outcome(attempt.id);
-          // The service keeps a picture only for a day, and the seller may go on later. The next run finds it here.
-          if (state === 'answered') await send(attempt, engine).catch(() => {});
+          // When that fails, the next run tells the seller.
+          if (state === 'answered')
+            await takeUpImage(set, attempt, () => work.has(id), engine).catch(() => {});
         }
       }
     },

@@ -6,12 +6,12 @@ import { config } from './config.ts';
 import type { Engine } from './engine.ts';
 import { fail, PAUSED } from './failure.ts';
 import { type InputPhoto, type OneclickInput, primaryOf } from './input.ts';
-import { askText, orderImage, requireRunning, stop } from './paid-calls.ts';
+import { askText, complete, orderImage, requireRunning, stop } from './paid-calls.ts';
 import { planSet } from './plan-set.ts';
 import { newImagePrompt, repairPrompt, rulesOf } from './prompts.ts';
-import { parse, question, SIDE } from './provider.ts';
+import { parse, question, SIDE, send } from './provider.ts';
 import { compareOcr, expectedLines } from './read-texts.ts';
-import type { Answer, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
+import type { Answer, Attempt, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
 
 /** An image is made, repaired once, and at last repaired by the larger model. */
 const STAGES = ['flash', 'repair', 'pro'] as const;
@@ -133,6 +133,28 @@ export function addVersion(slot: SlotRecord, version: SlotRecord['versions'][num
   else slot.versions[known] = version;
   const { version_id, image_path, sha256 } = version;
   Object.assign(slot, { active_version_id: version_id, image_path, sha256 });
+}
+
+/**
+ * The program has ended between the answer to a request and its image. The service keeps that only for a day. With it, the seller
+ * can use what is paid, whatever becomes of the others.
+ */
+export async function takeUpImage(
+  set: SetRecord,
+  attempt: Attempt,
+  isAtWork: () => boolean,
+  engine: Engine,
+): Promise<void> {
+  const answer = await send(attempt, engine);
+  const { key } = attempt;
+  const slot = set.slots.find(({ id, generation }) => key.startsWith(`${id}-${generation}-`));
+  const isSample = set.sample_requested && !set.sample_confirmed;
+  // A run takes it up by itself.
+  if (attempt.kind !== 'image' || !slot || isSample || isAtWork()) return;
+  const { image, cost_cny } = readImage(answer);
+  addVersion(slot, { version_id: key, image_path: image.path, sha256: image.sha256, cost_cny });
+  slot.state = 'checking';
+  await complete(attempt, answer, set, engine);
 }
 
 interface CheckedImage {
