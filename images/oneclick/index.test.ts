@@ -113,7 +113,11 @@ test('ten images are planned, made, repaired, made again and changed, and the se
     send('local_edit', { ...edit, region: { x: 0.9, y: 0, width: 0.2, height: 0.1 } }),
     /0到1/,
   );
-  set = await send('local_edit', edit);
+  const { length: made } = service.requests.images;
+  const editing = send('local_edit', edit);
+  await service.taken('images', made + 1);
+  await assert.rejects(send('redo', { slot_id: first }), /局部修改正在处理，请稍候/);
+  set = await editing;
   const [slot] = set.slots;
   assert.match(slot?.versions?.at(-1)?.version_id ?? '', /-edit$/);
   assert.match(JSON.stringify(service.requests.images.at(-1)?.body), /只修改画面上右区域.*把番茄换成胡萝卜/);

@@ -179,7 +179,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     if (Object.hasOwn(always, operation)) return always[operation as keyof typeof always](set, sent);
     const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
     if (!act) throw fail('图片操作不支持');
-    if (work.has(set.set_id)) throw fail('图片正在处理，请先暂停后操作');
+    if (work.has(set.set_id))
+      throw fail(set.status === EDITING ? '局部修改正在处理，请稍候' : '图片正在处理，请先暂停后操作');
     if (isAccepted(set) && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
     return act(set, sent);
   };
