@@ -5,14 +5,16 @@ import { fail } from './failure.ts';
 import type { OneclickInput } from './input.ts';
 import type { ImageCopy, PlanIssue, PlannedSlot, SlotRecord } from './set-record.ts';
 
-const WORDS = {
-  /** They say how far something is, which is of no use to a buyer. */
-  whole: config.internal_words_exact,
-  /** Words of those who make the images. */
-  part: config.internal_words_contains,
-};
+/** They say how far something is, which is of no use to a buyer. */
+const STATUS_WORDS = config.internal_words_exact;
 const ACTION_VERBS =
   /擦净|清洁|撕开|剪出|剪取|拉出|对准|按压|贴合|粘贴|固定|盛入|装入|盖上|装袋|收纳|放入|取出/;
+
+/** Words of those who make the images. One that the seller says of the product itself, such as “卡扣”, is for buyers. */
+function makersWords({ name, facts, copy_info, form }: OneclickInput): string[] {
+  const said = JSON.stringify([name, facts, copy_info, form.skus]);
+  return config.internal_words_contains.filter(word => !said.includes(word));
+}
 
 /** What keeps texts from standing on their images. Each title of a set has to begin in a way of its own. */
 export function copyIssues(
@@ -21,6 +23,7 @@ export function copyIssues(
   { forbiddenIn }: Pick<Engine, 'forbiddenIn'>,
 ): PlanIssue[] {
   const beginnings = new Set<string>();
+  const unwanted = makersWords(input);
   return slots.flatMap(slot => {
     const { id: slot_id, title, subtitle, labels } = slot;
     const issue = (reason: string, text = '', word?: string): PlanIssue => {
@@ -36,10 +39,10 @@ export function copyIssues(
     return [
       ...(isFilled(title) && isFilled(subtitle) ? [] : [issue('主副标题不能为空')]),
       ...texts.flatMap(text => [
-        ...WORDS.whole
-          .filter(word => plain(text) === plain(word))
-          .map(word => issue(`图上文字是内部状态词“${word}”`, text, word)),
-        ...WORDS.part
+        ...STATUS_WORDS.filter(word => plain(text) === plain(word)).map(word =>
+          issue(`图上文字是内部状态词“${word}”`, text, word),
+        ),
+        ...unwanted
           .filter(word => text.includes(word))
           .map(word => issue(`图上文字包含内部规则词“${word}”`, text, word)),
       ]),
@@ -68,7 +71,16 @@ export function requireGoodCopy(slots: readonly SlotRecord[], input: OneclickInp
  * Takes internal words out of the texts of images. Of a text that has nothing else, the first form is used again, which is in
  * `planned`, or else what its image is for.
  */
-export function removeInternalWords(slots: PlannedSlot[], planned: readonly ImageCopy[]): void {
+export function removeInternalWords(
+  slots: PlannedSlot[],
+  planned: readonly ImageCopy[],
+  input: OneclickInput,
+): void {
+  const unwanted = makersWords(input);
+  const clean = (text: string) => {
+    if (STATUS_WORDS.some(word => plain(text) === plain(word))) return '';
+    return unwanted.reduce((rest, word) => rest.replaceAll(word, ''), text).trim();
+  };
   for (const slot of slots) {
     const first = planned.find(({ id }) => id === slot.id);
     for (const field of ['title', 'subtitle'] as const)
@@ -79,11 +91,6 @@ export function removeInternalWords(slots: PlannedSlot[], planned: readonly Imag
       return { ...label, text: clean(label.text) || clean(verb) };
     });
   }
-}
-
-function clean(text: string): string {
-  if (WORDS.whole.some(word => plain(text) === plain(word))) return '';
-  return WORDS.part.reduce((rest, word) => rest.replaceAll(word, ''), text).trim();
 }
 
 function plain(text: string): string {

@@ -103,9 +103,15 @@ test('internal words leave the texts of images, and what remains can be used', (
     's02 主副标题不能为空',
     's03 整套主标题开头两个字必须唯一',
   ]);
-  removeInternalWords(slots, planned);
+  removeInternalWords(slots, planned, input);
   assert.deepEqual([first.title, first.subtitle], [planned[0]?.title, '对准贴好']);
   assert.deepEqual(found(), ['s03 整套主标题开头两个字必须唯一']);
+
+  // What the seller says of the product is for buyers, too.
+  input.facts.push({ id: 'f4', field: '特点', value: '四面卡扣', source: '供应商' });
+  first.subtitle = '四面卡扣密封';
+  removeInternalWords(slots, planned, input);
+  assert.equal(first.subtitle, '四面卡扣密封');
 });
 
 test('a product without a confirmed use has no images in use', () => {

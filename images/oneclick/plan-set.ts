@@ -25,7 +25,7 @@ export async function planSet(set: SetRecord, engine: Engine): Promise<void> {
     issues = copyIssues(slots, input, engine);
     if (!issues.some(({ word }) => word)) break;
   }
-  removeInternalWords(slots, planned);
+  removeInternalWords(slots, planned, input);
 
   const open = [...plan.plan_issues, ...copyIssues(slots, input, engine)];
   set.plan = plan;

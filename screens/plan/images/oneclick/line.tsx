@@ -126,7 +126,7 @@ function factsOf(state: SetState, set: OneclickSet, standing: Standing, isSimula
       const cost = billing?.cost_cny_known ?? 0;
       return [
         `已识别 ${images.filter(({ error }) => !error).length} 张照片`,
-        `花费 ${yuanText(cost)}`,
+        cost > 0 && `花费 ${yuanText(cost)}`,
         billing?.cost_cny_unknown && '另有费用不明',
       ];
     }
