@@ -60,6 +60,8 @@ export interface OneclickBudget {
   edit_cny: number;
   /** The most that the set may cost, or the next one. */
   budget_cny: number;
+  /** The most that any set may cost. */
+  set_cap_cny: number;
   /** Spent and reserved, of all sets together. */
   total_cny: number;
   total_cap_cny: number;

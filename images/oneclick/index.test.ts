@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { cpSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
 import type { ImageProfile } from '../../contract/image-profiles.ts';
@@ -113,7 +113,11 @@ test('ten images are planned, made, repaired, made again and changed, and the se
     send('local_edit', { ...edit, region: { x: 0.9, y: 0, width: 0.2, height: 0.1 } }),
     /0到1/,
   );
-  set = await send('local_edit', edit);
+  const { length: made } = service.requests.images;
+  const editing = send('local_edit', edit);
+  await service.taken('images', made + 1);
+  await assert.rejects(send('redo', { slot_id: first }), /局部修改正在处理，请稍候/);
+  set = await editing;
   const [slot] = set.slots;
   assert.match(slot?.versions?.at(-1)?.version_id ?? '', /-edit$/);
   assert.match(JSON.stringify(service.requests.images.at(-1)?.body), /只修改画面上右区域.*把番茄换成胡萝卜/);
@@ -222,8 +226,10 @@ test('the limits hold, also for what is under way, and finished images stay', as
   await assert.rejects(prepare({ set_id: 'another', budget_cny: 0.01 }), /已到费用上限/);
   assert.equal((await status()).set_id, set.set_id, 'the paid images keep their place');
   const known = entries().length;
+  const { spent_cny } = await status();
   writeFileSync(join(root, 'runtime/image-oneclick/ledger.json'), '{');
   set = await run();
+  assert.equal(set.spent_cny.toFixed(4), spent_cny.toFixed(4));
   assert.match(set.error ?? '', /费用记录损坏，没有提交新的请求.*ledger\.json$/);
   assert.ok(known > 0 && set.can_accept);
   // Another product can still be looked at.
@@ -287,7 +293,8 @@ test('an answer without its costs is used, and a photo that has changed since st
   const before = paid();
   writeFileSync(join(root, 'photo.png'), 'another photo');
   set = await run();
-  assert.deepEqual([set.error, paid()], ['实物照片已变化', before]);
+  assert.match(set.error ?? '', /^实物照片已变化，没有提交新的请求/);
+  assert.equal(paid(), before);
 });
 
 test('a paid image that could not be fetched is fetched later, also when another channel pays by then', async t => {
@@ -297,14 +304,24 @@ test('a paid image that could not be fetched is fetched later, also when another
   service.next('downloads', unavailable);
   let set = await run({ sample_only: true });
   assert.deepEqual([set.sample_done, set.recovery_check], [undefined, null]);
+  // The seller may go on only when the service has it no more. Also, they may have moved the folder.
+  const moved = join(root, 'moved');
+  cpSync(join(root, 'runtime'), join(moved, 'runtime'), { recursive: true });
+  const { length: tried } = service.requests.downloads;
+  for (const place of [moved, root]) await openSetsOf(place).recover();
+  const { length: fetched } = service.requests.downloads;
+  assert.equal(fetched, tried + 2);
   const channels = openChannels({ root, state: join(root, 'runtime') });
   await channels.storeKey('other', 'other-key');
   await channels.change(async ([own]) => [{ ...own, id: 'other' } as ImageProfile]);
   const before = paid();
   set = await run({ sample_only: true });
   assert.deepEqual([set.sample_done, set.error, paid()], [true, undefined, before]);
+  assert.equal(service.requests.downloads.length, fetched);
 
-  set = await run({ sample_confirmed: true });
+  set = await run({ sample_confirmed: true, budget_cny: 0.01 });
+  assert.deepEqual([set.error_code, set.can_accept], ['BUDGET_LIMIT', true]);
+  set = await run({ budget_cny: 8 });
   const slot_id = set.slots[0]?.id;
   await send('redo', { slot_id });
   service.next('readings', missesLine);
@@ -334,6 +351,24 @@ test('a paid image that could not be fetched is fetched later, also when another
 
   writeFileSync(file, '{');
   await assert.rejects(openSetsOf(root).status(wish), /请把这个文件移到别处.*\.json$/);
+});
+
+test('after a start, paid images can be used while nobody knows what has become of another one', async t => {
+  const { prepare, run, root } = await openProduct(t);
+  await prepare();
+  const held = Promise.withResolvers<'break-off'>();
+  const { length: earlier } = service.requests.images;
+  service.next('images', held.promise);
+  service.next('downloads', { status: 503 }, { status: 503 });
+  const running = run();
+  await service.taken('images', earlier + 3);
+  held.resolve('break-off');
+  assert.equal((await running).can_accept, false);
+
+  const sets = openSetsOf(root);
+  await sets.recover();
+  const { slots, recovery_check } = await sets.status({ job_id: JOB });
+  assert.deepEqual([slots.filter(({ selected }) => selected).length, recovery_check?.calls.length], [2, 1]);
 });
 
 /** The third title ends with a mark that no title may have. */

@@ -9,7 +9,7 @@ import type { Engine } from './engine.ts';
 import { fail } from './failure.ts';
 import { type InputProduct, inputDigest, inputOf, type OneclickInput } from './input.ts';
 import { NO_COSTS, openLedger, TOTAL_CAP } from './ledger.ts';
-import { primaryPhoto } from './make-images.ts';
+import { primaryPhoto, takeUpImage } from './make-images.ts';
 import { type OperatedSet, operationsOn } from './operations.ts';
 import { followOutcome, stop } from './paid-calls.ts';
 import { findPayer, type PayerOptions } from './payer.ts';
@@ -60,13 +60,17 @@ export interface OneclickSets extends Pick<AtWork, 'underWay' | 'pauseAll' | 'cl
   markAccepted(set_id: string): Promise<void>;
   /** Settles when nothing is under way for the set any more. */
   wait(set_id: string): Promise<void>;
-  /** After a start: finds out what has become of the requests that the last end of the program has cut off. Sends nothing. */
+  /**
+   * After a start: finds out what has become of the requests that the last end of the program has cut off, and takes up the
+   * images that are paid. Asks for nothing new.
+   */
   recover(): Promise<void>;
 }
 
 export function create(options: OneclickOptions): OneclickSets {
   const { root, state, production, forbiddenIn, budgetLimits = {}, isGone = async () => false } = options;
-  const { set: setCap = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
+  const { set: set_cap_cny = config.budget_cny, total: total_cap_cny = TOTAL_CAP } = budgetLimits;
+  const caps = { set_cap_cny, total_cap_cny };
   const folder = join(state, 'image-oneclick');
   const ledger = openLedger(folder, total_cap_cny);
 
@@ -106,7 +110,7 @@ export function create(options: OneclickOptions): OneclickSets {
   const payer = async () => shownChannel(await findPayer(options).catch(() => undefined));
 
   async function view(set: SetRecord): Promise<SetView> {
-    return viewSet(set, { isWorking: work.has(set.set_id), total_cap_cny, channel: await payer() }, engine);
+    return viewSet(set, { isWorking: work.has(set.set_id), caps, channel: await payer() }, engine);
   }
 
   async function choosePayer(set: Pick<SetRecord, 'channel_id'>): Promise<void> {
@@ -119,7 +123,7 @@ export function create(options: OneclickOptions): OneclickSets {
     if (wanted === undefined || wanted === null) return undefined;
     if (typeof wanted !== 'number' || !Number.isFinite(wanted) || wanted <= 0)
       throw fail('费用上限必须是正数', 'BUDGET_LIMIT');
-    if (wanted > Math.min(setCap, config.budget_cny))
+    if (wanted > Math.min(set_cap_cny, config.budget_cny))
       throw fail('费用上限不能超过默认任务上限', 'BUDGET_LIMIT');
     return wanted;
   }
@@ -140,7 +144,7 @@ export function create(options: OneclickOptions): OneclickSets {
     requireComplete(input);
     await primaryPhoto(input, root);
 
-    const set = newSet(wish, input, budget_cny ?? setCap);
+    const set = newSet(wish, input, budget_cny ?? set_cap_cny);
     await choosePayer(set);
     await sets.add(set);
     await work.begin(set, () => planSet(set, engine));
@@ -178,7 +182,7 @@ export function create(options: OneclickOptions): OneclickSets {
       // With a damaged ledger, the first request is refused, and the seller reads why.
       const { spent_cny, reserved_cny } = await ledger.costs().catch(() => NO_COSTS);
       const total_cny = spent_cny + reserved_cny;
-      return { ...ESTIMATES, budget_cny: setCap, total_cny, total_cap_cny, channel: await payer() };
+      return { ...ESTIMATES, ...caps, budget_cny: set_cap_cny, total_cny, channel: await payer() };
     },
     async markAccepted(set_id) {
       const set = await sets.read(set_id);
@@ -188,7 +192,17 @@ export function create(options: OneclickOptions): OneclickSets {
     },
     wait: work.ended,
     async recover() {
-      for (const id of await ledger.openSets()) await sets.read(id);
+      for (const id of await ledger.openSets()) {
+        // The seller reads what is wrong with a damaged one when they open its product.
+        const set = await sets.read(id).catch(() => undefined);
+        if (!set || set.status === '已完成') continue;
+        for (const attempt of set.attempts.filter(({ state }) => state === 'submitting')) {
+          const { state } = await production.outcome(attempt.id);
+          // When that fails, the next run tells the seller.
+          if (state === 'answered')
+            await takeUpImage(set, attempt, () => work.has(id), engine).catch(() => {});
+        }
+      }
     },
     underWay: work.underWay,
     pauseAll: work.pauseAll,

@@ -6,12 +6,12 @@ import { config } from './config.ts';
 import type { Engine } from './engine.ts';
 import { fail, PAUSED } from './failure.ts';
 import { type InputPhoto, type OneclickInput, primaryOf } from './input.ts';
-import { askText, orderImage, requireRunning, stop } from './paid-calls.ts';
+import { askText, complete, orderImage, requireRunning, stop } from './paid-calls.ts';
 import { planSet } from './plan-set.ts';
 import { newImagePrompt, repairPrompt, rulesOf } from './prompts.ts';
-import { parse, question, SIDE } from './provider.ts';
+import { parse, question, SIDE, send } from './provider.ts';
 import { compareOcr, expectedLines } from './read-texts.ts';
-import type { Answer, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
+import type { Answer, Attempt, FileRef, ImagePayload, SetRecord, SlotRecord } from './set-record.ts';
 
 /** An image is made, repaired once, and at last repaired by the larger model. */
 const STAGES = ['flash', 'repair', 'pro'] as const;
@@ -134,6 +134,28 @@ export function addVersion(slot: SlotRecord, version: SlotRecord['versions'][num
   Object.assign(slot, { active_version_id: version_id, image_path, sha256 });
 }
 
+/**
+ * The program has ended between the answer to a request and its image. The service keeps that only for a day. With it, the seller
+ * can use what is paid, whatever becomes of the others.
+ */
+export async function takeUpImage(
+  set: SetRecord,
+  attempt: Attempt,
+  isAtWork: () => boolean,
+  engine: Engine,
+): Promise<void> {
+  const answer = await send(attempt, engine);
+  const { key } = attempt;
+  const slot = set.slots.find(({ id, generation }) => key.startsWith(`${id}-${generation}-`));
+  const isSample = set.sample_requested && !set.sample_confirmed;
+  // A run takes it up by itself.
+  if (attempt.kind !== 'image' || !slot || isSample || isAtWork()) return;
+  const { image, cost_cny } = readImage(answer);
+  addVersion(slot, { version_id: key, image_path: image.path, sha256: image.sha256, cost_cny });
+  slot.state = 'checking';
+  await complete(attempt, answer, set, engine);
+}
+
 interface CheckedImage {
   photo: InputPhoto;
   image: FileRef;
@@ -204,6 +226,7 @@ function isTexts(list: unknown): list is string[] {
 export async function primaryPhoto(input: OneclickInput, root: string): Promise<InputPhoto> {
   const photo = primaryOf(input);
   if (!photo) throw fail('缺少已确认实物主照片');
-  if ((await currentDigest(join(root, photo.path))) !== photo.sha256) throw fail('实物照片已变化');
+  if ((await currentDigest(join(root, photo.path))) !== photo.sha256)
+    throw fail('实物照片已变化，没有提交新的请求。请到“基础资料”，用“添加照片”重新添加这张照片');
   return photo;
 }

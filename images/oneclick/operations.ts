@@ -85,6 +85,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
         const isJudged = sent.sample_confirmed === true || set.sample_confirmed;
         if (!set.sample_done || !isJudged) throw fail('请先生成并确认小样尺寸', 'SAMPLE_REQUIRED');
         set.sample_confirmed = true;
+        // It can go into the listing now, whatever becomes of the others.
+        for (const slot of set.slots) if (slot.state === 'sample_completed') slot.state = 'checking';
       }
       if (set.plan && !set.copy_confirmed) {
         if (sent.confirm_copy !== false) throw fail('请先确认图片文案');
@@ -177,7 +179,8 @@ export function operationsOn({ engine, work, view, budgetOf, choosePayer }: Surr
     if (Object.hasOwn(always, operation)) return always[operation as keyof typeof always](set, sent);
     const act = Object.hasOwn(atRest, operation) ? atRest[operation] : undefined;
     if (!act) throw fail('图片操作不支持');
-    if (work.has(set.set_id)) throw fail('图片正在处理，请先暂停后操作');
+    if (work.has(set.set_id))
+      throw fail(set.status === EDITING ? '局部修改正在处理，请稍候' : '图片正在处理，请先暂停后操作');
     if (isAccepted(set) && !['run', 'accept'].includes(operation)) throw fail('这套主图已回填');
     return act(set, sent);
   };

@@ -85,13 +85,22 @@ async function call<T>(engine: Engine, set: SetRecord, wanted: Call<T>): Promise
   try {
     const answer = await send(attempt, engine);
     const value = readAnswer(answer, wanted);
-    await enterCosts(attempt, answer, set, engine);
-    Object.assign(attempt, { state: 'completed', result: answer });
-    await sets.save(set);
+    await complete(attempt, answer, set, engine);
     return value;
   } catch (error) {
     return notFinished(error, attempt, wanted, set, engine);
   }
+}
+
+export async function complete(
+  attempt: Attempt,
+  answer: Answer,
+  set: SetRecord,
+  engine: Engine,
+): Promise<void> {
+  await enterCosts(attempt, answer, set, engine);
+  Object.assign(attempt, { state: 'completed', result: answer });
+  await engine.sets.save(set);
 }
 
 /** It is paid, and another try would fail in the same way. */

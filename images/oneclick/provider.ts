@@ -37,9 +37,11 @@ export async function send(
   const { model, prompt, references } = attempt.payload;
   const made = await production.generate({
     ...{ request_id, profile_id, model, feature: 'oneclick.image', prompt, width: SIDE, height: SIDE },
-    references: references.map(({ path, sha256 }, index) => {
-      return { asset_id: `picture-${index + 1}`, path: join(root, path), sha256 };
-    }),
+    references: references.map((file, index) => ({ asset_id: pictureId(index), ...file })),
+    // The request stays the same when the folder is moved.
+    reference_paths: Object.fromEntries(
+      references.map(({ path }, index) => [pictureId(index), join(root, path)]),
+    ),
   });
   const { usage, sha256, width, height } = made;
   return {
@@ -48,6 +50,10 @@ export async function send(
     request_id: made.provider_request_id,
     image: { path: pathBelow(root, made.path), sha256, width, height },
   };
+}
+
+function pictureId(index: number): string {
+  return `picture-${index + 1}`;
 }
 
 /** What the text model is asked, and the pictures that it has to look at for that. */

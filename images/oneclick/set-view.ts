@@ -19,7 +19,7 @@ export type SetView = OneclickSet & { set_id: string };
 
 interface Shown {
   isWorking: boolean;
-  total_cap_cny: number;
+  caps: Pick<OneclickBudget, 'set_cap_cny' | 'total_cap_cny'>;
   channel?: OneclickBudget['channel'];
 }
 
@@ -31,7 +31,7 @@ export function isUsable({ state, image_path }: SlotRecord): boolean {
 /** The set as the seller sees it. A damaged ledger keeps nobody from looking at what is finished. */
 export async function viewSet(
   set: SetRecord,
-  { isWorking, total_cap_cny, channel }: Shown,
+  { isWorking, caps, channel }: Shown,
   engine: Engine,
 ): Promise<SetView> {
   const { ledger } = engine;
@@ -41,7 +41,7 @@ export async function viewSet(
   const costsOf = (id?: string) =>
     ledger.costs(id).catch(error => {
       problem = messageOf(error);
-      return NO_COSTS;
+      return id ? { ...NO_COSTS, spent_cny: knownCosts(set) } : NO_COSTS;
     });
   const own = await costsOf(set_id);
   const all = await costsOf();
@@ -55,13 +55,18 @@ export async function viewSet(
     ...{ copy_confirmed: set.copy_confirmed, sample_requested: set.sample_requested },
     ...{ sample_done: set.sample_done, sample_confirmed: set.sample_confirmed },
     ...{ ...ESTIMATES, ...own },
-    ...{ total_cny: all.spent_cny + all.reserved_cny, total_cap_cny, channel },
+    ...{ ...caps, total_cny: all.spent_cny + all.reserved_cny, channel },
     ...{ working: isWorking, begun_at: set.begun_at, recovery_check },
     slots: slots.map(slot => viewSlot(slot, set, isWorking, engine)),
     missing: [],
     can_retry: canChange && !recovery_check,
     can_accept: canChange && slots.some(slot => slot.selected && isUsable(slot)),
   };
+}
+
+/** What the answers say that they have cost. The ledger knows more, unless it can't be read. */
+function knownCosts({ attempts }: SetRecord): number {
+  return attempts.reduce((sum, { result }) => sum + (result?.cost_cny ?? 0), 0);
 }
 
 function viewSlot(

@@ -58,8 +58,13 @@ async function prepareQuestion(question: TextRequest, options: Engine): Promise<
   };
 }
 
+/** Pictures count by their content: the folder can be moved. */
 function questionDigest({ messages, max_tokens }: TextRequest): string {
-  return writtenDigest({ messages, max_tokens });
+  const shown = (part: TextPart) => (part.type === 'text' ? part : part.sha256);
+  const said = messages.map(({ role, content }) => {
+    return { role, content: typeof content === 'string' ? content : content.map(shown) };
+  });
+  return writtenDigest({ messages: said, max_tokens });
 }
 
 /** The pictures have many megabytes. So each is a piece of its own, for which the text only keeps a place. */

@@ -27,7 +27,13 @@ const BEFORE: OneclickSet = {
     estimate_minutes: 8,
   },
   ...{ redo_cny: 0.35, edit_cny: 0.12, spent_cny: 0, reserved_cny: 0, unclear_cny: 0 },
-  ...{ budget_cny: 8, total_cny: 4.2, total_cap_cny: 10, channel: { id: 'own', name: '火山方舟' } },
+  ...{
+    budget_cny: 8,
+    total_cny: 4.2,
+    set_cap_cny: 8,
+    total_cap_cny: 10,
+    channel: { id: 'own', name: '火山方舟' },
+  },
 };
 const USAGE = { label: '商品用途（在商品事实里写“用途”）', target: 'plan-basic' } as const;
 const SET: OneclickSet = {
@@ -111,8 +117,8 @@ test('the seller reads how far the images are and what they cost, and has one ne
     ],
     // The seller judges whether the paid images still fit.
     [
-      { ...SET, input_changed: true },
-      /商品资料已变化，请核对原图后再开始.*另做一套/,
+      { ...SET, budget_cny: 0.6, input_changed: true },
+      /商品资料已变化，请核对原图后再开始.*最多花 5.80 元另做一套/,
       '',
       '设置 仍放进商品 另做一套',
     ],

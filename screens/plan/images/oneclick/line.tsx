@@ -8,10 +8,9 @@ import type { PlannedJob } from '../../open-product/index.ts';
 import { closedReason } from '../../sections/closed-reason.ts';
 import { obstacleToSet } from './missing-inputs.ts';
 import { SupplyButton } from './missing-step.tsx';
-import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
+import { lackOfMoney, mostForNext, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
-import { SAMPLE_BUDGET } from './set-state.ts';
 import {
   awaitsSample,
   isAtWork,
@@ -64,7 +63,6 @@ function Facts({ facts }: { facts: ReactNode[] }) {
 function Outlook(props: SetProps) {
   const { state, set, editor } = props;
   const { estimate_cny, estimate_minutes, channel } = set;
-  const { wishes, budget } = state;
   const isSimulated = useSimulation();
   if (!channel && !isSimulated)
     return <Facts facts={['直接做 10 张主图', <Orange key="channel">还没有能用的图片渠道</Orange>]} />;
@@ -78,7 +76,7 @@ function Outlook(props: SetProps) {
         {lackOfMoney(set) ? <RaiseLimit /> : <SupplyButton {...props} />}
       </>
     );
-  const most = moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
+  const most = mostForNext(state, set);
   const payer = isSimulated ? '模拟图片，不收费' : channel && payerOf(channel);
   const limit = `最多花 ${yuanText(most)}`;
   return (

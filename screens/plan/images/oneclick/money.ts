@@ -1,4 +1,5 @@
 import type { OneclickSet } from '../../../../contract/oneclick-set.ts';
+import { SAMPLE_BUDGET, type SetState } from './set-state.ts';
 import { isUnmade } from './standing.ts';
 
 /** What can still be spent on the set, in yuan. */
@@ -6,12 +7,13 @@ function moneyLeft(set: OneclickSet): number {
   return Math.min(set.budget_cny - set.spent_cny - set.reserved_cny, moneyForNext(set));
 }
 
-/** The most that another set may cost. */
-export function moneyForNext(
-  { budget_cny, total_cap_cny, total_cny }: OneclickSet,
-  limit = budget_cny,
-): number {
+function moneyForNext({ set_cap_cny, total_cap_cny, total_cny }: OneclickSet, limit = set_cap_cny): number {
   return Math.max(0, Math.min(limit, total_cap_cny - total_cny));
+}
+
+/** The most that another set may cost, as the seller wants it. The one that is there can have a limit of its own. */
+export function mostForNext({ wishes, budget }: SetState, set: OneclickSet): number {
+  return moneyForNext(set, wishes.sample ? (budget ?? SAMPLE_BUDGET) : undefined);
 }
 
 export function yuanText(yuan: number): string {

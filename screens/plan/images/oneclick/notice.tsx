@@ -7,7 +7,7 @@ import { channelStep } from '../channel-step.ts';
 import { ChannelButton } from './channel-button.tsx';
 import { missingElsewhere } from './missing-inputs.ts';
 import { MissingStep, missingStepText } from './missing-step.tsx';
-import { lackOfMoney, moneyForNext, yuanText } from './money.ts';
+import { lackOfMoney, mostForNext, yuanText } from './money.ts';
 import type { SetProps } from './open-sets.ts';
 import { RaiseLimit } from './raise-limit.tsx';
 import { fitsProduct, isWanted, standingOf } from './standing.ts';
@@ -119,7 +119,7 @@ function AnotherSet({ own, state, set }: SetProps) {
       ) : (
         <>
           <span className="hint">
-            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(moneyForNext(set))}
+            预计约 {yuanText(set.estimate_cny)} · 最多花 {yuanText(mostForNext(state, set))}
           </span>
           <ActionButton size="small" uiRole="functional" icon={null} onClick={() => void own.startAnother()}>
             另做一套

@@ -4,9 +4,6 @@ import { ActionButton } from '../../../kit/actions/index.ts';
 import type { SetProps } from './open-sets.ts';
 import { SAMPLE_BUDGET } from './set-state.ts';
 
-/** In yuan, once there is a set. */
-const MOST = 8;
-
 /** How the next set is made. Of a set that is there, only its limit can change. */
 export function Settings({ own, state, set }: SetProps) {
   const { wishes, budget, doing } = state;
@@ -36,7 +33,7 @@ export function Settings({ own, state, set }: SetProps) {
             id="oneclick-budget"
             value={budget === undefined ? (isFixed ? set.budget_cny : SAMPLE_BUDGET) : budget}
             min={0.01}
-            max={isFixed ? MOST : SAMPLE_BUDGET}
+            max={isFixed ? set.set_cap_cny : SAMPLE_BUDGET}
             step={1}
             suffix="元"
             disabled={doing !== undefined || set.working}

@@ -13,7 +13,7 @@ const slot = (versions: number) => {
 };
 const SET = {
   ...{ set_id: 's', edit_cny: 0.12, budget_cny: 8, spent_cny: 3, reserved_cny: 0 },
-  ...{ total_cny: 9.8, total_cap_cny: 10 },
+  ...{ total_cny: 9.8, set_cap_cny: 8, total_cap_cny: 10 },
 } as OneclickSet;
 
 test('what the seller wants changed waits until there is an image with it, and is offered only while it can be paid', async () => {
