@@ -51,7 +51,9 @@ export async function agree(page: Page, button = '执行上架'): Promise<string
   const question = (await target.page()) as Page;
   await question.waitForSelector('button');
   const asked = await question.evaluate(() => document.body.textContent ?? '');
-  await question.locator(`::-p-xpath(//button[contains(., "${button}")])`).click();
+  // Another window may cover the question. Then nothing is drawn there, and a click that waits for that would wait for ever.
+  const answer = question.locator(`::-p-xpath(//button[contains(., "${button}")])`);
+  await answer.setEnsureElementIsInTheViewport(false).setWaitForStableBoundingBox(false).click();
   while (!question.isClosed()) await pause(20);
   return asked;
 }
