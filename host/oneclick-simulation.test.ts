@@ -4,8 +4,11 @@ import { config } from '../images/oneclick/config.ts';
 import { create } from '../images/oneclick/index.ts';
 import { JOB, testProject } from '../images/oneclick/test-sets.ts';
 import { openResponder } from '../images/providers/image-provider-test-request/index.ts';
+import { encryptWithoutPowerShell } from '../platform/test-system.ts';
 import { prepareImageSimulation } from '../scripts/image-simulation/index.ts';
 import { openImageServices } from './image-services.ts';
+
+encryptWithoutPowerShell();
 
 test('without an account, ten simulated images are planned, made and checked', async t => {
   const { root, product } = await testProject(t);
