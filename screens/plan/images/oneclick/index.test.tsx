@@ -67,7 +67,7 @@ test('the seller reads how far the images are and what they cost, and has one ne
         copy_confirmed: false,
         slots: [slot(), slot({ state: 'blocked', blocking_reason: '缺尺寸' })],
       },
-      /不制作：缺尺寸.*1 张图片 · 预计约 0.35 元/,
+      /标题宜 4 至 6 个字 · 副标题宜 5 至 8 个字.*不制作：缺尺寸.*1 张图片 · 预计约 0.35 元/,
       '确认，开始出图',
     ],
     [

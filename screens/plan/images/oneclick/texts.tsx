@@ -5,6 +5,8 @@ import type { TypedCopy } from './set-state.ts';
 import { textsOn } from './standing.ts';
 
 const FIELDS = { title: '标题', subtitle: '副标题' } as const;
+/** In characters. Such texts look best on an image, but the seller may write others. */
+const BEST_LENGTHS = { title: [4, 6], subtitle: [5, 8] } as const;
 
 /** The texts on all ten images, as long as none was made. What the seller has typed stays, whatever is answered. */
 export function Texts({ own, state, set }: SetProps) {
@@ -34,7 +36,7 @@ export function Texts({ own, state, set }: SetProps) {
                 />
               </td>
             ))}
-            <td>{remarkOn(slot)}</td>
+            <td>{remarkOn(slot, textsOn(slot, state))}</td>
           </tr>
         ))}
       </tbody>
@@ -42,8 +44,13 @@ export function Texts({ own, state, set }: SetProps) {
   );
 }
 
-function remarkOn({ state, blocking_reason, labels }: OneclickSlot) {
+function remarkOn({ state, blocking_reason, labels }: OneclickSlot, texts: TypedCopy) {
   if (state === 'blocked')
     return <span className="oneclick-warning">不制作{blocking_reason && `：${blocking_reason}`}</span>;
-  return labels.map(({ text }) => text).join('、') || '未提供';
+  const advice = (Object.keys(FIELDS) as (keyof TypedCopy)[]).flatMap(field => {
+    const [least, most] = BEST_LENGTHS[field];
+    const { length } = Array.from((texts[field] ?? '').trim());
+    return length < least || length > most ? `${FIELDS[field]}宜 ${least} 至 ${most} 个字` : [];
+  });
+  return [labels.map(({ text }) => text).join('、'), ...advice].filter(Boolean).join(' · ') || '未提供';
 }
