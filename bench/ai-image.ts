@@ -10,7 +10,7 @@ import { openChannels } from '../images/channels/index.ts';
 import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { nativeImage } from '../platform/images.ts';
-import { enter } from '../tests/setup/image-service.ts';
+import { enter } from '../tests/setup/local-hosts.ts';
 import { projectFolder } from '../tests/setup/program.ts';
 import { medianRatio } from './median-ratio.ts';
 

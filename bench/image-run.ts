@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { orderImages } from '../host/sop-api/test-images.ts';
 import type { ConnectorPlan } from '../images/connector/plan-record.ts';
 import { openPlans } from '../images/connector/plans.ts';
-import { enter } from '../tests/setup/image-service.ts';
+import { enter } from '../tests/setup/local-hosts.ts';
 import { grainy } from './ai-image.ts';
 import { medianRatio } from './median-ratio.ts';
 

@@ -10,7 +10,7 @@ import type { OneclickSet } from '../contract/oneclick-set.ts';
 import { completeInputs } from '../host/sop-api/test-oneclick.ts';
 import { openProduct } from '../host/sop-api/test-product.ts';
 import { addPayer, openSetsOf } from '../images/oneclick/test-sets.ts';
-import { enter } from '../tests/setup/image-service.ts';
+import { enter } from '../tests/setup/local-hosts.ts';
 import { grainy } from './ai-image.ts';
 
 const SERVICE = fileURLToPath(new URL('./strict-service.ts', import.meta.url));

@@ -40,7 +40,7 @@ async function openHome(root: string): Promise<number> {
 
 async function openStaticPage(profile: string): Promise<number> {
   const began = performance.timeOrigin + performance.now();
-  const { puppeteer, end } = launchBrowser(profile, STATIC_PAGE);
+  const { puppeteer, end } = launchBrowser(profile, `--app=${STATIC_PAGE}`);
   const browser = await puppeteer();
   const target = await browser.waitForTarget(target => target.type() === 'page');
   const page = await target.page();

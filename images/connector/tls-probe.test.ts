@@ -5,7 +5,8 @@ import { type AddressInfo, createServer, type Server } from 'node:net';
 import { test } from 'node:test';
 import { createServer as createTlsServer, getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { ARK } from '../../contract/service-addresses.ts';
-import { CERTIFICATE_FILE, openImageService } from '../../tests/setup/image-service.ts';
+import { openImageService } from '../../tests/setup/image-service.ts';
+import { CERTIFICATE_FILE } from '../../tests/setup/local-hosts.ts';
 import { tlsProbe } from './tls-probe.ts';
 
 async function listen(server: Server): Promise<string> {

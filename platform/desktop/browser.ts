@@ -81,14 +81,14 @@ export function findBrowser({ platform, env }: System = process): string {
   throw new Error(`没有找到 Edge、Chrome 或 Chromium 浏览器，${advice}`);
 }
 
-/** Starts the browser with one window at the address. It ends with this process, because the pipe then closes. */
-export function launchBrowser(profile: string, address: string, ...more: string[]): BrowserProcess {
+/** Starts the browser with one window. It ends with this process, because the pipe then closes. */
+export function launchBrowser(profile: string, ...more: string[]): BrowserProcess {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new Error('没有可用的图形桌面，请在桌面环境中启动（需要设置 DISPLAY）');
   }
   const root = process.getuid?.() === 0;
   const switches = [`--user-data-dir=${profile}`, ...SWITCHES, ...(root ? ROOT_SWITCHES : []), ...more];
-  const child = start(findBrowser(), [...switches, `--app=${address}`]);
+  const child = start(findBrowser(), switches);
   const ended = new Promise<BrowserEnd>(resolve => {
     child.on('exit', (code, signal) =>
       resolve({

@@ -1,11 +1,9 @@
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { Protocol } from 'puppeteer-core';
-import { type BrowserProcess, launchBrowser } from './browser.ts';
+import type { BrowserProcess } from './browser.ts';
 import { answerRequests } from './network-requests.ts';
-import { type OpenPage, type Pages, watchPages } from './pages.ts';
+import type { OpenPage, Pages } from './pages.ts';
 import type { Session } from './pipe.ts';
+import { startBrowser } from './start-browser.ts';
 
 /** The origin of the page when the program itself serves it. No real server has this name. */
 export const PAGE_ORIGIN = 'https://vendara';
@@ -28,39 +26,13 @@ const NO_PROXY_BYPASS = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-const START_LIMIT_MS = 60_000;
-/** The browser of a program that was killed closes in this time. */
-const CLOSING_LIMIT_MS = 10_000;
-
 /** Starts the browser at the page's origin, because it can then show the page in the same process. */
 export async function openFirstWindow(profile: string, address = `${PAGE_ORIGIN}/`): Promise<FirstWindow> {
-  // After a crash this file is left. The browser would then believe that another one is still running.
-  rmSync(join(profile, 'SingletonLock'), { force: true });
   const own = new URL(address).origin === PAGE_ORIGIN;
-  const switches = [OFFLINE, ...(own ? NO_PROXY_BYPASS : [])];
+  const switches = [OFFLINE, ...(own ? NO_PROXY_BYPASS : []), `--app=${PAGE_ORIGIN}/`];
   const { process, pages } = await startBrowser(profile, switches);
   maximise(pages.first.session).catch(() => {});
   return { ...process, ...pages.first, pages, address };
-}
-
-/** After a crash of the program, its browser may still be closing. Then it is tried again. */
-async function startBrowser(
-  profile: string,
-  switches: string[],
-): Promise<{ process: BrowserProcess; pages: Pages }> {
-  const deadline = Date.now() + CLOSING_LIMIT_MS;
-  for (;;) {
-    const process = launchBrowser(profile, `${PAGE_ORIGIN}/`, ...switches);
-    const timer = setTimeout(() => process.end(), START_LIMIT_MS);
-    const pages = await watchPages(process.pipe).catch(() => undefined);
-    clearTimeout(timer);
-    if (pages) return { process, pages };
-    const { reason, profileInUse } = await process.ended;
-    if (!profileInUse || Date.now() > deadline) {
-      throw new Error(`浏览器没有启动成功（${reason}），请检查浏览器能否单独打开`);
-    }
-    await pause(500);
-  }
 }
 
 /** Only needed at the first start of a profile: after that, the browser remembers it. */

@@ -24,10 +24,22 @@ export interface OpenPage {
   onClosed(listener: () => void): void;
 }
 
-export async function watchPages({ browser, session, closed }: Pipe): Promise<Pages> {
+export interface PagesOptions {
+  /**
+   * Whether the first page may go to an address. It is asked before a server is, also for each redirect. Without it, the
+   * page may go anywhere.
+   */
+  mayOpen?(address: string): boolean;
+}
+
+export async function watchPages(
+  { browser, session, closed }: Pipe,
+  { mayOpen = () => true }: PagesOptions = {},
+): Promise<Pages> {
   const first = Promise.withResolvers<OpenPage>();
   const expected = new Map<string, (page: OpenPage) => void>();
   const unknown = new Map<string, OpenPage>();
+  let firstFrame = '';
   /** The pages that were opened after the first one. */
   const others = new Set<string>();
   let started = false;
@@ -39,6 +51,7 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
     page.session.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     if (!started) {
       started = true;
+      firstFrame = page.frame;
       first.resolve(page);
       return;
     }
@@ -57,8 +70,9 @@ export async function watchPages({ browser, session, closed }: Pipe): Promise<Pa
   });
 
   // Requests that the program answers itself never get here.
-  browser.on('Fetch.requestPaused', ({ requestId, frameId }) => {
-    const settled = others.has(frameId)
+  browser.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    const isRefused = others.has(frameId) || (frameId === firstFrame && !mayOpen(request.url));
+    const settled = isRefused
       ? browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       : browser.send('Fetch.continueRequest', { requestId });
     settled.catch(() => {});

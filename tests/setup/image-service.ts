@@ -1,15 +1,10 @@
-import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { createServer, type IncomingMessage, type ServerResponse, setGlobalProxyFromEnv } from 'node:http';
-import { createServer as createTlsServer } from 'node:https';
-import type { AddressInfo, Socket } from 'node:net';
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as pause } from 'node:timers/promises';
-import { getCACertificates, setDefaultCACertificates } from 'node:tls';
-import { fileURLToPath } from 'node:url';
 import type { OneclickText } from '../../images/providers/image-provider-test-request/oneclick-answers.ts';
 import { answerUsually, type Reply, serviceOf } from './image-answers.ts';
+import { type LocalHosts, openLocalHosts } from './local-hosts.ts';
 import { answerText, textServiceOf } from './text-answers.ts';
 
 /** What the service does in place of its usual answer. A refusal has a JSON error, unless it has another body. */
@@ -46,7 +41,7 @@ export interface TakenRequest {
   at: number;
 }
 
-export interface ImageService {
+export interface ImageService extends LocalHosts {
   /** All that were taken whole, in this order. */
   requests: Record<Service, TakenRequest[]>;
   /** Waits until a service has taken this number of requests, and returns the last of them. */
@@ -55,24 +50,12 @@ export interface ImageService {
    * Sets the answers to the next requests, one each. With nothing, it is the usual answer. A promise holds the answer back.
    */
   next(service: Service, ...answers: PlannedAnswer[]): void;
-  /** No new request gets a connection. Those that were taken are still answered. Returns a function that ends it. */
-  disconnect(): () => void;
-  /** With these variables, another program reaches the service under the real host names. */
-  environment: Record<string, string>;
-  close(): Promise<void>;
 }
 
 type PlannedAnswer = Answer | undefined | Promise<Answer | undefined>;
 
-/** Also for other test servers. It holds for the hosts of the image services, for `elsewhere.example` and for this machine. */
-export const CERTIFICATE_FILE = fileURLToPath(new URL('test-certificate.pem', import.meta.url));
-
-/**
- * Plays the image services on this machine. From now on, each request of this process to an https address arrives here, also
- * with `fetch`. Nothing reaches the network.
- */
+/** Plays the image services on this machine. */
 export async function openImageService(): Promise<ImageService> {
-  const certificate = readFileSync(CERTIFICATE_FILE, 'utf8');
   const requests: ImageService['requests'] = {
     images: [],
     plans: [],
@@ -85,10 +68,7 @@ export async function openImageService(): Promise<ImageService> {
     foreign: [],
   };
   const planned = new Map<Service, PlannedAnswer[]>();
-  const sockets = new Set<Socket>();
-  let isConnected = true;
-
-  const service = createTlsServer({ key: certificate, cert: certificate }, async (request, response) => {
+  const hosts = await openLocalHosts(async (request, response) => {
     // Else the next request would go through after `disconnect`.
     response.shouldKeepAlive = false;
     try {
@@ -107,25 +87,9 @@ export async function openImageService(): Promise<ImageService> {
       response.destroy();
     }
   });
-  // Clients ask this server to lead them to a host, and always meet the service.
-  const proxy = createServer().on('connect', (_, socket: Socket) => {
-    if (!isConnected) return void socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
-    sockets.add(socket.on('error', () => {}).on('close', () => sockets.delete(socket)));
-    socket.write('HTTP/1.1 200 Connection established\r\n\r\n');
-    service.emit('connection', socket);
-  });
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
-
-  const { port } = proxy.address() as AddressInfo;
-  const environment = {
-    NODE_USE_ENV_PROXY: '1',
-    HTTPS_PROXY: `http://127.0.0.1:${port}`,
-    NODE_EXTRA_CA_CERTS: CERTIFICATE_FILE,
-  };
-  const leave = enter(environment);
   return {
+    ...hosts,
     requests,
-    environment,
     async taken(name, count = 1) {
       while (requests[name].length < count) await pause(10);
       return requests[name][count - 1] as TakenRequest;
@@ -133,29 +97,6 @@ export async function openImageService(): Promise<ImageService> {
     next(name, ...answers) {
       planned.set(name, [...(planned.get(name) ?? []), ...answers]);
     },
-    disconnect() {
-      isConnected = false;
-      return () => {
-        isConnected = true;
-      };
-    },
-    async close() {
-      leave();
-      for (const socket of sockets) socket.destroy();
-      proxy.close();
-      await once(proxy, 'close');
-    },
-  };
-}
-
-/** Does for this process what these variables do for a new one. Returns a function that ends it. */
-export function enter({ HTTPS_PROXY, NODE_EXTRA_CA_CERTS }: Record<string, string>): () => void {
-  const trusted = getCACertificates();
-  setDefaultCACertificates([...trusted, readFileSync(String(NODE_EXTRA_CA_CERTS), 'utf8')]);
-  const restoreProxy = setGlobalProxyFromEnv({ HTTPS_PROXY });
-  return () => {
-    restoreProxy();
-    setDefaultCACertificates(trusted);
   };
 }
 

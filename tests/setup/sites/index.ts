@@ -1,0 +1,93 @@
+import { createHash, X509Certificate } from 'node:crypto';
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { IncomingMessage } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { findBrowser } from '../../../platform/desktop/index.ts';
+import { CERTIFICATE_FILE, type LocalHosts, openLocalHosts } from '../local-hosts.ts';
+import { marketplace } from './marketplace.ts';
+import { picture } from './pictures.ts';
+
+/** What a site answers: a page, or anything else with its type. */
+export type SiteReply =
+  string | { status?: number; headers?: Record<string, string>; body?: string | Uint8Array };
+
+/** Undefined for an address that the site doesn't have. */
+export type Site = (url: URL, request: SiteRequest) => SiteReply | undefined | Promise<SiteReply | undefined>;
+
+export interface SiteRequest {
+  cookies: Map<string, string>;
+}
+
+/** The sites that sellers read, with products that were made up for them. */
+export interface Sites extends LocalHosts {
+  /** The addresses that were asked for, in this order. */
+  asked: string[];
+  /** Puts another answer in place of the usual one, or holds it back. Undefined for the usual one. */
+  answer: Site;
+}
+
+const SITES: Site[] = [marketplace, picture];
+
+/**
+ * Plays the sites on this machine, under their real names. The program's browsers find them too, as long as they are started
+ * with `environment`, which this process has from now on.
+ */
+export async function openSites(): Promise<Sites> {
+  const folder = mkdtempSync(join(tmpdir(), 'vendara-sites-'));
+  const before = process.env.VENDARA_BROWSER;
+  const hosts = await openLocalHosts(async (request, response) => {
+    const url = new URL(`https://${request.headers.host}${request.url}`);
+    sites.asked.push(url.href);
+    const reply = await replyTo(url, { cookies: cookiesOf(request) });
+    const { status = 200, headers, body = '' } = typeof reply === 'string' ? { body: reply } : reply;
+    response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', ...headers }).end(body);
+  });
+  const browser = join(folder, 'browser');
+  const { HTTPS_PROXY } = hosts.environment;
+  // The program's own windows are cut off from the network: their switches come later, and so they hold.
+  const switches = `--proxy-server="${HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
+  chmodSync(browser, 0o755);
+  process.env.VENDARA_BROWSER = browser;
+
+  const sites: Sites = {
+    ...hosts,
+    environment: { ...hosts.environment, VENDARA_BROWSER: browser },
+    asked: [],
+    answer: () => undefined,
+    async close() {
+      if (before === undefined) delete process.env.VENDARA_BROWSER;
+      else process.env.VENDARA_BROWSER = before;
+      await hosts.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+
+  async function replyTo(url: URL, request: SiteRequest): Promise<SiteReply> {
+    for (const site of [sites.answer, ...SITES]) {
+      const reply = await site(url, request);
+      if (reply !== undefined) return reply;
+    }
+    return { status: 404, body: 'Not found' };
+  }
+  return sites;
+}
+
+/** A page that takes its time. */
+export async function late(ms: number): Promise<undefined> {
+  await pause(ms);
+}
+
+function cookiesOf({ headers }: IncomingMessage): Map<string, string> {
+  const pairs = (headers.cookie ?? '').split('; ').map(pair => pair.split('=') as [string, string]);
+  return new Map(pairs);
+}
+
+/** By this digest, a browser accepts the certificate without having it. */
+function keyDigest(): string {
+  const { publicKey } = new X509Certificate(readFileSync(CERTIFICATE_FILE));
+  const key = publicKey.export({ type: 'spki', format: 'der' });
+  return createHash('sha256').update(key).digest('base64');
+}
