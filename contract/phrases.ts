@@ -20,6 +20,8 @@ export const DATA_BLOCKED_EXIT = 16;
 export const DRAFT_GONE = '填写记录不存在';
 /** Once its product was created, a draft stays as it is. */
 export const DRAFT_LOCKED = '记录已提交，不能修改';
+/** The marketplace shows products only to buyers who have logged in. Each page adds its own button. */
+export const LOGIN_NEEDED = '请先在商品窗口登录';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 
 /** The model takes one request at a time. */

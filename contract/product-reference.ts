@@ -30,6 +30,16 @@ export interface GoodsProperty {
   values: string[];
 }
 
+/** Labels under which the marketplace collects complaints. A tag with another label is none. */
+const COMPLAINTS = new Set([
+  ...['差评', '中差评', '负面评价', '不满意', '质量差', '破损', '漏水', '有异味', '太薄'],
+  ...['尺寸不符', '容量不足', '发错货', '少件', '缺件', '不耐用', '不好用'],
+]);
+
+export function isComplaint({ label }: Pick<ReviewTag, 'label'>): boolean {
+  return COMPLAINTS.has(label);
+}
+
 /** What buyers complain about, as far as the page showed it. */
 export interface ReviewEvidence {
   product_id: string;

@@ -9,6 +9,21 @@ export const MARKETPLACE = {
   couponPath: '/duo_coupon_landing.html',
   /** Where a store enters a new product. */
   newProductPage: 'https://mms.pinduoduo.com/goods/goods_add/index',
+  /** Where stores are managed. Its pages of products aren't those that buyers see. */
+  backOffice: 'mms.pinduoduo.com',
+  /** Pictures of products are on these domains and on all hosts below them. */
+  pictureDomains: ['pddpic.com', 'yangkeduo.com'],
+};
+
+/** The wholesale market. */
+export const WHOLESALE = {
+  /** Its pages are on this domain and on all hosts below it. */
+  domain: '1688.com',
+  offerPages: 'detail.1688.com',
+  pictures: 'cbu01.alicdn.com',
+  /** Where buyers log in. */
+  logins: ['login.1688.com', 'login.taobao.com'],
+  start: 'https://www.1688.com/',
 };
 
 /** Makes images and texts with the models of the "Seedream" and "Doubao" families. */

@@ -12,6 +12,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { blockFile, runProgramsAsScripts } from '../platform/test-system.ts';
 import { openBackground } from './background.ts';
+import { openProductReader } from './product-reader.ts';
 import { createSidecar, type Sidecar } from './sidecar/index.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'host-background-'));
@@ -69,12 +70,14 @@ test('an update can be installed when the sidecar does not start, because it may
   const quit = Promise.withResolvers<void>();
   const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
   const invoke = () => Promise.reject(new Error('not asked'));
+  const productReader = openProductReader({ root, desktop, log });
   const { updates, lasting, close } = openBackground({
     paths,
     version: '1.0.0',
     desktop,
     sidecar: watched,
     invoke,
+    productReader,
     log,
     onUpdate: log,
   });
@@ -100,13 +103,16 @@ test('the listing jobs open as soon as another program frees their file', async 
   let blocked = true;
   const logged: string[] = [];
   blockFile(t, 'jobs.json', () => blocked);
+  const log = (message: string) => void logged.push(message);
+  const desktop = {} as Desktop;
   const { workbench, exit } = openBackground({
     paths: { root, program: root, resources: root, packaged: false },
     version: '1.0.0',
-    desktop: {} as Desktop,
+    desktop,
     sidecar: {} as Sidecar,
     invoke: () => Promise.reject(new Error('not asked')),
-    log: message => logged.push(message),
+    productReader: openProductReader({ root, desktop, log }),
+    log,
     onUpdate() {},
   });
   await assert.rejects(workbench(), /“jobs\.json”正被其他程序占用/);

@@ -6,6 +6,7 @@ import { BlockedFileError } from '../platform/files.ts';
 import { openImageServices } from './image-services.ts';
 import { type AllLastingWork, allLastingWork } from './lasting-work.ts';
 import { isImageSimulation, type Paths } from './paths.ts';
+import type { HostReader } from './product-reader.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
@@ -34,6 +35,7 @@ export interface BackgroundOptions {
   desktop: Desktop;
   sidecar: Sidecar;
   invoke: Router['invoke'];
+  productReader: HostReader;
   log: Log;
   onUpdate(state: UpdateState): void;
 }
@@ -42,10 +44,10 @@ export interface BackgroundOptions {
 const NEXT_ATTEMPT_MS = 2_000;
 
 export function openBackground(options: BackgroundOptions): Background {
-  const { paths, version, desktop, sidecar, invoke, log, onUpdate } = options;
+  const { paths, version, desktop, sidecar, invoke, productReader, log, onUpdate } = options;
   const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   let opened: OpenWorkbench | undefined;
-  const lasting = allLastingWork(() => opened ?? { images });
+  const lasting = allLastingWork(() => ({ ...(opened ?? { images }), productReader }));
   const updates = setupUpdates({
     paths,
     version,
@@ -86,10 +88,12 @@ export function openBackground(options: BackgroundOptions): Background {
 
   /** When another program blocks the file with the jobs, it is tried again until the file is free. */
   function openJobs(): void {
-    workbench = openWorkbench({ paths, version, desktop, updates, images, invoke, log }).then(ready => {
-      opened = ready;
-      return ready;
-    });
+    workbench = openWorkbench({ paths, version, desktop, updates, images, invoke, productReader, log }).then(
+      ready => {
+        opened = ready;
+        return ready;
+      },
+    );
     // Commands that need the workbench get this error, too.
     workbench.catch(error => {
       if (!(error instanceof BlockedFileError)) return;

@@ -19,6 +19,7 @@ import type { OneclickSets } from '../images/oneclick/index.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './image-services.ts';
+import type { HostReader } from './product-reader.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
@@ -49,7 +50,7 @@ export interface Host {
   screens: Pick<ScreenRequests, 'settle'>;
   /** Waits until the workbench is open. Undefined when it couldn't be opened. */
   workbench(): Promise<Workbench | undefined>;
-  productReader: ProductReader;
+  productReader: HostReader;
   createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
 }
 
@@ -190,12 +191,6 @@ export interface SkuSources {
   previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
   prepareValidation(id: string, payload: Payload): Promise<unknown>;
   validationStatus(id: string, payload: Payload): Promise<unknown>;
-}
-
-/** Reads a marketplace's product page in a browser window. */
-export interface ProductReader {
-  read(url: string): Promise<unknown>;
-  logout(): Promise<unknown>;
 }
 
 /** With this, the module for shared SKU texts reads and changes one link of a multi-link round. */

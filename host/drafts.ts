@@ -1,6 +1,7 @@
-import type { Payload, PayloadOf } from '../contract/commands/index.ts';
+import type { PayloadOf } from '../contract/commands/index.ts';
 import type { DraftWithImages, PickedImages } from '../contract/drafts.ts';
 import { PICTURE_EXTENSIONS } from '../contract/image-formats.ts';
+import type { BuilderLinkPreview } from '../contract/link-preview.ts';
 import { requiredText } from '../contract/payload.ts';
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
 import { messageOf } from '../platform/failure.ts';
@@ -54,7 +55,10 @@ async function chooseImages(
   return folder === null ? null : [folder];
 }
 
-async function readLink(payload: Payload, { productReader, invoke }: Host): Promise<unknown> {
+async function readLink(
+  payload: PayloadOf<'builder.link_read'>,
+  { productReader, invoke }: Host,
+): Promise<BuilderLinkPreview> {
   const id = requiredText(payload, 'id');
   const goods = await productReader.read(String(payload.url ?? ''));
   return invoke('builder.link_preview', { id, revision: payload.revision, goods });

@@ -1,4 +1,7 @@
-import type { Workbench } from './collaborators.ts';
+import type { Host, Workbench } from './collaborators.ts';
+
+/** What there is of it so far. */
+type Open = Partial<Workbench & Pick<Host, 'productReader'>>;
 
 /** Work that outlives its command, and also the window: it is paid, so it is brought to its end. */
 export interface LastingWork {
@@ -12,7 +15,7 @@ export interface LastingWork {
 
 export interface LastingKind {
   /** Undefined as long as its part of the program isn't open. */
-  work(open: Partial<Workbench>): LastingWork | undefined;
+  work(open: Open): LastingWork | undefined;
   /** For the seller, after “还有”. */
   activity: string;
 }
@@ -21,6 +24,8 @@ const KINDS: readonly LastingKind[] = [
   { work: ({ images }) => images?.single, activity: '图片正在制作' },
   { work: ({ suites }) => suites, activity: '商品图片正在制作' },
   { work: ({ oneclick }) => oneclick, activity: '一键主图正在制作' },
+  // Nobody pays for it, so it ends at once.
+  { work: ({ productReader }) => productReader, activity: '商品页面正在读取' },
 ];
 
 /** All work of these kinds together. */
@@ -29,7 +34,7 @@ export interface AllLastingWork extends Required<LastingWork> {
   notice(): string | undefined;
 }
 
-export function allLastingWork(open: () => Partial<Workbench>, kinds = KINDS): AllLastingWork {
+export function allLastingWork(open: () => Open, kinds = KINDS): AllLastingWork {
   const underWay = (kind: LastingKind) => kind.work(open())?.underWay() ?? 0;
   return {
     underWay: () => kinds.reduce((sum, kind) => sum + underWay(kind), 0),

@@ -19,7 +19,6 @@ export const commandsNotOpenYet = {
 
 /** The same for the functions that the host's modules call in these subsystems. */
 export const modulesNotOpenYet = {
-  productReader: { read: () => unavailable('商品链接读取'), logout: () => unavailable('商品链接读取') },
   createSharedSku: () => () => unavailable('多链接规格文案'),
   sources: {
     freeze: () => unavailable('多链接'),
@@ -27,7 +26,7 @@ export const modulesNotOpenYet = {
     prepareValidation: () => unavailable('多链接'),
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
-} satisfies Pick<Host, 'productReader' | 'createSharedSku'> & {
+} satisfies Pick<Host, 'createSharedSku'> & {
   sources: SkuSources;
 };
 
@@ -49,11 +48,6 @@ function refuseAll<Table extends Record<string, Command>>(
   const types = Object.keys(table).filter(type => table[type]?.server !== 'sidecar');
   const answers = types.map(type => [type, () => unavailable(feature)]);
   return Object.fromEntries(answers);
-}
-
-/** Whether something was refused only because the program doesn't have it yet. */
-export function isNotOpenYet(error: unknown): boolean {
-  return error instanceof Refusal && error.code === CODE;
 }
 
 async function unavailable(feature: string): Promise<never> {

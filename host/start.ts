@@ -18,6 +18,7 @@ import { openFeishuHelp } from './feishu-help.ts';
 import { messagesNotOpenYet, modulesNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
 import { isImageSimulation, isMarketingTest, type Paths } from './paths.ts';
+import { openProductReader } from './product-reader.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import type { Log } from './startup-log.ts';
@@ -73,10 +74,11 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     post: postEvent,
     handlers: { ...messagesNotOpenYet, 'commander.desktop_action': message => carryOutStep(message) },
   });
+  const productReader = openProductReader({ root, desktop, log });
   let background: Background | undefined;
   const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
-    productReader: modulesNotOpenYet.productReader,
+    productReader,
     createSharedSku: modulesNotOpenYet.createSharedSku,
     root,
     resources,
@@ -123,7 +125,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     await pause(FIRST_PAINT_MS);
     if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
-    background ??= openBackground({ paths, version, desktop, sidecar, invoke, log, onUpdate });
+    background ??= openBackground({ paths, version, desktop, sidecar, invoke, productReader, log, onUpdate });
     backgroundOpened.resolve(background);
     await background.pageLoaded();
   });

@@ -64,7 +64,12 @@ export function standInHost(changes: Partial<Host> = {}) {
     },
     updates: { invoke: noted('updates'), installing: () => false },
     workbench: async () => ({ jobs }) as Workbench,
-    productReader: { read: async url => `goods of ${url}`, logout: noted('logout') },
+    productReader: {
+      read: async goodsName => ({ goodsID: '1', goodsName }),
+      logout: noted('logout'),
+      underWay: () => 0,
+      close: async () => {},
+    },
     createSharedSku: round => async payload => round.commit(payload, round.trusted),
     ...changes,
   };

@@ -12,6 +12,7 @@ import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
 import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
+import type { HostReader } from './product-reader.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
@@ -34,6 +35,7 @@ interface Surroundings {
   updates: Pick<HostUpdates, 'installing'>;
   images: ImageServices;
   invoke: Router['invoke'];
+  productReader: HostReader;
   log: Log;
 }
 
@@ -51,7 +53,8 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
   }
 }
 
-async function startWorkbench({ paths, version, desktop, updates, images, invoke, log }: Surroundings) {
+async function startWorkbench(surroundings: Surroundings) {
+  const { paths, version, desktop, updates, images, invoke, productReader, log } = surroundings;
   const { sources } = modulesNotOpenYet;
   const { root } = paths;
   const { channels, builtin, state, provider, oneclickProvider: production } = images;
@@ -83,7 +86,10 @@ async function startWorkbench({ paths, version, desktop, updates, images, invoke
       error => log(`local api not started ${traceOf(error)}`),
     );
   }
-  const entry = openProductEntry({ root, invoke, jobs });
+  const entry = openProductEntry({
+    ...{ root, invoke, jobs },
+    readReference: url => productReader.read(url, { reviews: true }),
+  });
   const suites = createSuites({
     ...{ root, state, version, channels, provider, invoke },
     service: jobs,

@@ -31,6 +31,7 @@ import type {
   SlotReviewContext,
   SlotReviewResult,
 } from '../image-reviews.ts';
+import type { BuilderLinkPreview, LinkConsent, LinkPreviewOrder, LoggedOut } from '../link-preview.ts';
 import type { PhotoOrder, RecognizedPhoto, RecognizedSkus, SkuTextOrder } from '../photo-recognition.ts';
 import type { PlanOrder, PlanProposal } from '../plan-proposal.ts';
 import type { ClassificationOrder } from '../product-basics.ts';
@@ -55,9 +56,9 @@ export const draftsCommands = {
   'builder.pick_folder': page.toHost<{ id: string }, DraftWithImages | null>(),
   'builder.pick_images': both.toHost<PickedImages, DraftWithImages | null>(),
   'builder.folder_batch': page.toSidecar<{ id: string; revision: number }, DraftWithImages>(),
-  'builder.link_read': page.toHost(),
-  'builder.link_apply': page.toSidecar(),
-  'builder.link_logout': page.toHost(),
+  'builder.link_read': page.toHost<{ id: string; revision: number; url: string }, BuilderLinkPreview>(),
+  'builder.link_apply': page.toSidecar<LinkConsent, Draft>(),
+  'builder.link_logout': page.toHost<Nothing, LoggedOut>(),
   'builder.titles': page.toSidecar<{ id: string; revision: number }, TitleSuggestions>(),
   'builder.organize': page.toSidecar<{ id: string; revision: number }, TidyPreview>(),
   'builder.match_images': page.toSidecar<{ id: string }, SkuImageMatch>(),
@@ -68,7 +69,7 @@ export const draftsCommands = {
   'builder.spec_options': both.toSidecar<SpecOptionsRequest, SpecOptions>(),
   'builder.import_folder': host.toSidecar<ImportedFolder, DraftWithImages>(),
   'builder.add_images': host.toSidecar<AddedImages, DraftWithImages>(),
-  'builder.link_preview': host.toSidecar(),
+  'builder.link_preview': host.toSidecar<LinkPreviewOrder, BuilderLinkPreview>(),
   'builder.sop_prepare_commit': host.toSidecar<ApprovedDraft, Draft>(),
   'builder.sop_commit': host.toSidecar<ApprovedDraft, Draft>(),
   'builder.sop_title_validate': host.toSidecar<

@@ -94,7 +94,7 @@ test('every command reaches the function or the sidecar that answers it', async 
       'page',
       'builder.link_read',
       { ...draft, url: 'u' },
-      ['sidecar', 'builder.link_preview', { ...draft, goods: 'goods of u' }],
+      ['sidecar', 'builder.link_preview', { ...draft, goods: { goodsID: '1', goodsName: 'u' } }],
     ],
     ['page', 'builder.commit', { id: 'd' }, ['publish', 'builder.commit', 'd']],
     ['host', 'builder.authorize', { id: 'd' }, ['sidecar', 'builder.authorize', { id: 'd' }]],

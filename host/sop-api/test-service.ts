@@ -166,6 +166,11 @@ export function deliver({
   return { revision, form: FORM, assets, sku_images: { s1: 'SKU/蓝色.png' } };
 }
 
+/** For products that start without a reference. */
+export async function noReference(): Promise<never> {
+  throw new Error('No page is read here');
+}
+
 /** A listing with one SKU that has everything but images. */
 export const FORM: DraftForm = {
   ...READY_FORM,

@@ -4,15 +4,13 @@ import type { ReferencePreview } from '../../contract/product-reference.ts';
 import { reference } from '../../readers/product-reference.ts';
 import { openProduct } from '../sop-api/test-product.ts';
 import { readBenchmark } from './benchmark.ts';
-import { openProductEntry } from './product-entry.ts';
 
 type Entry = Parameters<typeof readBenchmark>[1]['entry'];
 
 const PAGE = 'https://mobile.yangkeduo.com/goods.html?goods_id=1';
 
-test('a benchmark is read once, and a page that fails is noted only when it was really read', async t => {
-  const { root, service, invoke, id, read } = await openProduct(t);
-  const notOpenYet = openProductEntry({ root, invoke, jobs: service });
+test('a benchmark is read once, and a page that fails is noted', async t => {
+  const { service, id, read } = await openProduct(t);
   let pages = 0;
   let failure: Error | undefined;
   const reader: Entry = {
@@ -22,14 +20,13 @@ test('a benchmark is read once, and a page that fails is noted only when it was 
       return { reference: reference({ goodsID: '1', goodsName: '收纳箱' }, url) } as ReferencePreview;
     },
   };
-  const open = async (changes = {}, entry = reader) => {
+  const open = async (changes = {}) => {
     const { revision, preparation } = await read();
     const shown = { id, revision, preparation_revision: preparation.revision ?? 0, url: PAGE, ...changes };
-    return (await readBenchmark(shown, { jobs: service, entry })).preparation?.benchmark_reference;
+    return (await readBenchmark(shown, { jobs: service, entry: reader })).preparation?.benchmark_reference;
   };
 
   const before = await read();
-  await assert.rejects(open({}, notOpenYet), /^Error: 商品链接读取功能尚未开放$/);
   await assert.rejects(open({ url: 'https://example.com/goods.html?goods_id=1' }), /不是拼多多的链接/);
   await assert.rejects(open({ preparation_revision: 9 }), /商品方案已变化，请刷新后重试/);
   assert.deepEqual(await read(), before);

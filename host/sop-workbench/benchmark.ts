@@ -6,7 +6,6 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { platformURL } from '../../readers/platform-url.ts';
 import type { Workbench } from '../collaborators.ts';
-import { isNotOpenYet } from '../not-open-yet.ts';
 import { jobId } from './index.ts';
 
 interface Surroundings {
@@ -34,7 +33,7 @@ export async function readBenchmark(
     jobs.act('benchmark_save', id, { revision, preparation_revision, url, rerun, ...found });
   const { reference } = await entry.referencePreview({ url }).catch(async error => {
     // The seller needs the reason more than the note of it.
-    if (!isNotOpenYet(error)) await keep({ error: messageOf(error) }).catch(() => {});
+    await keep({ error: messageOf(error) }).catch(() => {});
     throw error;
   });
   return keep({ profile: reference });

@@ -6,12 +6,12 @@ import { test } from 'node:test';
 import type { IntakeReceipt } from '../../contract/photo-recognition.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import { openService } from '../sop-api/test-service.ts';
+import { noReference, openService } from '../sop-api/test-service.ts';
 import { enterProduct, openProductEntry } from './product-entry.ts';
 
 test('a start is checked before its photos are kept, and says why it is refused', async t => {
   const { root, service, invoke, route } = await openService(t);
-  const entry = openProductEntry({ root, invoke, jobs: service });
+  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
   const photo = await testPhoto('正面.png');
   const intake_receipt = await route<IntakeReceipt>('POST', 'preparation-jobs/intake_recognize', {
     request_id: 'q1',
@@ -31,7 +31,6 @@ test('a start is checked before its photos are kept, and says why it is refused'
       ['正面.png', 'product_primary'],
     ],
   );
-  await assert.rejects(entry.referencePreview({ url: '' }), /商品链接读取功能尚未开放/);
 });
 
 test('a product starts from the file that the seller chooses, never from one that the page names', async t => {

@@ -1,13 +1,12 @@
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { ReferencePreview } from '../../contract/product-reference.ts';
+import type { Goods } from '../../contract/product-reference.ts';
 import type { Desktop } from '../../platform/desktop/index.ts';
 import { readJson } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { create as createReferences } from '../../readers/product-reference.ts';
 import { create } from '../../workbench/preparation/sop-product-entry.ts';
 import type { ListingJobService, WorkbenchAnswers } from '../collaborators.ts';
-import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { jobId } from './index.ts';
 
@@ -30,17 +29,15 @@ interface Surroundings {
   root: string;
   invoke: Router['invoke'];
   jobs: Pick<ListingJobService, 'startPlan'>;
+  /** Reads the page of another product, with its reviews. */
+  readReference(url: string): Promise<Goods>;
 }
 
 /** Keeps the previews, so that a product starts from exactly what the seller has seen. */
-export function openProductEntry({ root, invoke, jobs }: Surroundings) {
-  const { read } = modulesNotOpenYet.productReader;
-  const references = createReferences(read);
-  return {
-    ...create({ root, invoke, startPlan: jobs.startPlan, references }),
-    // Before anything is wrong with a link: pages ask without one, to tell the seller in time.
-    referencePreview: (_: { url: string }): Promise<ReferencePreview> => read(),
-  };
+export function openProductEntry({ root, invoke, jobs, readReference }: Surroundings) {
+  const references = createReferences(readReference);
+  const entry = create({ root, invoke, startPlan: jobs.startPlan, references });
+  return { ...entry, referencePreview: references.preview };
 }
 
 /** Opens a product, or starts one from a file. Only the seller chooses files: a page can't name them. */

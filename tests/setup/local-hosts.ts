@@ -52,6 +52,8 @@ export async function openLocalHosts(answer: RequestListener): Promise<LocalHost
       leave();
       for (const socket of sockets) socket.destroy();
       proxy.close();
+      // Browsers keep connections for later.
+      proxy.closeAllConnections();
       await once(proxy, 'close');
     },
   };

@@ -11,7 +11,7 @@ import { BMP_PHOTO, testPhoto } from '../../../workbench/preparation/files/test-
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openFilledOrders, openWithTable, TITLE } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
-import { type Between, openService, sidecarRequests } from '../test-service.ts';
+import { type Between, noReference, openService, sidecarRequests } from '../test-service.ts';
 
 const WHOLE = {
   content: '根据已确认商品事实生成本款可上架商品方案',
@@ -23,7 +23,7 @@ const WHOLE = {
 /** A product that was started from a template with a photo. The seller works on its images. */
 async function openStarted(t: TestContext) {
   const { root, invoke, route, service, sent } = await openService(t);
-  const entry = openProductEntry({ root, invoke, jobs: service });
+  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
   const bytes = await writeTemplate({
     商品: [['材质', '高硼硅玻璃', '']],
     SKU: [

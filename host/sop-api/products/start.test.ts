@@ -10,7 +10,7 @@ import { TEST_MAPPING, testTable } from '../../../workbench/sources/test-table.t
 import { openProductEntry } from '../../sop-workbench/product-entry.ts';
 import { openOrders } from '../test-order.ts';
 import type { ProductView } from '../test-product.ts';
-import { type Between, openService } from '../test-service.ts';
+import { type Between, noReference, openService } from '../test-service.ts';
 
 const PHOTOS: EntryPhoto[] = [
   { ...(await testPhoto('正面.png', { shade: 1 })), role: 'product_primary' },
@@ -22,7 +22,7 @@ const PHOTOS: EntryPhoto[] = [
 async function openEntry(t: TestContext, between?: Between) {
   const service = await openService(t, between);
   const { root, invoke } = service;
-  const entry = openProductEntry({ root, invoke, jobs: service.service });
+  const entry = openProductEntry({ root, invoke, jobs: service.service, readReference: noReference });
   const start = async (request: Partial<PlanStart>) =>
     (await entry.start({ request_id: 'q1', name: '保鲜盒', ...request })) as ProductView;
   async function template(material = '高硼硅玻璃') {

@@ -1,0 +1,14 @@
+import { MARKETPLACE } from './service-addresses.ts';
+
+/**
+ * The secure address of a picture on the marketplace's own hosts. Pages leave out the scheme, or write the old one. Undefined
+ * for any other address.
+ */
+export function marketplacePicture(address: string): string | undefined {
+  const url = URL.parse(address.trim().replace(/^(?:http:)?\/\//i, 'https://'));
+  if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined;
+  const isKnown = MARKETPLACE.pictureDomains.some(
+    domain => url.hostname === domain || url.hostname.endsWith(`.${domain}`),
+  );
+  return isKnown ? url.href : undefined;
+}

@@ -1,0 +1,3 @@
+export default function wholePage(): string {
+  return `<!DOCTYPE html>\n${document.documentElement.outerHTML}`;
+}

@@ -1,0 +1,63 @@
+import { asList, isRecord } from '../../contract/payload.ts';
+import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/product-reference.ts';
+import { refuse } from '../../platform/refusal.ts';
+
+const FAULTS: Record<string, string> = {
+  large: '商品页面数据过大',
+  damaged: '商品页面的数据已损坏，没有读到资料。请稍后重新读取，或直接填写商品资料',
+};
+
+/**
+ * What a page has answered, as far as it has the right form. A product without a number or a title of its own isn't used.
+ * Undefined when the page has no product.
+ */
+export function checkedGoods(found: unknown): Goods | undefined {
+  if (!isRecord(found)) return undefined;
+  const fault = FAULTS[String(found.fault)];
+  if (fault) throw refuse(fault);
+  const { goodsID, goodsName, shareDesc } = found;
+  if (!isText(goodsID) || !/^\d+$/.test(goodsID) || !isText(goodsName)) throw unusable();
+  return {
+    goodsID,
+    goodsName,
+    shareDesc: isText(shareDesc) ? shareDesc : '',
+    categoryIds: asList(found.categoryIds).filter(isText),
+    topGallery: images(found.topGallery),
+    detailGallery: images(found.detailGallery),
+    skus: asList(found.skus).map(checkedSku),
+    goodsProperty: asList(found.goodsProperty).flatMap(checkedProperty),
+  };
+}
+
+/** A SKU with a part that can't be read might be taken for another one. */
+function checkedSku(sku: unknown): GoodsSku {
+  if (!isRecord(sku)) throw unusable();
+  const { skuId, thumbUrl, groupPrice, isOnsale, specs } = sku;
+  return {
+    skuId: isText(skuId) ? skuId : '',
+    thumbUrl: isText(thumbUrl) ? thumbUrl : '',
+    groupPrice: isText(groupPrice) || typeof groupPrice === 'number' ? groupPrice : null,
+    isOnsale,
+    specs: asList(specs).map(spec => {
+      if (!isRecord(spec) || !isText(spec.spec_key) || !isText(spec.spec_value)) throw unusable();
+      return { spec_key: spec.spec_key, spec_value: spec.spec_value };
+    }),
+  };
+}
+
+function checkedProperty(property: unknown): GoodsProperty[] {
+  if (!isRecord(property) || !isText(property.key)) return [];
+  return [{ key: property.key, values: asList(property.values).filter(isText) }];
+}
+
+function images(found: unknown): GoodsImage[] {
+  return asList(found).flatMap(image => (isRecord(image) && isText(image.url) ? { url: image.url } : []));
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
+function unusable(): Error {
+  return refuse('商品页面的资料有误，没有使用。请直接填写商品资料');
+}

@@ -1,0 +1,279 @@
+import { rm } from 'node:fs/promises';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { LoggedOut } from '../../contract/link-preview.ts';
+import { LOGIN_NEEDED } from '../../contract/phrases.ts';
+import type { Goods } from '../../contract/product-reference.ts';
+import { MARKETPLACE } from '../../contract/service-addresses.ts';
+import {
+  type ForeignWindow,
+  openForeignWindow,
+  PageChangedError,
+} from '../../platform/desktop/foreign-window.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { whenFree } from '../../platform/files.ts';
+import { pageScript } from '../../platform/page-script.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { waitAtMost } from '../../platform/wait.ts';
+import { platformURL } from '../platform-url.ts';
+import { reviewsNotRead } from '../product-review-reader/evidence.ts';
+import { read as readReviews } from '../product-review-reader/index.ts';
+import { checkedGoods } from './checked-goods.ts';
+import { readDynamic } from './sku-picker.ts';
+import { withoutQuery } from './without-query.ts';
+
+export interface ReaderOptions {
+  /** The folder for the files of the reading window's browser, and so for the seller's login. */
+  profile: string;
+  /** Keeps what a page that nobody knows is made of. True when it was saved. */
+  writeDiagnostic(record: StructureDiagnostic): Promise<boolean>;
+  /** The seller wants to keep the page that the window shows. */
+  exportPage(window: ForeignWindow): Promise<void>;
+}
+
+/** Reads product pages of the marketplace in a window of its own, in which the seller has logged in. */
+export interface ProductReader {
+  /** Finds the product's link in what the seller has pasted. One page is read at a time. */
+  read(text: string, options?: { reviews?: boolean }): Promise<Goods>;
+  /** Ends a read that is under way, and forgets the login. */
+  logout(): Promise<LoggedOut>;
+  /** Closes the window, and so ends a read that is under way. The login stays. */
+  close(): Promise<void>;
+  /** A page is being read. */
+  readonly busy: boolean;
+}
+
+export interface StructureDiagnostic {
+  time: string;
+  page: string;
+  goodsId: string | null;
+  structure: Record<string, unknown>;
+}
+
+/** Fails when the read was cancelled. It is called before each step. */
+export type Guard = () => void;
+
+const TITLE = '商品链接读取 · 请在此窗口登录拼多多';
+const SIZE = { width: 1100, height: 820 };
+
+const LOAD_LIMIT_MS = 25_000;
+/** A page may get its data a moment after it was loaded. */
+const TRIES = 12;
+const TRY_PAUSE_MS = 500;
+
+const MOST_VISITED = 20;
+const OTHER_PAGE = '其他页面';
+
+const BUSY = '商品读取或账号退出正在进行，请稍候';
+const CANCELLED = '已强制退出账号，本次读取已取消';
+const CLOSED = '商品窗口已关闭，读取已停止';
+const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登录';
+
+/** Finds the data of the product in its page. */
+export const EXTRACT_SCRIPT = await pageScript(new URL('./embedded-goods.page.ts', import.meta.url));
+/** Tells what a page is made of, without anything that it shows. */
+export const DIAGNOSTIC_SCRIPT = await pageScript(new URL('./page-structure.page.ts', import.meta.url));
+
+export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOptions): ProductReader {
+  let opening: Promise<ForeignWindow> | undefined;
+  /** The link that the window was last led to. Its page stays as the seller has left it. */
+  let shown = '';
+  let busy = false;
+  let loggingOut = false;
+  /** Counts the logins. A read belongs to one of them. */
+  let login = 0;
+  /** The page wanted to go to another site. */
+  let wentElsewhere = false;
+
+  function mayOpen(address: string): boolean {
+    const allowed = isOnMarketplace(address);
+    wentElsewhere ||= !allowed;
+    return allowed;
+  }
+
+  async function openWindow(): Promise<ForeignWindow> {
+    const known = await opening?.catch(() => undefined);
+    if (known && !known.closed) return known;
+    shown = '';
+    opening = openForeignWindow({
+      ...{ profile, title: TITLE, ...SIZE, mayOpen },
+      onExportKey: () => void opening?.then(exportPage),
+    });
+    return opening;
+  }
+
+  async function closeWindow(): Promise<void> {
+    const window = await opening?.catch(() => undefined);
+    opening = undefined;
+    shown = '';
+    await window?.close();
+  }
+
+  async function load(window: ForeignWindow, link: string): Promise<void> {
+    await window.show();
+    if (link === shown) return;
+    shown = link;
+    wentElsewhere = false;
+    const loaded = await waitAtMost(
+      LOAD_LIMIT_MS,
+      window.load(link).then(
+        () => true,
+        () => false,
+      ),
+    );
+    if (loaded) return;
+    throw refuse(
+      wentElsewhere
+        ? '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接'
+        : '商品页连接中断或加载超时，请查看读取窗口后重新读取',
+    );
+  }
+
+  /** The product's data, and the address of the page that had it. */
+  async function findEmbedded(window: ForeignWindow, guard: Guard): Promise<{ goods?: Goods; page: string }> {
+    for (let tries = 1; ; tries += 1) {
+      guard();
+      const page = await marketplacePage(window);
+      if (new URL(page).pathname.includes('login')) throw refuse(LOGIN_NEEDED);
+      const goods = checkedGoods(await window.run(EXTRACT_SCRIPT).catch(ignoreChange));
+      if (goods || tries === TRIES) return { goods, page };
+      await pause(TRY_PAUSE_MS);
+    }
+  }
+
+  async function explainUnknown(window: ForeignWindow, link: string): Promise<Error> {
+    const structure = await window.run(DIAGNOSTIC_SCRIPT, null, { inPage: true }).catch(() => null);
+    const visited = (await window.history()).slice(0, MOST_VISITED).map(visitedPage);
+    const record = {
+      time: new Date().toISOString(),
+      page: withoutQuery(await window.address()),
+      goodsId: goodsIdOf(link),
+      structure: { ...(structure as object), visited },
+    };
+    const saved = (await writeDiagnostic(record).catch(() => false)) === true;
+    const advice = saved
+      ? '结构诊断已保存到本机，等待维护修复；无需反复读取。'
+      : '诊断未保存，请联系维护人员检查日志目录。';
+    return refuse(`没有认出这个商品页的结构。${advice}`);
+  }
+
+  /** `keepPage` is called when the seller can put something right in the page before it is read again. */
+  async function readPage(
+    window: ForeignWindow,
+    link: string,
+    guard: Guard,
+    keepPage: (keep: boolean) => void,
+  ): Promise<Goods> {
+    await load(window, link);
+    let { goods, page } = await findEmbedded(window, guard);
+    guard();
+    if (!goods) {
+      const current = new URL(await marketplacePage(window));
+      if (current.hostname === MARKETPLACE.backOffice)
+        throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
+      const id = current.searchParams.get('goods_id') ?? '';
+      if (/^\d+$/.test(id)) {
+        if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
+        keepPage(true);
+        goods = await readDynamic(window, id, guard);
+        if (!goods) keepPage(false);
+        guard();
+        page = await marketplacePage(window);
+      }
+    }
+    if (!goods) throw await explainUnknown(window, link);
+    const { goodsID } = goods;
+    const others = [goodsIdOf(link), goodsIdOf(await window.address())];
+    if (goodsIdOf(page) !== goodsID || others.some(id => id !== null && id !== goodsID))
+      throw refuse('页面显示的不是这个商品，没有使用它的资料。请重新读取');
+    guard();
+    return goods;
+  }
+
+  async function withReviews(window: ForeignWindow, goods: Goods, guard: Guard): Promise<Goods> {
+    const { goodsID } = goods;
+    // The next read begins with a page that shows all reviews again.
+    shown = '';
+    const reviewEvidence = await readReviews(window, goodsID, guard).catch(error => {
+      guard();
+      return reviewsNotRead(goodsID, messageOf(error));
+    });
+    return { ...goods, reviewEvidence };
+  }
+
+  return {
+    get busy() {
+      return busy;
+    },
+    async read(text, { reviews = false } = {}) {
+      if (busy || loggingOut) throw refuse(BUSY);
+      const link = platformURL(text, true);
+      const own = login;
+      let window: ForeignWindow | undefined;
+      let keepsPage = false;
+      const guard = () => {
+        if (own !== login) throw refuse(CANCELLED);
+        if (window?.closed) throw refuse(CLOSED);
+      };
+      busy = true;
+      try {
+        window = await openWindow();
+        guard();
+        const goods = await readPage(window, link, guard, keep => {
+          keepsPage = keep;
+        });
+        return reviews ? await withReviews(window, goods, guard) : goods;
+      } catch (error) {
+        if (own === login && !keepsPage) shown = '';
+        // Whatever fails then, this is the reason.
+        guard();
+        throw error;
+      } finally {
+        if (own === login) busy = false;
+      }
+    },
+    async logout() {
+      if (loggingOut) throw refuse('正在退出账号，请稍候');
+      loggingOut = true;
+      login += 1;
+      busy = false;
+      try {
+        await closeWindow();
+        await whenFree(profile, () => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+        return { logged_out: true, note: LOGGED_OUT };
+      } finally {
+        loggingOut = false;
+      }
+    },
+    close: closeWindow,
+  };
+}
+
+/** Where the window is. A page that can't be reached is on no site. */
+async function marketplacePage(window: ForeignWindow): Promise<string> {
+  const address = await window.address();
+  if (!isOnMarketplace(address)) throw refuse('商品页没有打开，请查看读取窗口后重新读取');
+  return address;
+}
+
+function isOnMarketplace(address: string): boolean {
+  try {
+    return Boolean(platformURL(address));
+  } catch {
+    return false;
+  }
+}
+
+/** While a page goes to another one, it has no data. */
+function ignoreChange(error: unknown): null {
+  if (error instanceof PageChangedError) return null;
+  throw error;
+}
+
+function visitedPage(address: string): { page: string; goodsId?: string | null } {
+  if (!isOnMarketplace(address)) return { page: OTHER_PAGE };
+  return { page: withoutQuery(address), goodsId: goodsIdOf(address) };
+}
+
+function goodsIdOf(address: string): string | null {
+  return new URL(address).searchParams.get('goods_id');
+}

@@ -1,0 +1,189 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { MOST_SKUS } from '../../contract/drafts.ts';
+import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+import type { Goods, GoodsSku } from '../../contract/product-reference.ts';
+import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
+import { pageScript } from '../../platform/page-script.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { Measured, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
+
+const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
+
+/** At least. Many combinations get more time. */
+const TIME_LIMIT_MS = 240_000;
+const COMBINATION_LIMIT_MS = 5_000;
+
+/** An element is clicked once it has been found at the same place so many times in a row, after the first. */
+const AT_REST = 3;
+const POINT_TRIES = 30;
+const POINT_PAUSE_MS = 100;
+
+const OPENING = { tries: 20, pauseMs: 200 };
+const AFTER_CLICK_MS = 200;
+/** Prices follow the selection. One counts when it has stayed the same. */
+const SETTLING = { firstMs: 1200, tries: 25, pauseMs: 250, same: 3 };
+
+const PRICE = /^[¥￥]\s*(\d+(?:\.\d{1,2})?)$/;
+
+type Values = string[];
+type Sample = Pick<GoodsSku, 'groupPrice' | 'thumbUrl'>;
+
+/**
+ * Reads a product whose page doesn't embed its data: selects each SKU, one after the other, and takes the price that the page
+ * then shows. It never guesses: with any doubt it stops, and the page stays as it is. Undefined when the page has no product.
+ */
+export async function readDynamic(
+  window: Pick<ForeignWindow, 'run' | 'click'>,
+  goodsId: string,
+  guard: () => void,
+): Promise<Goods | undefined> {
+  const began = Date.now();
+  let limitMs = TIME_LIMIT_MS;
+  let page: string | undefined;
+
+  async function look(): Promise<PickerView> {
+    guard();
+    // The page can't reach the script, so the answer has this form.
+    const view = (await window.run(script, null)) as PickerView;
+    page ??= view.url;
+    if (view.url !== page || view.goodsId !== goodsId)
+      throw refuse('商品页面发生变化，请重新读取；原资料未修改');
+    if (Date.now() - began > limitMs) throw refuse('规格读取超时，已保留页面，请重新读取');
+    return view;
+  }
+
+  async function click(target: PickerTarget, action: string): Promise<void> {
+    let last: Measured | null = null;
+    for (let tries = 0, same = 0; tries < POINT_TRIES; tries += 1) {
+      if (tries === 0) await window.run(script, { target, scroll: true });
+      await pause(POINT_PAUSE_MS);
+      guard();
+      const measured = (await window.run(script, { target, scroll: false })) as Measured | null;
+      const stays = measured?.point && measured.signature === last?.signature;
+      same = stays ? same + 1 : 0;
+      last = measured;
+      if (measured?.point && same === AT_REST) return window.click(measured.point);
+    }
+    const { rect, visibleArea, hit } = last ?? {};
+    const diagnosis = JSON.stringify({ rect, visibleArea, hit });
+    throw refuse(`${action}：目标未进入稳定可点击区域，已保留页面；诊断=${diagnosis}`);
+  }
+
+  async function openPicker(view: PickerView): Promise<PickerView> {
+    if (view.picker) return view;
+    if (view.entries !== 1 || view.hiddenPickers !== 1)
+      throw refuse('未能唯一确认商品规格入口，请手动展开规格面板后重新读取；原资料未修改');
+    await click({ entry: true }, '打开规格面板');
+    for (let tries = 0; tries < OPENING.tries; tries += 1) {
+      await pause(OPENING.pauseMs);
+      const opened = await look();
+      if (opened.picker) return opened;
+    }
+    throw refuse('动态商品页已识别，但规格面板未展开，请在读取窗口展开规格后重新读取');
+  }
+
+  /** The picker as it is now, as long as it still offers the same. */
+  async function lookAgain(groups: SpecGroup[]): Promise<NonNullable<PickerView['picker']>> {
+    const { picker } = await look();
+    if (!picker) throw refuse('规格面板已关闭，请重新读取');
+    if (offerOf(picker.groups) !== offerOf(groups))
+      throw refuse('读取期间规格选项发生变化，已停止，原资料未修改');
+    return picker;
+  }
+
+  async function select(groups: SpecGroup[], values: Values): Promise<void> {
+    for (const [group, value] of values.entries()) {
+      const { groups: current } = await lookAgain(groups);
+      const option = current[group]?.options.find(option => option.value === value);
+      if (!option || option.disabled)
+        throw refuse('部分规格组合不可选，无法确认完整SKU，请在读取窗口核对；原资料未修改');
+      if (!option.selected) await click({ group, value }, `选择${groups[group]?.name}【${value}】`);
+      await pause(AFTER_CLICK_MS);
+    }
+  }
+
+  /** The price and the picture of the selected SKU, never those of the product. */
+  async function settled(groups: SpecGroup[], values: Values): Promise<Sample> {
+    await pause(SETTLING.firstMs);
+    let last: Sample | undefined;
+    for (let tries = 0, same = 0; tries < SETTLING.tries; tries += 1) {
+      const sample = sampleOf(await lookAgain(groups), values);
+      const stays = sample && last?.groupPrice === sample.groupPrice && last?.thumbUrl === sample.thumbUrl;
+      same = stays ? same + 1 : 0;
+      last = sample;
+      if (sample && same === SETTLING.same) return sample;
+      await pause(SETTLING.pauseMs);
+    }
+    throw refuse('规格组合或对应价格未稳定，已保留页面，请核对后重新读取；未使用主页展示价代填');
+  }
+
+  const first = await look();
+  const main = picturesOf(first.main);
+  if (!first.title || main.length === 0) return undefined;
+  const { picker } = await openPicker(first);
+  const groups = picker?.groups ?? [];
+  checkGroups(groups);
+  const combinations = combinationsOf(groups);
+  if (combinations.length > MOST_SKUS) throw refuse('来源SKU数量超过100，未导入，请人工整理');
+  limitMs = Math.max(limitMs, combinations.length * COMBINATION_LIMIT_MS);
+
+  const skus: GoodsSku[] = [];
+  for (const values of combinations) {
+    await select(groups, values);
+    const sample = await settled(groups, values);
+    const specs = values.map((spec_value, index) => ({ spec_key: groups[index]?.name, spec_value }));
+    skus.push({ skuId: '', isOnsale: 1, ...sample, specs });
+  }
+  await look();
+  return {
+    goodsID: goodsId,
+    goodsName: first.title,
+    shareDesc: '',
+    categoryIds: [],
+    topGallery: main,
+    detailGallery: picturesOf(first.detail),
+    skus,
+    goodsProperty: first.attributes.map(({ key, value }) => ({ key, values: [value] })),
+  };
+}
+
+function picturesOf(addresses: string[]): { url: string }[] {
+  const pictures = new Set(addresses.map(marketplacePicture).filter(address => address !== undefined));
+  return [...pictures].map(url => ({ url }));
+}
+
+function checkGroups(groups: SpecGroup[]): void {
+  const isUnique = (texts: string[]) => texts.every(Boolean) && new Set(texts).size === texts.length;
+  const isClear =
+    groups.length >= 1 &&
+    groups.length <= 2 &&
+    isUnique(groups.map(({ name }) => name)) &&
+    groups.every(({ options }) => options.length > 0 && isUnique(options.map(({ value }) => value)));
+  if (!isClear) throw refuse('动态商品规格结构无法完整确认，已保留页面；原资料未修改');
+}
+
+function combinationsOf(groups: SpecGroup[]): Values[] {
+  return groups.reduce<Values[]>(
+    (found, { options }) => found.flatMap(values => options.map(({ value }) => [...values, value])),
+    [[]],
+  );
+}
+
+function offerOf(groups: SpecGroup[]): string {
+  return JSON.stringify(groups.map(({ name, options }) => [name, options.map(({ value }) => value)]));
+}
+
+/** Undefined while the page doesn't clearly show this SKU with its price. */
+function sampleOf(
+  { groups, selection, price, loading, picture }: NonNullable<PickerView['picker']>,
+  values: Values,
+): Sample | undefined {
+  const selected = groups.map(({ options }) => options.filter(option => option.selected));
+  const isSelected = selected.every(
+    (options, group) => options.length === 1 && options[0]?.value === values[group],
+  );
+  const says = selection.replace(/^已选[：:]?\s*/, '');
+  const groupPrice = Number(PRICE.exec(price)?.[1]);
+  if (!isSelected || says !== values.join(' ') || loading || !(groupPrice > 0)) return undefined;
+  return { groupPrice, thumbUrl: marketplacePicture(picture) ?? '' };
+}
