@@ -1,0 +1,73 @@
+/** An offer of the wholesale market as its page shows it. What the page doesn't tell is null or empty. */
+export interface OfferExtract {
+  /** Digits. */
+  id: string | null;
+  url: string;
+  title: string | null;
+  supplier: string | null;
+  category: string | null;
+  attributes: { name: string; value: string }[];
+  skus: OfferSku[];
+  /** Prices for buyers of many pieces. */
+  tiers: (OfferTier & { label: string })[];
+  /** For one piece that the supplier sends to the seller's own buyer. */
+  dropship_price: number | null;
+  dropship_label: string | null;
+  /** 0 when it is free. Null also when the page only says from how much. */
+  shipping_fee: number | null;
+  shipping_label: string | null;
+  origin: string | null;
+  /** Addresses, without duplicates, in the order of the page. */
+  images: { primary: string[]; detail: string[]; sku: string[] };
+  /** Every SKU was read with its price. */
+  sku_matrix_complete: boolean;
+  missing: OfferGap[];
+  /** How the supplier counts pieces, where the page tells it. */
+  unit?: string;
+  unit_label?: string;
+}
+
+export interface OfferSku {
+  id: string;
+  specs: { name: string | null; value: string }[];
+  price: number | null;
+  dropship_price: number | null;
+  tiers: OfferTier[];
+  image: string | null;
+  unit?: string;
+}
+
+export interface OfferTier {
+  min: number;
+  price: number;
+}
+
+export type OfferGap =
+  | 'title'
+  | 'supplier'
+  | 'category'
+  | 'shipping_fee'
+  | 'skus'
+  | 'sku_matrix'
+  | 'primary_images'
+  | 'detail_images'
+  | 'attributes';
+
+/** An offer as the results of a search show it. */
+export interface SearchCard {
+  id: string;
+  /** Of its page, without what may tell who has opened it. */
+  url: string;
+  title: string | null;
+  list_price: number | null;
+  shipping_fee: number | null;
+  /** The supplier sends single pieces to the seller's own buyers. */
+  dropship: true | null;
+  sales: string | null;
+  repurchase_rate: string | null;
+  origin: string | null;
+  /** How soon the supplier promises to send it. */
+  shipping_hours: number | null;
+  /** Where the window shows it, in CSS pixels. */
+  rect: { x: number; y: number; width: number; height: number };
+}
