@@ -2,11 +2,13 @@
 export default function labelWindow({ title }: { title: string }, reportKey: () => void): void {
   if (window !== window.top) return;
 
-  // Some pages change their title again and again. So it isn't corrected at once.
-  let timer = 0;
+  // Some pages change their title again and again, and some never stop changing. So it is corrected now and then.
+  let isWaiting = false;
   const setTitle = () => {
-    clearTimeout(timer);
-    timer = setTimeout(() => {
+    if (isWaiting) return;
+    isWaiting = true;
+    setTimeout(() => {
+      isWaiting = false;
       if (document.title !== title) document.title = title;
     }, 100);
   };

@@ -154,17 +154,17 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
     },
     history: async () => (await visited()).entries.map(({ url }) => url),
     async run(script, argument, { inPage = false } = {}) {
-      const answer = await waitAtMost(ANSWER_LIMIT_MS, evaluate(script, argument, inPage));
-      if (!answer) throw refuse('商品窗口里的页面没有反应，请看看那里是否在等你回答');
-      const { result, exceptionDetails } = answer;
+      const { result, exceptionDetails } = await answered(evaluate(script, argument, inPage));
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     },
     async click({ x, y }) {
-      const mouse = { x, y, button: 'left', clickCount: 1 } as const;
-      await session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y });
-      await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouse });
-      await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouse });
+      const mouse = { button: 'left', clickCount: 1 };
+      const send = (type: 'mouseMoved' | 'mousePressed' | 'mouseReleased', details = {}) =>
+        answered(session.send('Input.dispatchMouseEvent', { type, x, y, ...details }).then(() => true));
+      await send('mouseMoved');
+      await send('mousePressed', mouse);
+      await send('mouseReleased', mouse);
     },
     async close() {
       closed = true;
@@ -189,4 +189,11 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       throw new PageChangedError('The page has changed', { cause });
     }
   }
+}
+
+/** What the page answers. */
+async function answered<T extends object | true>(answer: Promise<T>): Promise<T> {
+  const given = await waitAtMost(ANSWER_LIMIT_MS, answer);
+  if (!given) throw refuse('商品窗口里的页面没有反应，请看看那里是否在等你回答');
+  return given;
 }
