@@ -65,6 +65,7 @@ const OTHER_PAGE = '其他页面';
 
 const BUSY = '商品读取或账号退出正在进行，请稍候';
 const CANCELLED = '已强制退出账号，本次读取已取消';
+const ELSEWHERE = '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接';
 const CLOSED = '商品窗口已关闭，读取已停止';
 const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登录';
 
@@ -90,21 +91,25 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     return allowed;
   }
 
-  async function openWindow(): Promise<ForeignWindow> {
-    const known = await opening?.catch(() => undefined);
+  function openWindow(): Promise<ForeignWindow> {
+    opening = openAfter(opening);
+    return opening;
+  }
+
+  async function openAfter(earlier?: Promise<ForeignWindow>): Promise<ForeignWindow> {
+    const known = await earlier?.catch(() => undefined);
     if (known && !known.closed) return known;
+    // Its browser may still be writing the login to the profile.
+    await known?.close();
     shown = '';
-    opening = openForeignWindow({
+    return openForeignWindow({
       ...{ profile, title: TITLE, ...SIZE, mayOpen },
       onExportKey: () => void opening?.then(exportPage),
     });
-    return opening;
   }
 
   async function closeWindow(): Promise<void> {
     const window = await opening?.catch(() => undefined);
-    opening = undefined;
-    shown = '';
     await window?.close();
   }
 
@@ -121,21 +126,18 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       ),
     );
     if (loaded) return;
-    throw refuse(
-      wentElsewhere
-        ? '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接'
-        : '商品页连接中断或加载超时，请查看读取窗口后重新读取',
-    );
+    throw refuse(wentElsewhere ? ELSEWHERE : '商品页连接中断或加载超时，请查看读取窗口后重新读取');
   }
 
   /** The product's data, and the address of the page that had it. */
   async function findEmbedded(window: ForeignWindow, guard: Guard): Promise<{ goods?: Goods; page: string }> {
     for (let tries = 1; ; tries += 1) {
       guard();
-      const page = await marketplacePage(window);
-      if (new URL(page).pathname.includes('login')) throw refuse(LOGIN_NEEDED);
+      const { pathname } = new URL(await marketplacePage(window));
+      if (pathname.includes('login')) throw refuse(LOGIN_NEEDED);
       const goods = checkedGoods(await window.run(EXTRACT_SCRIPT).catch(ignoreChange));
-      if (goods || tries === TRIES) return { goods, page };
+      // A share link leads on to the product's page, perhaps only now.
+      if (goods || tries === TRIES) return { goods, page: await marketplacePage(window) };
       await pause(TRY_PAUSE_MS);
     }
   }
@@ -153,7 +155,9 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     const advice = saved
       ? '结构诊断已保存到本机，等待维护修复；无需反复读取。'
       : '诊断未保存，请联系维护人员检查日志目录。';
-    return refuse(`没有认出这个商品页的结构。${advice}`);
+    return refuse(
+      `没有认出商品页的结构。请看商品窗口：要求验证时，验证后再读取；也可能商品已下架。如果都不是，${advice}`,
+    );
   }
 
   /** `keepPage` is called when the seller can put something right in the page before it is read again. */
@@ -180,7 +184,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
         page = await marketplacePage(window);
       }
     }
-    if (!goods) throw await explainUnknown(window, link);
+    if (!goods) throw wentElsewhere ? refuse(ELSEWHERE) : await explainUnknown(window, link);
     const { goodsID } = goods;
     const others = [goodsIdOf(link), goodsIdOf(await window.address())];
     if (goodsIdOf(page) !== goodsID || others.some(id => id !== null && id !== goodsID))
