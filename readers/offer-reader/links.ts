@@ -24,7 +24,7 @@ export function offerURL(link: string): string {
 /** Undefined for an address that isn't the page of an offer. */
 export function offerIdOf(address: string): string | undefined {
   const url = URL.parse(address);
-  if (url?.host !== WHOLESALE.offerPages) return undefined;
+  if (!url || !isPlain(url) || url.hostname !== WHOLESALE.offerPages) return undefined;
   return /^\/offer\/(\d+)\.html$/.exec(url.pathname)?.[1];
 }
 
@@ -35,11 +35,14 @@ export function imageURL(link: string): string {
   return url.href;
 }
 
-/** Whether the window may go there: to the market, and to where its buyers log in. */
+/**
+ * Whether the window may go there: to the market, and to where its buyers log in. Also with http, with which many of its
+ * links begin.
+ */
 export function isOnWholesaleSites(address: string): boolean {
-  const url = URL.parse(address);
-  if (!url) return false;
-  return isPlain(url) && [WHOLESALE.domain, ...WHOLESALE.loginDomains].some(domain => isBelow(url, domain));
+  const url = URL.parse(address.replace(/^http:/, 'https:'));
+  if (!url || !isPlain(url)) return false;
+  return [WHOLESALE.domain, ...WHOLESALE.loginDomains].some(domain => isBelow(url, domain));
 }
 
 function isPlain({ protocol, username, password, port }: URL): boolean {

@@ -1,4 +1,5 @@
 import type { OfferExtract, OfferGap, OfferSku } from '../../contract/offers.ts';
+import type figures from './figures.page.ts';
 
 interface Surroundings {
   /** The host of all pictures of products. */
@@ -34,8 +35,8 @@ interface StateHolder {
 }
 
 /** The offer that the page shows. It runs among the page's own variables, because only these have all SKUs. */
-export default function offer({ pictures }: Surroundings): OfferExtract {
-  const MONEY = /[¥￥]\s*((?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d{1,6})?)/;
+export default function offer({ pictures }: Surroundings, figuresIn: typeof figures): OfferExtract {
+  const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
   const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
   const MINIMUM = /(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米]/;
   /** Prices that a buyer of many pieces doesn't get. */
@@ -53,9 +54,9 @@ export default function offer({ pictures }: Surroundings): OfferExtract {
   const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
   const withoutRepeats = (links: (string | null)[]) => [...new Set(links.filter(link => link !== null))];
 
-  function moneyIn(text: string): number | null {
-    const [, amount] = MONEY.exec(text) ?? [];
-    return amount === undefined ? null : Number(amount.replaceAll(',', ''));
+  function moneyIn(element: Element | null | undefined): number | null {
+    const [, amount] = (element && MONEY.exec(figuresIn(element))) ?? [];
+    return amount === undefined ? null : Number(amount);
   }
 
   function picture(address: unknown, base = location.href): string | null {
@@ -85,16 +86,17 @@ export default function offer({ pictures }: Surroundings): OfferExtract {
     return all('#mainPrice .price-component').flatMap(component => {
       const label = textOf('p', component);
       const min = Number(MINIMUM.exec(label)?.[1]);
-      const price = moneyIn(textOf('.price-info', component));
+      const price = moneyIn(component.querySelector('.price-info'));
       if (!min || price === null || OTHER_PRICES.test(clean(component.textContent))) return [];
       return [{ min, price, label }];
     });
   }
 
   function readShipping(): Pick<OfferExtract, 'shipping_fee' | 'shipping_label' | 'origin'> {
-    const text = textOf('#shippingServices');
+    const services = document.querySelector('#shippingServices');
+    const text = clean(services?.textContent);
     const origin = /^(.{2,20}?)送至/.exec(text)?.[1]?.trim() ?? null;
-    const [, fee, from] = FEE.exec(text) ?? [];
+    const [, fee, from] = (services && FEE.exec(figuresIn(services))) ?? [];
     if (fee !== undefined && from)
       return { shipping_fee: null, shipping_label: `1688 页面运费，¥${fee} 起，请核对实际运费`, origin };
     if (fee !== undefined)
@@ -140,8 +142,9 @@ export default function offer({ pictures }: Surroundings): OfferExtract {
 
     const skus = rows.map((row, index): OfferSku => {
       const name = textOf('h3', row.closest('.feature-item')) || null;
-      const stock = all('.item-price-stock', row).map(element => clean(element.textContent));
-      const price = moneyIn(stock.find(text => /[¥￥]/.test(text)) ?? '');
+      const price = moneyIn(
+        all('.item-price-stock', row).find(({ textContent }) => /[¥￥]/.test(textContent ?? '')),
+      );
       return {
         id: row.getAttribute('data-sku-id') ?? String(index + 1),
         specs: [...selected, { name, value: textOf('.item-label', row) }],
@@ -257,7 +260,7 @@ export default function offer({ pictures }: Surroundings): OfferExtract {
 
   const tiers = readTiers();
   const dropship = all('#consign .od-consign-info p').find(line => clean(line.textContent).startsWith('1件'));
-  const dropshipPrice = dropship ? moneyIn(textOf('.item-price', dropship)) : null;
+  const dropshipPrice = moneyIn(dropship?.querySelector('.item-price'));
 
   const shown = readShownSkus();
   const state = findState();

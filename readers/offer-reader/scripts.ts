@@ -12,8 +12,9 @@ export const EXPORT_SCRIPT = await onWholesale('offer-copy.page.ts');
 /** Shows the next part of an offer's page. */
 export const SCROLL_SCRIPT = await pageScript(new URL('scroll.page.ts', import.meta.url));
 
-/** The addresses are part of the script: whoever runs it needs none. */
+/** All that the script uses is part of it: whoever runs it needs no argument. */
 async function onWholesale(module: string): Promise<string> {
   const script = await pageScript(new URL(module, import.meta.url));
-  return `() => (${script})(${JSON.stringify(WHOLESALE)})`;
+  const figuresIn = await pageScript(new URL('figures.page.ts', import.meta.url));
+  return `() => (${script})(${JSON.stringify(WHOLESALE)}, ${figuresIn})`;
 }

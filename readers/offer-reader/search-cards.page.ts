@@ -1,4 +1,5 @@
 import type { SearchCard } from '../../contract/offers.ts';
+import type figures from './figures.page.ts';
 
 interface Surroundings {
   /** The host of the pages of offers. */
@@ -6,21 +7,19 @@ interface Surroundings {
 }
 
 /** The offers that a page of results shows, each one once. */
-export default function searchCards({ offerPages }: Surroundings): SearchCard[] {
+export default function searchCards({ offerPages }: Surroundings, figuresIn: typeof figures): SearchCard[] {
   const CARDS = '.offer-list-row,.offer-card,.search-offer-wrapper,.offer-wrapper,.card-container';
   const TITLES = '.title,.offer-title,.offer-title-row,.title-text';
-  const NUMBER = String.raw`((?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d{1,6})?)`;
-  const MONEY = new RegExp(String.raw`[¥￥]\s*${NUMBER}`);
-  const LEADING_PRICE = new RegExp(String.raw`^[¥￥]?\s*${NUMBER}`);
-  const FEE = new RegExp(String.raw`运费\s*[¥￥]\s*${NUMBER}\s*(起?)`);
+  const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
+  const LEADING_PRICE = /^[¥￥]?\s*(\d+(?:\.\d{1,6})?)/;
+  const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
   const SALES = /(?:成交|销量|已售|售|全网)\s*\d[\d.万千+]*(?:\s*[件笔个卷])?/;
   const REPURCHASES = /回头率\s*\d+(?:\.\d+)?\s*%/;
   const ORIGIN = /发货地\s*(\S{2,12})/;
   const PROMISE = /(\d+)\s*小时\s*内?\s*发货/;
 
   const textOf = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim();
-  const amount = (digits: string | undefined) =>
-    digits === undefined ? null : Number(digits.replaceAll(',', ''));
+  const amount = (digits: string | undefined) => (digits === undefined ? null : Number(digits));
 
   /** Many links still begin with http. */
   function offerId(link: string): string | undefined {
@@ -41,10 +40,9 @@ export default function searchCards({ offerPages }: Surroundings): SearchCard[] 
     const id = offerId(link.href);
     if (id === undefined || cards.has(id)) continue;
     const card = link.closest(CARDS) ?? link;
-    const text = textOf(card);
+    const text = figuresIn(card);
     const price = card.querySelector('.price-item');
-    const [, digits] = (price ? LEADING_PRICE.exec(textOf(price)) : MONEY.exec(text)) ?? [];
-    const hours = PROMISE.exec(text)?.[1];
+    const [, digits] = (price ? LEADING_PRICE.exec(figuresIn(price)) : MONEY.exec(text)) ?? [];
     const { x, y, width, height } = card.getBoundingClientRect();
     cards.set(id, {
       id,
@@ -56,7 +54,7 @@ export default function searchCards({ offerPages }: Surroundings): SearchCard[] 
       sales: SALES.exec(text)?.[0].trim() ?? null,
       repurchase_rate: REPURCHASES.exec(text)?.[0] ?? null,
       origin: ORIGIN.exec(text)?.[1] ?? null,
-      shipping_hours: hours === undefined ? null : Number(hours),
+      shipping_hours: amount(PROMISE.exec(text)?.[1]),
       rect: { x, y, width, height },
     });
   }

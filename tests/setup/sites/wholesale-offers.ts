@@ -11,7 +11,7 @@ export interface SampleOffer {
   hasTable?: true;
   prices: { label: string; price: string; note?: string }[];
   dropship?: string;
-  shipping: string;
+  shipping: string[];
   dimensions: SampleDimension[];
   /** What the page keeps about its SKUs, where it keeps something. */
   state?: object;
@@ -46,7 +46,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
       { label: '2-49个', price: '9.80' },
       { label: '≥50个', price: '9.20' },
     ],
-    shipping: '浙江台州 送至 北京 包邮 承诺48小时发货',
+    shipping: ['浙江台州 送至 北京', '包邮', '承诺48小时发货'],
     dimensions: [
       { name: '颜色', choices: BOX_COLORS },
       { name: '尺寸', rows: Object.entries(BOX_SIZES).map(([value, price]) => ({ value, price })) },
@@ -80,7 +80,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     category: '家居百货 > 清洁用具 > 杯刷',
     attributes: { 材质: '硅胶' },
     prices: [{ label: '≥10个', price: '3.20' }],
-    shipping: '浙江金华 送至 北京 运费 ¥4.50',
+    shipping: ['浙江金华 送至 北京', '运费 ¥4.50', '72小时内发货'],
     dimensions: [],
     state: { saleOptions: { beginAmount: 10 }, skuItems: [{ skuId: 5_130_000_001, price: '3.20' }] },
     pictures: pictures('杯刷'),
@@ -101,7 +101,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
       { label: '≥100件起批', price: '2.30' },
     ],
     dropship: '3.50',
-    shipping: '浙江绍兴 送至 北京 运费 ¥3 起',
+    shipping: ['浙江绍兴 送至 北京', '运费 ¥3 起'],
     dimensions: [
       { name: '颜色', rows: ['黑色', '白色', '深灰', '藏青'].map(value => ({ value, price: '2.60' })) },
     ],
@@ -117,7 +117,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     category: '餐饮用具 > 盆 > 汤盆',
     attributes: { 材质: '搪瓷' },
     prices: [{ label: '≥3个', price: '15.80' }],
-    shipping: '山东淄博 送至 北京 运费 ¥8',
+    shipping: ['山东淄博 送至 北京', '运费 ¥8'],
     dimensions: [
       { name: '款式', choices: ['无盖', '带盖'] },
       {
@@ -139,7 +139,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     category: '家居百货 > 清洁用具 > 抹布',
     attributes: { 材质: '木纤维' },
     prices: [{ label: '≥20包', price: '4.90' }],
-    shipping: '河北保定 送至 北京 包邮',
+    shipping: ['河北保定 送至 北京', '包邮'],
     dimensions: [
       {
         name: '规格',
@@ -174,7 +174,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     attributes: { 电源: '锂电池' },
     prices: [{ label: '≥2只', price: '18.50' }],
     dropship: '21.00',
-    shipping: '浙江宁波 送至 北京 运费 ¥5',
+    shipping: ['浙江宁波 送至 北京', '运费 ¥5'],
     dimensions: [
       {
         name: '型号',
@@ -187,7 +187,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     ],
     pictures: pictures('头灯'),
     description: 'shown',
-    card: { kind: '', price: '¥18.50', facts: ['一件代发'] },
+    card: { kind: '', price: '¥18.50', facts: ['200+人加购', '一件代发'] },
   },
   {
     id: '700118845630',
@@ -196,7 +196,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     category: '箱包皮具 > 配件 > 钥匙扣',
     attributes: { 材质: '头层牛皮' },
     prices: [{ label: '≥5个', price: '6.80' }],
-    shipping: '广东广州 送至 北京 包邮',
+    shipping: ['广东广州 送至 北京', '包邮'],
     dimensions: [{ name: '颜色', rows: [{ value: '棕色', price: '6.80' }] }],
     pictures: pictures('钥匙扣'),
     description: 'shown',

@@ -77,16 +77,19 @@ function shopPage(title: string, name: string, body: string): string {
       .bar { display: flex; justify-content: space-between; padding: 12px 0; border-bottom: 1px solid #ddd }
       .results { display: grid; grid-template-columns: repeat(4, 1fr); gap: 16px; padding: 16px 0 }
       .results > * { border: 1px solid #eee; padding: 8px }
-      .results img { width: 100% }
+      .results img { width: 100%; aspect-ratio: 1 }
       #gallery li { display: inline-block; width: 120px; height: 120px; background-size: cover }
-      #gallery img { width: 120px }
+      #gallery img { width: 100% }
       #description { min-height: 300px; margin-top: 900px }
       #description img { display: block; width: 800px; height: 800px }
       .active { color: #ff4000 }
     </style>
     <div class="bar">${menu}
       <form action="${SEARCH}"><input name="keywords" value="家居"><button id="search">搜索</button></form></div>
-    ${body}`,
+    ${body}
+    <script>setTimeout(() => {
+      for (const image of document.querySelectorAll('[data-src]')) image.src = image.dataset.src;
+    }, 300)</script>`,
   );
 }
 
@@ -95,11 +98,12 @@ function resultList(): string {
   const cards = SAMPLE_OFFERS.map(({ id, title, pictures, card: { kind, price, facts } }, index) => {
     const link = `${index % 2 ? 'https' : 'http'}://detail.1688.com/offer/${id}.html?rank=${index}`;
     const image = `<img src="${pictures[0]}" alt="">`;
+    const texts = (parts: string[]) => parts.map(part => `<div>${part}</div>`).join('');
     // This one is nothing but its link.
-    if (!kind) return `<a href="${link}" target="_blank">${image}${title} ${price} ${facts.join(' ')}</a>`;
+    if (!kind) return `<a href="${link}" target="_blank">${image}${texts([title, price, ...facts])}</a>`;
     return `<div class="${kind}"><a href="${link}" target="_blank">${image}</a>
       <a class="title" href="${link.replace('http:', 'https:')}" target="_blank">${title}</a>
-      <div class="price-item">${price}</div>${facts.map(fact => `<div>${fact}</div>`).join('')}</div>`;
+      <div class="price-item">${price}</div>${texts(facts)}</div>`;
   });
   const others = [
     '<a href="https://detail.1688.com:8443/offer/1.html">另一个端口</a>',
@@ -119,7 +123,7 @@ function offerPage(offer: SampleOffer): string {
     <div id="gallery"><div class="module-od-gallery"><ul class="od-picture-gallery-list">${gallery(offer)}</ul></div></div>
     <div id="productTitle"><div class="title-content"><h1>${title}</h1></div></div>
     <div id="mainPrice">${tiers.join('')}</div>
-    <div id="shippingServices">${shipping}</div>
+    <div id="shippingServices">${shipping.map(text => `<span>${text}</span>`).join('')}</div>
     <div id="consign">${dropship ? `<div class="od-consign-info"><p>1件 <b class="item-price">¥${dropship}</b> 一件代发</p></div>` : ''}</div>
     <div id="skuSelection">${dimensions.map(dimension).join('')}<button onclick="alert()">加入进货单</button></div>
     <div id="productAttributes">${attributes(offer)}</div>
