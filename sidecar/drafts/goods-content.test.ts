@@ -34,18 +34,22 @@ test('whatever specs a product has, its SKUs keep all that tells them apart', ()
   const box = contentOf({
     skus: [sku({ 颜色: '白', 尺寸: '大', 材质: '布' }), sku({ 尺寸: '小', 颜色: '白', 材质: '布' })],
   });
-  assert.deepEqual(box.names, ['颜色', '尺寸/材质']);
+  assert.deepEqual(box.names, ['颜色', '尺寸']);
   assert.deepEqual(box.rows, [
     ['白', '大 布', 19.9],
     ['白', '小 布', 19.9],
   ]);
-  assert.deepEqual(box.warnings, ['“尺寸”、“材质”合并为规格二。']);
+  assert.deepEqual(box.warnings, ['“材质”已并入规格“尺寸”。']);
 
   const odd = contentOf({
-    skus: [sku({ 颜色: '白' }), sku({ 颜色: '白 ' }), sku({ 颜色: '白'.repeat(31) })],
+    skus: [...['白', '白 ', '白'.repeat(31)].map(颜色 => sku({ 颜色 })), sku({ 款式: '带盖' })],
   });
-  assert.equal(odd.rows.length, 3);
-  assert.deepEqual(odd.warnings, ['1 个SKU的规格与其他SKU相同。', '1 个SKU的规格文字太长或有表情符号。']);
+  assert.deepEqual([odd.names, odd.rows.length, odd.rows[3]], [['颜色', '款式'], 4, ['', '带盖', 19.9]]);
+  assert.deepEqual(odd.warnings, [
+    '1 个SKU没有读到规格文字。',
+    '1 个SKU的规格与其他SKU相同。',
+    '1 个SKU的规格文字太长或有表情符号。',
+  ]);
   assert.deepEqual(contentOf({ skus: [sku({})] }).rows, [['', '', 19.9]]);
   assert.deepEqual(contentOf({ skus: [] }).rows, [['', '', null]]);
 });

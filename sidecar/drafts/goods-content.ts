@@ -41,7 +41,7 @@ export function goodsContent(goods: Goods): GoodsContent {
       title,
       description: trimmed(shareDesc),
       spec1: names.spec1,
-      spec2: names.others.join('/'),
+      spec2: names.others[0] ?? '',
       attributes: goodsProperty
         .map(({ key, values }) => ({ name: trimmed(key), value: values.map(trimmed).join('、') }))
         .filter(({ name, value }) => name && value),
@@ -53,7 +53,7 @@ export function goodsContent(goods: Goods): GoodsContent {
   };
 }
 
-/** A listing has two specs. All names after the first share the second one, so that no SKU loses what tells it apart. */
+/** A listing has two specs. The second one takes in all others, so that no SKU loses what tells it apart. */
 function specNames(skus: GoodsSku[]): SpecNames {
   const names = new Set(skus.flatMap(({ specs = [] }) => specs.map(({ spec_key }) => trimmed(spec_key))));
   const [spec1 = '', ...others] = names;
@@ -93,7 +93,7 @@ function titleWarnings(title: string): string[] {
   }
 }
 
-function skuWarnings(skus: DraftSku[], { others }: SpecNames): string[] {
+function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames): string[] {
   if (skus.length === 0) return ['没有读到SKU。'];
   const unpriced = skus.filter(({ price }) => price === null).length;
   const unnamed = skus.length > 1 ? skus.filter(({ value1 }) => !value1).length : 0;
@@ -101,7 +101,7 @@ function skuWarnings(skus: DraftSku[], { others }: SpecNames): string[] {
   const unfit = skus.filter(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).length;
   return [
     ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
-    ...(others.length > 1 ? [`“${others.join('”、“')}”合并为规格二。`] : []),
+    ...(more.length > 0 ? [`“${more.join('”、“')}”已并入规格“${second}”。`] : []),
     ...(unnamed > 0 ? [`${unnamed} 个SKU没有读到规格文字。`] : []),
     ...(repeated > 0 ? [`${repeated} 个SKU的规格与其他SKU相同。`] : []),
     ...(unfit > 0 ? [`${unfit} 个SKU的规格文字太长或有表情符号。`] : []),
