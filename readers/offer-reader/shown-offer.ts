@@ -33,13 +33,17 @@ export async function readShownOffer(window: ForeignWindow, id: string): Promise
     offer = found;
     const scrolled = await scroll(window, null);
     top ??= scrolled?.from;
-    const lacks = !offer || offer.missing.some(gap => EXPECTED.includes(gap));
-    const isSettled = scrolled?.isAtEnd && Date.now() - changed > (lacks ? LATE_MS : SETTLED_MS);
+    const isSettled = scrolled?.isAtEnd && Date.now() - changed > (isWhole(offer) ? SETTLED_MS : LATE_MS);
     if (isSettled || Date.now() - begin > LIMIT_MS) break;
     await pause(STEP_MS);
   }
   await scroll(window, top ?? 0);
   return offer?.id === id && offer.skus.length > 0 ? offer : undefined;
+}
+
+function isWhole(offer: OfferExtract | undefined): boolean {
+  // Without a fee, a page still says something about it.
+  return Boolean(offer?.shipping_label) && !offer?.missing.some(gap => EXPECTED.includes(gap));
 }
 
 /** What the seller has to do, or has done, in the window. Nothing here tries to do it for them. */

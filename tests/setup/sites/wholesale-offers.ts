@@ -18,7 +18,10 @@ export interface SampleOffer {
   pictures: string[];
   /** The page shows its pictures as backgrounds. */
   hasBackgrounds?: true;
-  /** Where its description comes from: it stands in the page, comes when it is scrolled into view, or is data. */
+  /**
+   * Where its description comes from: it stands in the page, comes when it is scrolled into view, or is data. With the
+   * second, the shipping fee comes late too.
+   */
   description: 'shown' | 'late' | 'data';
   /** It is only shown to persons. */
   isGuarded?: true;

@@ -118,16 +118,19 @@ function offerPage(offer: SampleOffer): string {
     ({ label, price, note = '' }) =>
       `<div class="price-component"><p>${label}</p><span class="price-info">¥${price}</span>${note}</div>`,
   );
+  const services = shipping.map(text => `<span>${text}</span>`).join('');
+  const isLate = offer.description === 'late';
   return `<div class="winport-title"><h1>${supplier}</h1></div>
     <div class="offer-breadcrumb">${escaped(category)}</div>
     <div id="gallery"><div class="module-od-gallery"><ul class="od-picture-gallery-list">${gallery(offer)}</ul></div></div>
     <div id="productTitle"><div class="title-content"><h1>${title}</h1></div></div>
     <div id="mainPrice">${tiers.join('')}</div>
-    <div id="shippingServices">${shipping.map(text => `<span>${text}</span>`).join('')}</div>
+    <div id="shippingServices">${isLate ? '' : services}</div>
     <div id="consign">${dropship ? `<div class="od-consign-info"><p>1件 <b class="item-price">¥${dropship}</b> 一件代发</p></div>` : ''}</div>
     <div id="skuSelection">${dimensions.map(dimension).join('')}<button onclick="alert()">加入进货单</button></div>
     <div id="productAttributes">${attributes(offer)}</div>
     ${description(offer)}
+    ${isLate ? `<script>setTimeout(() => { shippingServices.innerHTML = '${services}' }, 2500)</script>` : ''}
     ${state ? `<script>skuSelection.__reactFiber$a1 = { return: { return: { memoizedProps: { dataManager: { params: ${JSON.stringify(state)} } } } } }</script>` : ''}`;
 }
 
