@@ -30,6 +30,15 @@ if (process.argv.includes('--image-simulation')) {
     'In the window that opens now, AI images are simulated and cost nothing. After the next start without --image-simulation, they are real again.',
   );
 }
+const sites = process.argv.includes('--sample-pages')
+  ? await (await import('./sample-pages.ts')).openSamplePages()
+  : undefined;
 const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
-program = spawn(process.execPath, [main, ...process.argv.slice(2)], { stdio: 'inherit' });
-program.on('exit', code => process.exit(code ?? 1));
+program = spawn(process.execPath, [main, ...process.argv.slice(2)], {
+  stdio: 'inherit',
+  env: { ...process.env, ...sites?.environment },
+});
+program.on('exit', async code => {
+  await sites?.close();
+  process.exit(code ?? 1);
+});

@@ -1,5 +1,6 @@
 import type { Site, SiteReply } from './index.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
+import { FAULTY_PRODUCTS, shopPage, shownProduct, startPage } from './shop-pages.ts';
 
 const HOST = 'mobile.yangkeduo.com';
 const LOGIN = 'sample_login';
@@ -9,12 +10,15 @@ const A_YEAR = 365 * 24 * 60 * 60;
 export const marketplace: Site = (url, { cookies }) => {
   if (url.hostname !== HOST) return undefined;
   const { pathname, searchParams } = url;
+  if (pathname === '/') return startPage();
   if (pathname === '/login.html') return loginPage(searchParams.get('from') ?? '/');
   if (pathname === '/login') return loggedIn(searchParams.get('from') ?? '/');
   if (!cookies.has(LOGIN)) {
     const from = encodeURIComponent(pathname + url.search);
     return { status: 302, headers: { Location: `/login.html?from=${from}` } };
   }
+  const faulty = FAULTY_PRODUCTS[searchParams.get('goods_id') ?? ''];
+  if (faulty) return shopPage(faulty.name, faulty.body);
   const product = sampleProducts().find(({ goodsID }) => goodsID === searchParams.get('goods_id'));
   return product && productPage(product);
 };
@@ -25,10 +29,10 @@ export function productLink(id: string): string {
 }
 
 function loginPage(from: string): string {
-  return page(
+  return shopPage(
     '登录',
     `<form action="/login"><input type="hidden" name="from" value="${escaped(from)}">
-      <h1>手机登录</h1><input name="phone" placeholder="手机号"><button id="login">登录</button></form>`,
+      <h1>手机登录</h1><input name="phone" type="tel" placeholder="手机号，可以不填"><button id="login">登录</button></form>`,
   );
 }
 
@@ -42,10 +46,7 @@ function loggedIn(from: string): SiteReply {
 
 function productPage(product: SampleProduct): string {
   const data = JSON.stringify({ store: { initDataObj: { goods: product } } }).replaceAll('<', '\\u003c');
-  return page(
-    product.goodsName,
-    `<h1>${escaped(product.goodsName)}</h1><script>window.rawData=${data};</script>`,
-  );
+  return shopPage(product.goodsName, `${shownProduct(product)}<script>window.rawData=${data};</script>`);
 }
 
 export function page(title: string, body: string): string {

@@ -1,0 +1,98 @@
+import { escaped, page, productLink } from './marketplace.ts';
+import { type SampleProduct, sampleProducts } from './products.ts';
+
+/** Products whose pages have no usable data, by their numbers. */
+export const FAULTY_PRODUCTS: Record<string, { name: string; shows: string; body: string }> = {
+  '500000000001': {
+    name: '夏凉被',
+    shows: '商品已下架',
+    body: '<p class="empty">商品已经下架，去看看别的吧</p>',
+  },
+  '500000000002': {
+    name: '电热水壶',
+    shows: '页面里的资料已损坏',
+    body: '<h1>电热水壶</h1><script>window.rawData={"store":{"initDataObj":</script>',
+  },
+  '500000000003': {
+    name: '蓝牙耳机',
+    shows: '页面转到另一个网站，不会打开',
+    body: '<h1>蓝牙耳机</h1><script>location.href = "https://elsewhere.example/"</script>',
+  },
+};
+
+/** What a person can see at the products. The others are as they should be. */
+const REMARKS: Record<string, string> = {
+  '611200830047': '100个SKU',
+  '598310226604': '只有一个SKU，没有规格',
+  '604477195120': '有一个SKU没有价格',
+  '620058841936': '标题和规格都很长',
+  '587736014482': '图片地址没有写 https:',
+  '593820471158': '有一张图片不在商品网站上，不会下载',
+};
+
+const STYLE = `
+  body { margin: 0 auto; max-width: 520px; min-height: 100vh; background: #fff; color: #2b2f33; font: 15px/1.6 sans-serif }
+  html { background: #eef1ef }
+  header { padding: 12px 16px; background: #1f7a5c; color: #fff; font-weight: 600 }
+  header a, .product { color: inherit; text-decoration: none }
+  main { padding: 16px }
+  h1 { margin: 8px 0; font-size: 18px } h2 { margin: 24px 0 8px; font-size: 15px }
+  small, .empty { color: #6c757d }
+  .gallery { display: flex; gap: 8px; overflow-x: auto; margin: -16px -16px 0 }
+  .gallery img { width: 320px; height: 320px }
+  .price { color: #c2571a; font-weight: 600 } h1 + .price { font-size: 22px }
+  .skus { max-height: 300px; overflow-y: auto }
+  .skus div, .product { display: flex; gap: 12px; align-items: center; padding: 8px 0; border-bottom: 1px solid #eef1ef }
+  .skus span, .product span { flex: 1 }
+  .skus img { width: 44px } .product img { width: 72px }
+  dl { display: grid; grid-template-columns: 96px 1fr; gap: 4px; margin: 0 } dt { color: #6c757d } dd { margin: 0 }
+  .details img { display: block; width: 100% }
+  form { display: grid; gap: 12px; padding: 48px 16px }
+  input, textarea, button { box-sizing: border-box; width: 100%; padding: 10px 12px; border: 1px solid #ccd3cf; border-radius: 8px; font: inherit }
+  textarea { field-sizing: content; resize: none; color: #6c757d; font-size: 13px }
+  button { border: 0; background: #1f7a5c; color: #fff }`;
+
+/** A page of the shop, made for phones. */
+export function shopPage(title: string, body: string): string {
+  return page(title, `<style>${STYLE}</style><header><a href="/">小河集市</a></header><main>${body}</main>`);
+}
+
+/** All products, with the text that the phone's app would copy for each of them. */
+export function startPage(): string {
+  const usual = sampleProducts().map(({ goodsID, goodsName, topGallery }) =>
+    entry(goodsID, goodsName, REMARKS[goodsID], topGallery[0]?.url),
+  );
+  const faulty = Object.entries(FAULTY_PRODUCTS).map(([id, { name, shows }]) => entry(id, name, shows));
+  return shopPage(
+    '小河集市',
+    `<p>这些商品都是编的。点一下文案就会复制，再到“商品填写”里粘贴。</p>${usual.join('')}<h2>读不到的商品</h2>${faulty.join('')}`,
+  );
+}
+
+/** What the phone's app copies for somebody who shares a product. */
+export function shareText(id: string, name: string): string {
+  return `【小河集市】${name} ${productLink(id)} 点击链接直接打开`;
+}
+
+function entry(id: string, name: string, remark = '', picture = ''): string {
+  const image = picture && `<img src="${picture}" alt="">`;
+  return `<a class="product" href="${productLink(id)}">${image}<span>${escaped(name)}<br><small>${remark}</small></span></a>
+    <textarea readonly onclick="this.select(); document.execCommand('copy')">${escaped(shareText(id, name))}</textarea>`;
+}
+
+export function shownProduct(product: SampleProduct): string {
+  const { goodsName, shareDesc, topGallery, detailGallery, skus, goodsProperty } = product;
+  const images = (gallery: { url: string }[]) =>
+    gallery.map(({ url }) => `<img src="${url}" alt="">`).join('');
+  const prices = skus.flatMap(({ groupPrice }) => (groupPrice ? [Number(groupPrice)] : []));
+  const choices = skus.map(({ thumbUrl, groupPrice, specs }) => {
+    const name = specs.map(({ spec_value }) => spec_value).join(' · ') || '默认';
+    return `<div><img src="${thumbUrl}" alt="" loading="lazy"><span>${escaped(name)}</span><b class="price">${groupPrice ?? '暂无报价'}</b></div>`;
+  });
+  const attributes = goodsProperty.map(({ key, values }) => `<dt>${key}</dt><dd>${values.join('、')}</dd>`);
+  return `<div class="gallery">${images(topGallery)}</div>
+    <h1>${escaped(goodsName)}</h1><div class="price">¥${Math.min(...prices).toFixed(2)} 起</div><small>${escaped(shareDesc)}</small>
+    <h2>选择规格</h2><div class="skus">${choices.join('')}</div>
+    <h2>商品参数</h2><dl>${attributes.join('')}</dl>
+    <h2>商品详情</h2><div class="details">${images(detailGallery)}</div>`;
+}
