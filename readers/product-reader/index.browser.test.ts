@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
-import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
-import { productLink } from '../../tests/setup/sites/marketplace.ts';
+import { openSites, type SiteReply, type Sites } from '../../tests/setup/sites/index.ts';
+import { page, productLink } from '../../tests/setup/sites/marketplace.ts';
+import { sampleProducts } from '../../tests/setup/sites/products.ts';
 import { createReader, type StructureDiagnostic } from './index.ts';
 
 const ID = '582914407315';
@@ -58,4 +59,79 @@ test('a product is read after the seller has logged in, and again after the logi
   sites.answer = () => undefined;
   await assert.rejects(reader.read(text), /请先在商品窗口登录/);
   await reading;
+});
+
+/** The page of a product with other data than usual. */
+function pageWith(changes: object | string): string {
+  const goods = { ...sampleProducts()[0], ...Object(changes) };
+  const data = typeof changes === 'string' ? changes : { store: { initDataObj: { goods } } };
+  return page(
+    '',
+    `<script>window.rawData = ${typeof data === 'string' ? data : JSON.stringify(data)};</script>`,
+  );
+}
+
+test('what a page answers is refused or mended before anything uses it', async () => {
+  const link = productLink(ID);
+  const refused: [SiteReply, RegExp][] = [
+    [pageWith('{"store": '), /数据已损坏/],
+    [pageWith({ goodsName: ['收纳箱'] }), /资料有误/],
+    [pageWith({ skus: [{ specs: [{ spec_key: '颜色', spec_value: { text: '红' } }] }] }), /资料有误/],
+    [pageWith({ goodsID: '611200830047' }), /不是这个商品/],
+    [{ status: 302, headers: { Location: 'https://elsewhere.example/' } }, /拼多多以外的网站，没有打开/],
+    [{ status: 302, headers: { Location: '/login.html' } }, /请先在商品窗口登录/],
+  ];
+  for (const [reply, message] of refused) {
+    sites.answer = ({ pathname }) => (pathname === '/goods.html' ? reply : undefined);
+    await assert.rejects(reader.read(link), { message });
+  }
+  assert.equal(sites.asked.includes('https://elsewhere.example/'), false);
+
+  sites.answer = () =>
+    pageWith({ skus: 'none', topGallery: [{ url: 7 }, { url: '//img.pddpic.com/1.jpg' }] });
+  const { skus, topGallery } = await reader.read(link);
+  assert.deepEqual([skus, topGallery], [[], [{ url: '//img.pddpic.com/1.jpg' }]]);
+});
+
+test('data that comes late is waited for, and a page that was read stays as it is', async () => {
+  const late = JSON.stringify(pageWith({})).replace('rawData', 'raw\\u0044ata').replaceAll('<', '\\u003c');
+  sites.answer = () => page('', `<script>setTimeout(() => document.write(${late}), 700)</script>`);
+  const link = productLink(ID);
+  await reader.read(`${link}&late`);
+  const before = sites.asked.length;
+  await reader.read(`${link}&late`);
+  assert.equal(sites.asked.length, before);
+});
+
+test('an unknown page is described without its content, and the seller is told that this was saved', async () => {
+  sites.answer = () => page('秘密', '<p>秘密</p><script type="application/json">{"user": "秘密"}</script>');
+  await assert.rejects(reader.read(`${productLink('x')}&token=secret`), /结构诊断已保存到本机/);
+  const record = diagnostics.at(-1);
+  assert.deepEqual([record?.page, record?.goodsId], ['https://mobile.yangkeduo.com/goods.html', 'x']);
+  assert.doesNotMatch(JSON.stringify(record), /秘密|secret/);
+  assert.match(JSON.stringify(record?.structure), /"jsonKeys":\["user"\]/);
+});
+
+test('closing the window ends a read, and the next one finds the login again', async () => {
+  const shown = await foreignPageOf(profile);
+  sites.answer = () => new Promise(() => {});
+  const link = productLink('2');
+  const reading = assert.rejects(reader.read(link), /窗口已关闭/);
+  while (!sites.asked.includes(link)) await new Promise(setImmediate);
+  await shown.close().catch(() => {});
+  await reading;
+  sites.answer = () => undefined;
+  await assert.rejects(reader.read(productLink(ID)), /请先在商品窗口登录/);
+  await logIn();
+  await (await foreignPageOf(profile)).close().catch(() => {});
+  assert.equal((await reader.read(productLink(ID))).goodsID, ID);
+});
+
+test('logging out also ends a read whose window is only being opened', async () => {
+  await reader.close();
+  const reading = assert.rejects(reader.read(productLink(ID)), /已强制退出账号/);
+  await reader.logout();
+  await reading;
+  assert.equal(existsSync(profile), false);
+  await assert.rejects(reader.read(productLink(ID)), /请先在商品窗口登录/);
 });
