@@ -1,0 +1,13 @@
+import { useSyncExternalStore } from 'react';
+import { ask } from '../../kit/actions/index.ts';
+import { createLinkReads, type LinkRead, type LinkReads, NO_LINK } from './link-reads.ts';
+
+/** The same for all pages, so that a read goes on when the seller leaves the one that has begun it. */
+const linkReads = createLinkReads(ask);
+
+/** The reads, that of this listing, and whether the reading window is busy with another one. */
+export function useLinkReads(draft: string): [LinkReads, LinkRead, boolean] {
+  const reads = useSyncExternalStore(linkReads.subscribe, linkReads.state);
+  const isTaken = Object.entries(reads).some(([id, { since }]) => id !== draft && since);
+  return [linkReads, reads[draft] ?? NO_LINK, isTaken];
+}
