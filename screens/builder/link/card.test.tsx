@@ -23,7 +23,7 @@ test('a read that brings nothing says how the seller goes on, and can be repeate
   const runBuilderAction = async <R,>(
     task: (draft: Draft, shown: Draft) => R | Promise<R>,
   ): Promise<Awaited<R>> => await task(draft, draft);
-  const editor = { runBuilderAction, acceptBuilderItem() {} };
+  const editor = { runBuilderAction, acceptBuilderItem() {}, forgetLeftOut() {} };
   const place = document.getElementById('root') as HTMLElement;
   const root = createRoot(place);
   await act(async () => root.render(<LinkCard item={draft} editable editor={editor} />));

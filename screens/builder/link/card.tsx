@@ -7,16 +7,15 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { DraftEditor } from '../draft-editor/index.ts';
-import type { LinkRead, Unread } from './link-reads.ts';
+import type { FilledEditor, LinkRead, Unread } from './link-reads.ts';
 import { LinkPreview } from './preview.tsx';
-import { useLinkReads } from './use-link-reads.ts';
+import { useLinkReads, useSteadyField } from './use-link-reads.ts';
 import './link.css';
 
 interface Props {
   item: Draft;
   editable: boolean;
-  editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem'>;
+  editor: FilledEditor;
 }
 
 const READ = '读取商品';
@@ -24,6 +23,7 @@ const READ = '读取商品';
 /** Fills a listing with a product that the marketplace has already. The seller can go on with the listing meanwhile. */
 export const LinkCard = memo(({ item, editable, editor }: Props) => {
   const [reads, read, isTaken] = useLinkReads(item.id);
+  useSteadyField();
   const { text, since, preview } = read;
   const field = useId();
   const isOpen = item.state === 'editing';

@@ -40,7 +40,8 @@ function editorOf(open: Draft) {
       return undefined;
     }
   };
-  return { runBuilderAction, acceptBuilderItem: (draft: Draft) => void filled.push(draft), filled, failures };
+  const acceptBuilderItem = (draft: Draft) => void filled.push(draft);
+  return { runBuilderAction, acceptBuilderItem, forgetLeftOut() {}, filled, failures };
 }
 
 test('one page is read at a time, for the link that stands there, until the seller logs out', async t => {

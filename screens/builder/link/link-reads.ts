@@ -27,6 +27,8 @@ export interface Unread {
   reason: string;
 }
 
+export type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
+
 /** The reads of product pages. They go on when the seller looks at another page, and nothing here throws. */
 export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> {
   /** What was read from another link doesn't stay: the seller must not take it for the product of this one. */
@@ -34,7 +36,7 @@ export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> 
   /** Saves the open listing and reads the page of its link. Resolves as soon as the read has begun. */
   read(draft: string, editor: Pick<DraftEditor, 'runBuilderAction'>): Promise<void>;
   /** When the seller agrees, the product that was read takes the place of what they see of the listing. */
-  fill(shown: Draft, editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem'>): Promise<void>;
+  fill(shown: Draft, editor: FilledEditor): Promise<void>;
   /** When the seller agrees, forgets the account of the reading window, and ends the read that is under way. */
   logOut(): Promise<void>;
 }
@@ -100,7 +102,7 @@ export function createLinkReads(ask: Ask): LinkReads {
         if (id === draft && !isReading) void follow(id, revision);
       });
     },
-    async fill(shown, { runBuilderAction, acceptBuilderItem }) {
+    async fill(shown, { runBuilderAction, acceptBuilderItem, forgetLeftOut }) {
       const { text, preview } = readOf(shown.id);
       if (!preview) return;
       const content = listingImages.isAwaited(shown.id) ? `${FILL.content}\n${IMAGE_TO_COME}` : FILL.content;
@@ -111,7 +113,9 @@ export function createLinkReads(ask: Ask): LinkReads {
         if (!same(assets, shown.assets))
           throw new Error('商品刚刚有了新图片，填入会换掉它。请看过图片再填入');
         const consent = { id, revision, token: preview.token, confirm: true } as const;
-        acceptBuilderItem(await invokeInBackground('builder.link_apply', consent, FILL_LIMIT));
+        const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT);
+        forgetLeftOut();
+        acceptBuilderItem(filled);
         change({ [id]: { text } });
       }, '填入商品资料');
     },
