@@ -7,7 +7,7 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { FilledEditor, LinkRead, Unread } from './link-reads.ts';
+import type { FilledEditor, LinkRead, LinkReads, Unread } from './link-reads.ts';
 import { LinkPreview } from './preview.tsx';
 import { useLinkReads, useSteadyField } from './use-link-reads.ts';
 import './link.css';
@@ -21,23 +21,57 @@ interface Props {
 const READ = '读取商品';
 
 /** Fills a listing with a product that the marketplace has already. The seller can go on with the listing meanwhile. */
-export const LinkCard = memo(({ item, editable, editor }: Props) => {
+export const LinkCard = memo((props: Props) => {
+  const { item } = props;
   const [reads, read, isTaken] = useLinkReads(item.id);
-  useSteadyField();
-  const { text, since, preview } = read;
-  const field = useId();
   const isOpen = item.state === 'editing';
+  const { task_record: task, copy_notices: notices = [], source_goods_id: source } = item;
   return (
     <Card
       className="link-card"
       title="商品链接"
-      note={<Progress read={read} isTaken={isTaken} />}
+      note={isOpen && <Progress read={read} isTaken={isTaken} />}
       actions={
         <RunButton type="text" size="small" uiRole="delete" icon={null} run={reads.logOut}>
           强制退出读取账号
         </RunButton>
       }
     >
+      {isOpen && <LinkEntry {...props} reads={reads} read={read} isTaken={isTaken} />}
+      {task && (
+        <p className="hint">
+          已有上架任务 {task.任务编号}，状态：{task.status}
+        </p>
+      )}
+      {notices.length > 0 && (
+        <Alert type={item.copy_title_pending ? 'warning' : 'success'} showIcon title={notices.join('；')} />
+      )}
+      {source && <p className="hint">当前表单保留此前导入的商品 {source} 的资料</p>}
+      {isOpen && read.preview && (
+        <LinkPreview
+          key={read.preview.token}
+          preview={read.preview}
+          editable={props.editable}
+          fill={() => reads.fill(item, props.editor)}
+        />
+      )}
+    </Card>
+  );
+});
+
+interface EntryProps extends Props {
+  reads: LinkReads;
+  read: LinkRead;
+  isTaken: boolean;
+}
+
+/** Once its product was created, a listing has no use for this any more. */
+function LinkEntry({ item, editable, editor, reads, read, isTaken }: EntryProps) {
+  const { text, since, preview } = read;
+  const field = useId();
+  useSteadyField();
+  return (
+    <>
       <div className="link-entry">
         <label className="visually-hidden" htmlFor={field}>
           拼多多商品链接
@@ -62,24 +96,13 @@ export const LinkCard = memo(({ item, editable, editor }: Props) => {
           {READ}
         </ActionButton>
       </div>
-      {isOpen && (
-        <p className="hint">
-          支持浏览器链接和APP分享文案；后台链接可识别，后台数据读取尚未接通。首次在独立商品窗口登录拼多多，完成后再次点击读取。先预览再填入，不会自动发布。
-        </p>
-      )}
+      <p className="hint">
+        支持浏览器链接和APP分享文案；后台链接可识别，后台数据读取尚未接通。首次在独立商品窗口登录拼多多，完成后再次点击读取。先预览再填入，不会自动发布。
+      </p>
       <News read={read} />
-      <Origin item={item} />
-      {isOpen && preview && (
-        <LinkPreview
-          key={preview.token}
-          preview={preview}
-          editable={editable}
-          fill={() => reads.fill(item, editor)}
-        />
-      )}
-    </Card>
+    </>
   );
-});
+}
 
 function whyNotYet(isTaken: boolean): string {
   return isTaken ? '正在读取另一个商品，请等它读完' : '请先粘贴链接';
@@ -125,18 +148,4 @@ function newsOf({ kind, reason }: Unread): AlertProps {
   if (kind === 'closed') return { type: 'info', title: reason, description: `要继续，请再点“${READ}”。` };
   const sentence = reason.replace(/。$/, '');
   return { type: 'error', title: '没有读到商品', description: `${sentence}。已填写的资料没有变化。` };
-}
-
-/** What others have made of the listing before. */
-function Origin({ item }: { item: Draft }) {
-  const { task_record: task, copy_notices: notices = [], copy_title_pending, source_goods_id: source } = item;
-  return (
-    <>
-      {task && <Alert type="info" showIcon title={`已有上架任务 ${task.任务编号}，状态：${task.status}`} />}
-      {notices.length > 0 && (
-        <Alert type={copy_title_pending ? 'warning' : 'success'} showIcon title={notices.join('；')} />
-      )}
-      {source && <p className="hint">当前表单保留此前导入的商品 {source} 的资料</p>}
-    </>
-  );
 }

@@ -1,7 +1,7 @@
 import { message } from 'antd';
 import type { Draft } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
-import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
+import { LOGIN_NEEDED, PREVIEW_EXPIRED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -113,7 +113,10 @@ export function createLinkReads(ask: Ask): LinkReads {
         if (!same(assets, shown.assets))
           throw new Error('商品刚刚有了新图片，填入会换掉它。请看过图片再填入');
         const consent = { id, revision, token: preview.token, confirm: true } as const;
-        const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT);
+        const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT).catch(failure => {
+          if (failureText(failure).includes(PREVIEW_EXPIRED)) change({ [id]: { text } });
+          throw failure;
+        });
         forgetLeftOut();
         acceptBuilderItem(filled);
         change({ [id]: { text } });

@@ -29,7 +29,7 @@ export function LinkPreview({ preview, editable, fill }: Props) {
     图片: images.join(' · '),
   };
   return (
-    <section className="link-preview" aria-label="读取到的商品">
+    <div className="link-preview">
       <div className="link-facts">
         <h3>{title || source_id}</h3>
         <p className="hint">来源商品 {source_goods_id}</p>
@@ -55,7 +55,7 @@ export function LinkPreview({ preview, editable, fill }: Props) {
         dataSource={skus}
         pagination={{ pageSize: 5, size: 'small', hideOnSinglePage: true, showSizeChanger: false }}
       />
-    </section>
+    </div>
   );
 }
 
