@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { Draft } from '../../../contract/drafts.ts';
-import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
+import { DRAFT_GONE, LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
 import { testDraft } from '../../../contract/test-draft.ts';
 import { LinkCard } from './index.ts';
 
@@ -13,9 +13,11 @@ const ANSWERS: [failure: string, shown: RegExp][] = [
   [READING_WINDOW_CLOSED, /读取已停止要继续，请再点“读取商品”。$/],
   ['这不是商品链接，请打开商品页再复制链接', /请打开商品页再复制链接。已填写的资料没有变化。$/],
   ['助手服务退出(代码 1)', /请再读取一次。已填写的资料没有变化。$/],
+  // The page itself says that, and how the seller keeps what they have filled in.
+  [DRAFT_GONE, /^$/],
 ];
 
-test('a read that brings nothing says how the seller goes on, and can be repeated', async () => {
+test('a read that brings nothing says how the seller goes on, and can be repeated', async t => {
   let failure = '';
   const invoke = () => Promise.reject(new Error(failure));
   Object.assign(window, { listingApp: { invoke } });
@@ -23,7 +25,8 @@ test('a read that brings nothing says how the seller goes on, and can be repeate
   const runBuilderAction = async <R,>(
     task: (draft: Draft, shown: Draft) => R | Promise<R>,
   ): Promise<Awaited<R>> => await task(draft, draft);
-  const editor = { runBuilderAction, acceptBuilderItem() {}, forgetLeftOut() {} };
+  const followStored = t.mock.fn(async () => {});
+  const editor = { runBuilderAction, followStored, acceptBuilderItem() {}, forgetLeftOut() {} };
   const place = document.getElementById('root') as HTMLElement;
   const root = createRoot(place);
   await act(async () => root.render(<LinkCard item={draft} editable editor={editor} />));
@@ -41,5 +44,6 @@ test('a read that brings nothing says how the seller goes on, and can be repeate
     await act(() => new Promise<void>(done => setTimeout(done, 5)));
     assert.match(place.querySelector('[role=alert]')?.textContent ?? '', shown);
   }
+  assert.equal(followStored.mock.callCount(), 1);
   await act(async () => root.unmount());
 });

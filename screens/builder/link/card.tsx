@@ -7,7 +7,8 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { FilledEditor, LinkRead, LinkReads, Unread } from './link-reads.ts';
+import type { DraftEditor } from '../draft-editor/index.ts';
+import type { LinkRead, LinkReads, Unread } from './link-reads.ts';
 import { LinkPreview } from './preview.tsx';
 import { useLinkReads, useSteadyField } from './use-link-reads.ts';
 import './link.css';
@@ -15,7 +16,7 @@ import './link.css';
 interface Props {
   item: Draft;
   editable: boolean;
-  editor: FilledEditor;
+  editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut' | 'followStored'>;
 }
 
 const READ = '读取商品';
@@ -105,7 +106,7 @@ function LinkEntry({ item, editable, editor, reads, read, isTaken }: EntryProps)
 }
 
 function whyNotYet(isTaken: boolean): string {
-  return isTaken ? '正在读取另一个商品，请等它读完' : '请先粘贴链接';
+  return isTaken ? '正在读取另一个商品，请等它读完，或关闭商品窗口' : '请先粘贴链接';
 }
 
 /** How far the read is. What it has brought stands below, so only screen readers hear it here. */

@@ -41,7 +41,8 @@ function editorOf(open: Draft) {
     }
   };
   const acceptBuilderItem = (draft: Draft) => void filled.push(draft);
-  return { runBuilderAction, acceptBuilderItem, forgetLeftOut() {}, filled, failures };
+  const others = { forgetLeftOut() {}, async followStored() {} };
+  return { runBuilderAction, acceptBuilderItem, ...others, filled, failures };
 }
 
 test('one page is read at a time, for the link that stands there, until the seller logs out', async t => {
@@ -87,7 +88,6 @@ test('a product takes the place only of what the seller has seen and agreed to r
   sent = [];
   await reads.fill(shown, editorOf(shown));
   agrees = true;
-  await reads.fill(shown, editorOf(testDraft({ id: 'another' })));
   const withImage = editorOf(testDraft({ id: 'd', revision: 2, assets: [image] }));
   await reads.fill(shown, withImage);
   assert.deepEqual([sent.length, withImage.failures.length], [0, 1]);

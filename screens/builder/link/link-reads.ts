@@ -1,7 +1,13 @@
 import { message } from 'antd';
 import type { Draft } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
-import { LOGIN_NEEDED, PREVIEW_EXPIRED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
+import {
+  DRAFT_GONE,
+  DRAFT_LOCKED,
+  LOGIN_NEEDED,
+  PREVIEW_EXPIRED,
+  READING_WINDOW_CLOSED,
+} from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -34,9 +40,12 @@ export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> 
   /** What was read from another link doesn't stay: the seller must not take it for the product of this one. */
   enter(draft: string, text: string): void;
   /** Saves the open listing and reads the page of its link. Resolves as soon as the read has begun. */
-  read(draft: string, editor: Pick<DraftEditor, 'runBuilderAction'>): Promise<void>;
+  read(draft: string, editor: Pick<DraftEditor, 'runBuilderAction' | 'followStored'>): Promise<void>;
   /** When the seller agrees, the product that was read takes the place of what they see of the listing. */
-  fill(shown: Draft, editor: FilledEditor): Promise<void>;
+  fill(
+    shown: Draft,
+    editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>,
+  ): Promise<void>;
   /** When the seller agrees, forgets the account of the reading window, and ends the read that is under way. */
   logOut(): Promise<void>;
 }
@@ -71,17 +80,24 @@ export function createLinkReads(ask: Ask): LinkReads {
   const { state, subscribe, change } = followedState<Readonly<Record<string, LinkRead>>>({});
   const readOf = (draft: string) => state()[draft] ?? NO_LINK;
 
-  async function follow(id: string, revision: number): Promise<void> {
+  async function follow({ id, revision }: Draft, followStored: () => Promise<void>): Promise<void> {
     const { text } = readOf(id);
     const reading = { text, since: Date.now() };
     change({ [id]: reading });
     const order = { id, revision, url: text.trim() };
-    const outcome = await invokeInBackground('builder.link_read', order, READ_LIMIT).then(
+    const outcome: Pick<LinkRead, 'preview' | 'unread'> = await invokeInBackground(
+      'builder.link_read',
+      order,
+      READ_LIMIT,
+    ).then(
       preview => ({ preview }),
       failure => ({ unread: unreadFor(failure) }),
     );
     // Otherwise the seller has ended it.
-    if (readOf(id) === reading) change({ [id]: { text, ...outcome } });
+    if (readOf(id) !== reading) return;
+    change({ [id]: { text, ...outcome } });
+    // The page then says what has become of the listing, and how the seller goes on.
+    if (!outcome.preview && !outcome.unread) await followStored();
   }
 
   /** Leaves only the links of the reads for which this holds. */
@@ -96,10 +112,10 @@ export function createLinkReads(ask: Ask): LinkReads {
     enter(draft, text) {
       if (!readOf(draft).since) change({ [draft]: { text } });
     },
-    async read(draft, { runBuilderAction }) {
-      await runBuilderAction(({ id, revision }) => {
+    async read(draft, { runBuilderAction, followStored }) {
+      await runBuilderAction(open => {
         const isReading = Object.values(state()).some(({ since }) => since);
-        if (id === draft && !isReading) void follow(id, revision);
+        if (open.id === draft && !isReading) void follow(open, followStored);
       });
     },
     async fill(shown, { runBuilderAction, acceptBuilderItem, forgetLeftOut }) {
@@ -108,7 +124,6 @@ export function createLinkReads(ask: Ask): LinkReads {
       const content = listingImages.isAwaited(shown.id) ? `${FILL.content}\n${IMAGE_TO_COME}` : FILL.content;
       if (!(await ask({ ...FILL, content }))) return;
       await runBuilderAction(async ({ id, revision, assets }) => {
-        if (id !== shown.id) return;
         // It may be one that the seller has paid for.
         if (!same(assets, shown.assets))
           throw new Error('商品刚刚有了新图片，填入会换掉它。请看过图片再填入');
@@ -137,8 +152,10 @@ export function createLinkReads(ask: Ask): LinkReads {
   };
 }
 
-function unreadFor(failure: unknown): Unread {
+/** Undefined when the listing was deleted or created elsewhere meanwhile. */
+function unreadFor(failure: unknown): Unread | undefined {
   const text = failureText(failure);
+  if (text.includes(DRAFT_GONE) || text.includes(DRAFT_LOCKED)) return undefined;
   const kind = text.includes(LOGIN_NEEDED)
     ? 'login'
     : text.includes(READING_WINDOW_CLOSED)
