@@ -3,7 +3,7 @@ import { Alert, type AlertProps, Input } from 'antd';
 import { memo, useId } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { LOGIN_NEEDED } from '../../../contract/phrases.ts';
-import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -33,9 +33,15 @@ export const LinkCard = memo((props: Props) => {
       title="商品链接"
       note={isOpen && <Progress read={read} isTaken={isTaken} />}
       actions={
-        <RunButton type="text" size="small" uiRole="delete" icon={null} run={reads.logOut}>
+        <ActionButton
+          type="text"
+          size="small"
+          uiRole="delete"
+          icon={null}
+          onClick={() => void reads.logOut()}
+        >
           强制退出读取账号
-        </RunButton>
+        </ActionButton>
       }
     >
       {isOpen && <LinkEntry {...props} reads={reads} read={read} isTaken={isTaken} />}
