@@ -21,6 +21,7 @@ const PAGES: Record<string, string> = {
   '/': `<title>Shop</title><a href="${ELSEWHERE}">away</a><a id="offer" href="/offer" target="_blank">offer</a>
     <form action="${ELSEWHERE}" method="post"></form><button onclick="alert('Sure?')">ask</button>`,
   '/offer': '<h1>Offer</h1>',
+  '/advert': `<script>location.href = '${ELSEWHERE}'</script><h1>Offer</h1>`,
 };
 
 const folder = mkdtempSync(join(tmpdir(), 'foreign-window-'));
@@ -82,6 +83,8 @@ test('no way leads to a page that may not be opened, and no window comes with it
     assert.equal(await window.address(), `${SHOP}/`, attempt);
   }
   await assert.rejects(window.load(`${SHOP}/leave`));
+  await window.load(`${SHOP}/advert`);
+  assert.equal(await window.address(), `${SHOP}/advert`);
   await until(async () => (await page.browser().pages()).length === 1);
   assert.deepEqual(
     sites.asked.filter(address => address === ELSEWHERE || address.endsWith('/offer')),

@@ -80,7 +80,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   const { browser } = process.pipe;
 
   let closed = false;
-  /** Settles when the document that was asked for is complete. */
+  /** Settles when nothing more of the document comes that was asked for. */
   let loading: PromiseWithResolvers<void> | undefined;
   let isCommitted = false;
 
@@ -96,6 +96,10 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   });
   session.on('Page.domContentEventFired', () => {
     if (isCommitted) loading?.resolve();
+  });
+  // A document is never complete when the seller stops it, or when it wants to go where it may not.
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (isCommitted && frameId === frame) loading?.resolve();
   });
   session.on('Page.windowOpen', ({ url }) => {
     if (staysInWindow && mayOpen(url)) session.send('Page.navigate', { url }).catch(() => {});
