@@ -8,6 +8,7 @@ import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
 import { oneclickSetFigure, oneclickStallFigure } from './oneclick.ts';
+import { pageReadFigure } from './page-read.ts';
 import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
@@ -43,6 +44,7 @@ const FIGURES = {
   'quiet-poll': quietPollFigure,
   'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,
+  'page-read': pageReadFigure,
 };
 
 await openDisplay();

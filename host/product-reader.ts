@@ -6,7 +6,6 @@ import { messageOf, traceOf } from '../platform/failure.ts';
 import { replaceFile } from '../platform/files.ts';
 import { pageScript } from '../platform/page-script.ts';
 import { refuse } from '../platform/refusal.ts';
-import { platformURL } from '../readers/platform-url.ts';
 import type { ProductReader, StructureDiagnostic } from '../readers/product-reader/index.ts';
 import type { LastingWork } from './lasting-work.ts';
 import type { Log } from './startup-log.ts';
@@ -69,6 +68,7 @@ export function openProductReader({ root, desktop, log }: Surroundings): HostRea
 
 /** Saves the page as it is at this moment, for whoever teaches the program to read it. Returns the path of the file. */
 async function savePage(window: ForeignWindow, folder: string): Promise<string> {
+  const { platformURL } = await import('../readers/platform-url.ts');
   platformURL(await window.address());
   const html = await window.run(await pageScript(new URL('./whole-page.page.ts', import.meta.url)));
   if (typeof html !== 'string' || !html.startsWith('<!DOCTYPE html>')) throw refuse('没有读到完整的页面');
