@@ -76,12 +76,19 @@ test('no way leads to a page that may not be opened, and no window comes with it
     `open('/offer')`,
     `document.querySelector('#offer').click()`,
     `location.href = 'shopapp://offer'`,
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: 'shopapp://offer' }))`,
+    `open('shopapp://offer')`,
   ];
   for (const attempt of attempts) {
     await session.send('Runtime.evaluate', { expression: `${attempt}; 0`, userGesture: true });
     await pause(150);
     assert.equal(await window.address(), `${SHOP}/`, attempt);
   }
+  // While the browser asks whether another program may be opened, no click gets through.
+  await page.evaluate('{ document.onclick = () => { window.clicked = true; }; }');
+  await window.click({ x: 900, y: 500 });
+  assert.equal(await page.evaluate('window.clicked'), true);
+
   await assert.rejects(window.load(`${SHOP}/leave`));
   await window.load(`${SHOP}/advert`);
   assert.equal(await window.address(), `${SHOP}/advert`);
