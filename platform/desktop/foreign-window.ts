@@ -54,9 +54,6 @@ const STAYS_AWAKE = [
   '--disable-backgrounding-occluded-windows',
 ];
 
-/** A translated page would be read in the wrong language. */
-const STAYS_AS_IT_IS = '--disable-features=Translate';
-
 /** A page may ask the seller something before it answers. */
 const ANSWER_LIMIT_MS = 30_000;
 
@@ -77,7 +74,7 @@ export async function foreignPageOf(profile: string): Promise<Page> {
 export async function openForeignWindow(options: ForeignWindowOptions): Promise<ForeignWindow> {
   const { profile, title, width, height, mayOpen, staysInWindow, onExportKey } = options;
   // Not in application mode: the seller sees where they log in, and can go back.
-  const switches = [...STAYS_AWAKE, STAYS_AS_IT_IS, `--window-size=${width},${height}`, 'about:blank'];
+  const switches = [...STAYS_AWAKE, `--window-size=${width},${height}`, 'about:blank'];
   const { process, pages } = await startBrowser(profile, switches, { mayOpen });
   const { session, frame } = pages.first;
   const { browser } = process.pipe;
