@@ -1,4 +1,5 @@
 import type { Site, SiteReply } from './index.ts';
+import { pickerPage } from './picker-pages.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
 
 const HOST = 'mobile.yangkeduo.com';
@@ -15,8 +16,9 @@ export const marketplace: Site = (url, { cookies }) => {
     const from = encodeURIComponent(pathname + url.search);
     return { status: 302, headers: { Location: `/login.html?from=${from}` } };
   }
-  const product = sampleProducts().find(({ goodsID }) => goodsID === searchParams.get('goods_id'));
-  return product && productPage(product);
+  const id = searchParams.get('goods_id') ?? '';
+  const product = sampleProducts().find(({ goodsID }) => goodsID === id);
+  return product ? productPage(product) : pickerPage(id);
 };
 
 /** The link to a product, as a browser shows it. */
