@@ -36,7 +36,7 @@ export type PickerTarget = { entry: true } | { group: number; value: string };
 
 export interface PickerRequest {
   target: PickerTarget;
-  /** Brings the target to the middle of what it scrolls in, because headers and footers cover its edges. */
+  /** Brings the target to the middle of what it scrolls in, because headers and footers cover the edges. */
   scroll: boolean;
 }
 
@@ -46,6 +46,8 @@ export interface Measured {
   point: { x: number; y: number } | null;
   /** Changes when the element moves. */
   signature: string;
+  /** How far everything around it is scrolled. */
+  scrolled: number;
   /** For the message when it never comes to rest. */
   rect: { x: number; y: number; width: number; height: number };
   visibleArea: { left: number; top: number; right: number; bottom: number };

@@ -118,6 +118,7 @@ export default function lookAtPicker(request: PickerRequest | null): PickerView 
     return {
       point,
       signature: [point?.x, point?.y, size.width, size.height].join(),
+      scrolled: outer(element).reduce((sum, { scrollTop }) => sum + scrollTop, scrollY),
       rect: { x: Math.round(x), y: Math.round(y), ...size },
       visibleArea: {
         left: Math.round(left),
@@ -129,13 +130,8 @@ export default function lookAtPicker(request: PickerRequest | null): PickerView 
     };
   }
 
-  function findTarget({ target, scroll }: PickerRequest): Measured | null {
-    const element = find(target);
-    if (!element) return null;
-    if (scroll) scrollTo(element);
-    return measure(element);
-  }
-
+  const element = request && find(request.target);
+  if (element && request.scroll) scrollTo(element);
   const title = only(all('.tLYIg_Ju.enable-select'));
   return {
     url: location.href,
@@ -158,6 +154,6 @@ export default function lookAtPicker(request: PickerRequest | null): PickerView 
           picture: pictureOf(only(all('img', picker))),
         }
       : null,
-    target: request && findTarget(request),
+    target: element ? measure(element) : null,
   };
 }

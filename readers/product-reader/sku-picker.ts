@@ -62,15 +62,15 @@ export async function readDynamic(
   async function click(target: PickerTarget, action: string): Promise<void> {
     let last: Measured | null = null;
     let same = 0;
-    await look({ target, scroll: true });
-    for (let tries = 0; tries < POINT_TRIES; tries += 1) {
+    for (let tries = 0; tries < POINT_TRIES; ) {
       await pause(POINT_PAUSE_MS);
-      // The seller may have scrolled it away.
-      const { target: measured } = await look({ target, scroll: last !== null && !last.point });
+      const { target: measured }: PickerView = await look({ target, scroll: !last?.point });
       const stays = measured?.point && measured.signature === last?.signature;
       same = stays ? same + 1 : 0;
-      last = measured;
       if (measured?.point && same === AT_REST) return window.click(measured.point);
+      // While the seller scrolls, the element can't come to rest.
+      if (measured?.scrolled === last?.scrolled) tries += 1;
+      last = measured;
     }
     const { rect, visibleArea, hit } = last ?? {};
     const diagnosis = JSON.stringify({ rect, visibleArea, hit });
