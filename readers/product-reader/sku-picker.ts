@@ -60,16 +60,17 @@ export async function readDynamic(
   }
 
   async function click(target: PickerTarget, action: string): Promise<void> {
-    let last: Measured | null = null;
+    let last: Measured | null | undefined;
     let same = 0;
     for (let tries = 0; tries < POINT_TRIES; ) {
       await pause(POINT_PAUSE_MS);
       const { target: measured }: PickerView = await look({ target, scroll: !last?.point });
+      const isScrolled = measured?.scrolled !== last?.scrolled;
       const stays = measured?.point && measured.signature === last?.signature;
       same = stays ? same + 1 : 0;
       if (measured?.point && same === AT_REST) return window.click(measured.point);
       // While the seller scrolls, the element can't come to rest.
-      if (measured?.scrolled === last?.scrolled) tries += 1;
+      if (!isScrolled) tries += 1;
       last = measured;
     }
     const { rect, visibleArea, hit } = last ?? {};

@@ -35,23 +35,32 @@ const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
 export const PICKER_PRODUCTS: Record<string, PickerProduct> = {
   '700000000001': { name: '加厚折叠收纳箱', groups: [COLORS, SIZES] },
   '700000000002': { name: '一百种收纳箱', groups: [tenOf('颜色', '色'), tenOf('尺寸', '号')] },
-  '700000000003': { name: '已打开规格的收纳箱', groups: [SIZES], isOpen: true },
-  '700000000004': { name: '部分售罄的收纳箱', groups: [COLORS, SIZES], soldOut: '大号 60L' },
-  '700000000005': { name: '价格一直变化的收纳箱', groups: [SIZES], price: 'never settles' },
-  '700000000006': { name: '价格晚到的收纳箱', groups: [SIZES], price: 'flickers once' },
+  '700000000003': {
+    name: '价格晚到的收纳箱',
+    groups: [COLORS, { name: '尺寸', values: ['大号 60L'] }],
+    price: 'flickers once',
+  },
+  '700000000004': { name: '价格一直变化的收纳箱', groups: [SIZES], isOpen: true, price: 'never settles' },
+  '700000000005': { name: '部分售罄的收纳箱', groups: [COLORS, SIZES], isOpen: true, soldOut: '小号 28L' },
+  '700000000006': { name: '图片在别处的收纳箱', groups: [SIZES], pictureHost: 'cbu01.alicdn.com' },
   '700000000007': {
     name: '三组规格的收纳箱',
     groups: [COLORS, SIZES, { name: '盖子', values: ['带盖', '无盖'] }],
+    isOpen: true,
   },
   '700000000008': {
     name: '一百一十种收纳箱',
     groups: [{ name: '颜色', values: [...tenOf('颜色', '色').values, '透明'] }, tenOf('尺寸', '号')],
+    isOpen: true,
   },
-  '700000000009': { name: '规格同名的收纳箱', groups: [SIZES, { ...COLORS, name: SIZES.name }] },
+  '700000000009': {
+    name: '规格同名的收纳箱',
+    groups: [SIZES, { ...COLORS, name: SIZES.name }],
+    isOpen: true,
+  },
   '700000000010': { name: '两个入口的收纳箱', groups: [SIZES], entries: 2 },
   '700000000011': { name: '规格变化的收纳箱', groups: [COLORS, SIZES], afterwards: 'offers more' },
   '700000000012': { name: '中途离开的收纳箱', groups: [COLORS, SIZES], afterwards: 'leaves' },
-  '700000000013': { name: '图片在别处的收纳箱', groups: [SIZES], pictureHost: 'cbu01.alicdn.com' },
 };
 
 /** The prices of a product, in yuan, by the position of the SKU. No two are the same. */
