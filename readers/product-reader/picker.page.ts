@@ -118,7 +118,7 @@ export default function lookAtPicker(request: PickerRequest | null): PickerView 
     return {
       point,
       signature: [point?.x, point?.y, size.width, size.height].join(),
-      scrolled: outer(element).reduce((sum, { scrollTop }) => sum + scrollTop, scrollY),
+      scrolled: outer(element).reduce((sum, box) => sum + box.scrollTop + box.scrollLeft, scrollX + scrollY),
       rect: { x: Math.round(x), y: Math.round(y), ...size },
       visibleArea: {
         left: Math.round(left),

@@ -123,13 +123,13 @@ export async function readDynamic(
   const { picker } = await openPicker(first);
   const groups = picker?.groups ?? [];
   checkGroups(groups);
-  const combinations = combinationsOf(groups);
-  if (combinations.length > MOST_SKUS) throw refuse('来源SKU数量超过100，未导入，请人工整理');
+  const count = groups.reduce((product, { options }) => product * options.length, 1);
+  if (count > MOST_SKUS) throw refuse('来源SKU数量超过100，未导入，请人工整理');
   offer = offerOf(groups);
-  limitMs = Math.max(limitMs, combinations.length * COMBINATION_LIMIT_MS);
+  limitMs = Math.max(limitMs, count * COMBINATION_LIMIT_MS);
 
   const skus: GoodsSku[] = [];
-  for (const values of combinations) {
+  for (const values of combinationsOf(groups)) {
     await select(groups, values);
     const sample = await settled(values);
     const specs = values.map((spec_value, index) => ({ spec_key: groups[index]?.name, spec_value }));
