@@ -83,11 +83,13 @@ export async function readDynamic(
     if (view.entries !== 1 || view.hiddenPickers !== 1)
       throw refuse('未能唯一确认商品规格入口，请手动展开规格面板后重新读取；原资料未修改');
     await click({ entry: true }, '打开规格面板');
-    for (let tries = 0; tries < OPENING.tries; tries += 1) {
+    let opened = view;
+    // It may open before its content is there.
+    for (let tries = 0; tries < OPENING.tries && !opened.picker?.groups.length; tries += 1) {
       await pause(OPENING.pauseMs);
-      const opened = await look();
-      if (opened.picker) return opened;
+      opened = await look();
     }
+    if (opened.picker) return opened;
     throw refuse('动态商品页已识别，但规格面板未展开，请在读取窗口展开规格后重新读取');
   }
 

@@ -3,6 +3,7 @@ import type { PickerPage } from './picker-pages.ts';
 /** Lets a buyer choose a SKU. Only real clicks count, and a second click on a value takes it back. */
 export default function playPicker(product: PickerPage): void {
   const SELECTED = 'hr353bdX';
+  const OPENING_MS = 300;
   const PRICE_DELAY_MS = 300;
   const FLICKER_MS = 1600;
 
@@ -11,6 +12,8 @@ export default function playPicker(product: PickerPage): void {
     [...within.querySelectorAll(selector)] as HTMLElement[];
   const cover = find('.m4HArFRm');
   const top = find('.top');
+  const list = find('.list');
+  const content = [...list.children];
   const price = find('.ujEqGzEB');
   const selection = find('.Mbx2m60G');
   const groups = all('.s1O5M5fO');
@@ -68,7 +71,9 @@ export default function playPicker(product: PickerPage): void {
 
   for (const entry of all('.AANc1tSj [role=button]'))
     entry.addEventListener('click', event => {
-      if (event.isTrusted) cover.hidden = false;
+      if (!event.isTrusted) return;
+      cover.hidden = false;
+      setTimeout(() => list.replaceChildren(...content), OPENING_MS);
     });
   cover.addEventListener('click', event => {
     if (event.isTrusted && event.target === cover) cover.hidden = true;
@@ -83,6 +88,8 @@ export default function playPicker(product: PickerPage): void {
   if (product.isOpen) {
     cover.hidden = false;
     for (const group of groups) all('[role=button]', group)[0]?.classList.add(SELECTED);
+  } else {
+    list.replaceChildren();
   }
   showSelection();
 }
