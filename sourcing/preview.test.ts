@@ -38,33 +38,29 @@ test('an offer becomes rows with exact prices, also in packs', () => {
   ]);
 });
 
-test('rows have texts that tell the SKUs apart', () => {
-  const cases: [skus: string[][], texts: string[], notes: string[]][] = [
-    [[[]], ['默认/'], ['']],
-    [[['红 【现货】', ' L  码', '加厚']], ['红/L 码 加厚'], ['【现货】']],
+test('rows have texts that tell the SKUs apart, and what their prices are for', () => {
+  const kept = '去掉【】后会有重复的规格，已保留原规格';
+  const cases: [skus: string[], rows: string[]][] = [
+    [[''], ['默认/ ']],
+    [['红 【现货】> L  码>加厚'], ['红/L 码 加厚 【现货】']],
     [
-      [['红【新】'], ['红']],
-      ['红【新】/', '红/'],
-      ['【新】；去掉【】后会有重复的规格，已保留原规格', ''],
+      ['红【新】', '红'],
+      [`红【新】/ 【新】；${kept}`, '红/ '],
     ],
     [
-      [
-        ['【红】', 'L'],
-        ['白', 'L'],
-      ],
-      ['【红】/L', '白/L'],
-      ['【红】', ''],
+      ['红【5个装】', '白【2026新款】'],
+      ['红【5个装】/ 【5个装】', '白/ 【2026新款】'],
+    ],
+    [
+      ['【红】>L', '白>L'],
+      ['【红】/L 【红】', '白/L '],
     ],
   ];
-  for (const [skus, texts, notes] of cases) {
-    const rows = prepare(sampleOffer({ skus: skus.map(values => sampleSku(values)) }), SETTINGS).skus;
+  for (const [values, rows] of cases) {
+    const skus = values.map(value => sampleSku(value.split('>')));
     assert.deepEqual(
-      rows.map(({ value1, value2 }) => `${value1}/${value2}`),
-      texts,
-    );
-    assert.deepEqual(
-      rows.map(({ note }) => note),
-      notes,
+      prepare(sampleOffer({ skus }), SETTINGS).skus.map(row => `${row.value1}/${row.value2} ${row.note}`),
+      rows,
     );
   }
 });

@@ -2,6 +2,9 @@ import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
 const NOTES = /【[^】]*】/g;
+/** How much a buyer gets, such as “【5个装】” or “【1.8米】”. */
+const AMOUNT_OF_GOODS = /[\d０-９]|[二两三四五六七八九十]\s*[件个只条双套包片]/;
+const OTHER_NUMBERS = /20\d\d|\d+\s*(?:小时|天)|1\s*件代发/g;
 /** Pages look for its second half. */
 const KEPT_AS_READ = '去掉【】后会有重复的规格，已保留原规格';
 
@@ -53,7 +56,11 @@ export function numericMeaning(text: string): string {
   return (text.match(NUMBER_WITH_UNIT) ?? []).map(found => found.replace(/\s+/g, '')).join('|');
 }
 
-/** A text that is nothing but a note stays: without it, the texts behind it would move up. */
+/**
+ * Notes stay where the price depends on them. So does a text that is nothing but a note: without it, the texts behind it
+ * would move up.
+ */
 function withoutNotes(value: string): string {
-  return inOneLine(value.replace(NOTES, '')) || value;
+  const isOfGoods = (note: string) => AMOUNT_OF_GOODS.test(note.replace(OTHER_NUMBERS, ''));
+  return inOneLine(value.replace(NOTES, note => (isOfGoods(note) ? note : ''))) || value;
 }
