@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+import { NOT_CLICKABLE } from '../../contract/phrases.ts';
 import type { Goods, GoodsSku } from '../../contract/product-reference.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
@@ -74,8 +75,7 @@ export async function readDynamic(
       last = measured;
     }
     const { rect, visibleArea, hit } = last ?? {};
-    const diagnosis = JSON.stringify({ rect, visibleArea, hit });
-    throw refuse(`${action}：目标未进入稳定可点击区域，已保留页面；诊断=${diagnosis}`);
+    throw refuse(action + NOT_CLICKABLE + JSON.stringify({ rect, visibleArea, hit }));
   }
 
   async function openPicker(view: PickerView): Promise<PickerView> {
