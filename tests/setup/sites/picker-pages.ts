@@ -1,30 +1,7 @@
 import { pageScript } from '../../../platform/page-script.ts';
 import { escaped, page } from './marketplace.ts';
+import type { PickerPage, PickerProduct } from './picker.page.ts';
 import { pictureAddress } from './pictures.ts';
-
-/** A product whose page embeds no data. Buyers see a price only after they have chosen a SKU. */
-export interface PickerProduct {
-  name: string;
-  groups: { name: string; values: string[] }[];
-  /** The picker is already open, with the first value of each group selected. */
-  isOpen?: boolean;
-  soldOut?: string;
-  /** What happens to the price after a choice, besides that it comes late. */
-  price?: 'flickers once' | 'never settles';
-  /** What happens after the first choice. */
-  afterwards?: 'offers more' | 'leaves';
-  /** How many buttons open a picker. */
-  entries?: number;
-  pictureHost?: string;
-}
-
-/** What the page's script gets. */
-export interface PickerPage extends PickerProduct {
-  /** By the position of the SKU. The first group's values change last. */
-  prices: string[];
-  /** By the first group's values. */
-  pictures: string[];
-}
 
 const SIZES = { name: '尺寸', values: ['小号 28L', '大号 60L'] };
 const COLORS = { name: '颜色', values: ['奶油白', '雾霾蓝'] };
@@ -32,7 +9,7 @@ const COLORS = { name: '颜色', values: ['奶油白', '雾霾蓝'] };
 const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
 
 /** By the number of the product. */
-export const PICKER_PRODUCTS: Record<string, PickerProduct> = {
+const PICKER_PRODUCTS: Record<string, PickerProduct> = {
   '700000000001': { name: '加厚折叠收纳箱', groups: [COLORS, SIZES] },
   '700000000002': { name: '一百种收纳箱', groups: [tenOf('颜色', '色'), tenOf('尺寸', '号')] },
   '700000000003': {
@@ -64,7 +41,7 @@ export const PICKER_PRODUCTS: Record<string, PickerProduct> = {
 };
 
 /** The prices of a product, in yuan, by the position of the SKU. No two are the same. */
-export function pickerPrices({ groups }: PickerProduct): string[] {
+function pickerPrices({ groups }: PickerProduct): string[] {
   const count = groups.reduce((product, { values }) => product * values.length, 1);
   return Array.from({ length: count }, (_, index) => ((990 + 107 * index) / 100).toFixed(2));
 }

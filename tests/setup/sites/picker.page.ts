@@ -1,4 +1,26 @@
-import type { PickerPage } from './picker-pages.ts';
+/** A product whose page embeds no data. Buyers see a price only after they have chosen a SKU. */
+export interface PickerProduct {
+  name: string;
+  groups: { name: string; values: string[] }[];
+  /** The picker is already open, with the first value of each group selected. */
+  isOpen?: boolean;
+  soldOut?: string;
+  /** What happens to the price after a choice, besides that it comes late. */
+  price?: 'flickers once' | 'never settles';
+  /** What happens after the first choice. */
+  afterwards?: 'offers more' | 'leaves';
+  /** How many buttons open a picker. */
+  entries?: number;
+  pictureHost?: string;
+}
+
+/** What the page's script gets. */
+export interface PickerPage extends PickerProduct {
+  /** By the position of the SKU. The first group's values change last. */
+  prices: string[];
+  /** By the first group's values. */
+  pictures: string[];
+}
 
 /** Lets a buyer choose a SKU. Only real clicks count, and a second click on a value takes it back. */
 export default function playPicker(product: PickerPage): void {
