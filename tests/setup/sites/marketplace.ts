@@ -1,4 +1,5 @@
 import type { Site, SiteReply } from './index.ts';
+import { pickerPage } from './picker-pages.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
 import { FAULTY_PRODUCTS, shopPage, shownProduct, startPage } from './shop-pages.ts';
 
@@ -17,10 +18,11 @@ export const marketplace: Site = (url, { cookies }) => {
     const from = encodeURIComponent(pathname + url.search);
     return { status: 302, headers: { Location: `/login.html?from=${from}` } };
   }
-  const faulty = FAULTY_PRODUCTS[searchParams.get('goods_id') ?? ''];
+  const id = searchParams.get('goods_id') ?? '';
+  const faulty = FAULTY_PRODUCTS[id];
   if (faulty) return shopPage(faulty.name, faulty.body);
-  const product = sampleProducts().find(({ goodsID }) => goodsID === searchParams.get('goods_id'));
-  return product && productPage(product);
+  const product = sampleProducts().find(({ goodsID }) => goodsID === id);
+  return product ? productPage(product) : pickerPage(id);
 };
 
 /** The link to a product, as a browser shows it. */

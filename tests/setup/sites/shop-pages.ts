@@ -1,4 +1,5 @@
 import { escaped, page, productLink } from './marketplace.ts';
+import { PICKER_PRODUCTS } from './picker-pages.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
 
 /** Products whose pages have no usable data, by their numbers. */
@@ -23,6 +24,7 @@ export const FAULTY_PRODUCTS: Record<string, { name: string; shows: string; body
 /** What a person can see at the products. The others are as they should be. */
 const REMARKS: Record<string, string> = {
   '611200830047': '100个SKU',
+  '700000000002': '100个SKU，要读几分钟',
   '598310226604': '只有一个SKU，没有规格',
   '604477195120': '有一个SKU没有价格',
   '620058841936': '标题和规格都很长',
@@ -62,10 +64,13 @@ export function startPage(): string {
   const usual = sampleProducts().map(({ goodsID, goodsName, topGallery }) =>
     entry(goodsID, goodsName, REMARKS[goodsID], topGallery[0]?.url),
   );
+  const picked = Object.entries(PICKER_PRODUCTS).map(([id, { name }]) => entry(id, name, REMARKS[id]));
   const faulty = Object.entries(FAULTY_PRODUCTS).map(([id, { name, shows }]) => entry(id, name, shows));
   return shopPage(
     '小河集市',
-    `<p>这些商品都是编的。点一下文案就会复制，再到“商品填写”里粘贴。</p>${usual.join('')}<h2>读不到的商品</h2>${faulty.join('')}`,
+    `<p>这些商品都是编的。点一下文案就会复制，再到“商品填写”里粘贴。</p>${usual.join('')}
+    <h2>要逐个点选SKU的商品</h2>${picked.join('')}
+    <h2>读不到的商品</h2>${faulty.join('')}`,
   );
 }
 
