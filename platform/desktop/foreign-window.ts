@@ -144,6 +144,8 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       await session.send('Page.bringToFront');
     },
     async load(url) {
+      // Else the browser refuses to ask again for an address that it still waits for.
+      await session.send('Page.stopLoading');
       loading = Promise.withResolvers();
       loading.promise.catch(() => {});
       isCommitted = false;

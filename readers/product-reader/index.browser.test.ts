@@ -115,6 +115,19 @@ test('an unknown page is described without its content, and the seller is told t
   assert.match(JSON.stringify(record?.structure), /"jsonKeys":\["user"\]/);
 });
 
+test('a page that never comes is given up, and then asked for again', async t => {
+  const link = `${productLink(ID)}&slow`;
+  sites.answer = () => new Promise(() => {});
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const reading = assert.rejects(reader.read(link), /连接中断或加载超时/);
+  while (!sites.asked.includes(link)) await new Promise(setImmediate);
+  t.mock.timers.tick(25_000);
+  await reading;
+  t.mock.timers.reset();
+  sites.answer = () => pageWith({});
+  assert.equal((await reader.read(link)).goodsID, ID);
+});
+
 test('closing the window ends a read, and the next one finds the login again', async () => {
   const shown = await foreignPageOf(profile);
   sites.answer = () => new Promise(() => {});
