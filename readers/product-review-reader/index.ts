@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isComplaint, type ReviewEvidence } from '../../contract/product-reference.ts';
-import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
+import { isComplaint, type ReviewEvidence, type ReviewTag } from '../../contract/product-reference.ts';
+import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { evidence, NOT_SELECTED } from './evidence.ts';
 import { EXPAND_ARROW, type ReviewSnapshot } from './snapshot.ts';
@@ -9,6 +9,9 @@ export const SNAPSHOT = await pageScript(new URL('./snapshot.page.ts', import.me
 export const POINT = await pageScript(new URL('./point.page.ts', import.meta.url));
 
 const AFTER_CLICK_MS = 400;
+
+/** What a click brings may come from a server. */
+const WAITING = { tries: 20, pauseMs: 250 };
 
 const ALL_REVIEWS = ['查看全部', '查看全部评价'];
 const EXPAND = ['展开', '展开全部', '更多', '查看更多', '展开更多'];
@@ -36,22 +39,60 @@ export async function read(
     return true;
   }
 
+  /** Undefined when the page doesn't come so far. */
+  async function lookUntil(
+    isReached: (shown: ReviewSnapshot) => boolean,
+  ): Promise<ReviewSnapshot | undefined> {
+    for (let tries = 0; tries < WAITING.tries; tries += 1) {
+      const shown = await look().catch(ignoreChange);
+      if (shown && isReached(shown)) return shown;
+      await pause(WAITING.pauseMs);
+    }
+    return undefined;
+  }
+
   let shown = await look();
   if (shown.product_id !== goodsId) return evidence(shown, goodsId);
-  const showsAll = () => shown.tags.some(({ label }) => label === '全部');
-  if (!showsAll()) {
-    await click(...ALL_REVIEWS);
-    shown = await look();
-  }
-  if (shown.product_id === goodsId && showsAll() && !shown.expanded) {
-    const isClicked = await click(...EXPAND);
-    if (!isClicked && shown.expander_collapsed) await click(EXPAND_ARROW);
-    shown = await look();
+  if (!showsAll(shown) && (await click(...ALL_REVIEWS)))
+    shown = (await lookUntil(showsAll)) ?? (await look());
+  if (shown.product_id === goodsId && showsAll(shown) && !shown.expanded) {
+    // What is written so may also unfold another part of the page.
+    if (await click(...EXPAND)) shown = await look();
+    if (!shown.expanded && shown.expander_collapsed && (await click(EXPAND_ARROW))) shown = await look();
   }
   const { expanded } = shown;
   const found = evidence(shown, goodsId, expanded);
-  if (found.status !== NOT_SELECTED) return found;
   const complaint = found.tags.find(isComplaint);
-  if (!complaint || !(await click(complaint.text))) return found;
-  return evidence(await look(), goodsId, expanded);
+  if (found.status !== NOT_SELECTED || !complaint || !(await click(complaint.text))) return found;
+  const filtered = saysEverybody(complaint, shown) ? await look() : await lookUntil(showsOthers(shown));
+  return evidence(filtered ?? { ...(await look()), cards: [] }, goodsId, expanded);
+}
+
+function showsAll({ tags }: ReviewSnapshot): boolean {
+  return tags.some(({ label }) => label === '全部');
+}
+
+/** Then the same reviews stay when the tag is selected. */
+function saysEverybody({ count_text }: ReviewTag, { tags }: ReviewSnapshot): boolean {
+  const all = tags.find(({ label }) => label === '全部')?.count_text;
+  return count_text === all && /^\d+$/.test(count_text ?? '');
+}
+
+/** The page goes on showing all reviews until those behind the tag have come. Praise would count as a complaint. */
+function showsOthers(earlier: ReviewSnapshot): (shown: ReviewSnapshot) => boolean {
+  let last = '';
+  return shown => {
+    const texts = textsOf(shown);
+    const isSettled = texts !== '' && texts !== textsOf(earlier) && texts === last;
+    last = texts;
+    return isSettled;
+  };
+}
+
+function textsOf({ cards }: ReviewSnapshot): string {
+  return cards.map(({ text }) => text).join('\n');
+}
+
+function ignoreChange(error: unknown): undefined {
+  if (!(error instanceof PageChangedError)) throw error;
 }

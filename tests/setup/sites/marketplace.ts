@@ -1,5 +1,6 @@
 import type { Site, SiteReply } from './index.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
+import { reviewArea } from './review-pages.ts';
 
 const HOST = 'mobile.yangkeduo.com';
 const LOGIN = 'sample_login';
@@ -16,7 +17,7 @@ export const marketplace: Site = (url, { cookies }) => {
     return { status: 302, headers: { Location: `/login.html?from=${from}` } };
   }
   const product = sampleProducts().find(({ goodsID }) => goodsID === searchParams.get('goods_id'));
-  return product && productPage(product);
+  return product && productPage(product, searchParams.get('reviews'));
 };
 
 /** The link to a product, as a browser shows it. */
@@ -40,11 +41,11 @@ function loggedIn(from: string): SiteReply {
   return { status: 302, headers };
 }
 
-function productPage(product: SampleProduct): string {
+function productPage(product: SampleProduct, reviews: string | null): string {
   const data = JSON.stringify({ store: { initDataObj: { goods: product } } }).replaceAll('<', '\\u003c');
   return page(
     product.goodsName,
-    `<h1>${escaped(product.goodsName)}</h1><script>window.rawData=${data};</script>`,
+    `<h1>${escaped(product.goodsName)}</h1><script>window.rawData=${data};</script>${reviewArea(reviews)}`,
   );
 }
 
