@@ -22,6 +22,8 @@ export const DRAFT_GONE = '填写记录不存在';
 export const DRAFT_LOCKED = '记录已提交，不能修改';
 /** The marketplace shows products only to buyers who have logged in. Each page adds its own button. */
 export const LOGIN_NEEDED = '请先在商品窗口登录';
+/** The seller has ended a read. */
+export const READING_WINDOW_CLOSED = '商品窗口已关闭，读取已停止';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 
 /** The model takes one request at a time. */

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LoggedOut } from '../../contract/link-preview.ts';
-import { LOGIN_NEEDED } from '../../contract/phrases.ts';
+import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
 import type { Goods } from '../../contract/product-reference.ts';
 import { MARKETPLACE } from '../../contract/service-addresses.ts';
 import {
@@ -65,7 +65,6 @@ const OTHER_PAGE = '其他页面';
 
 const BUSY = '商品读取或账号退出正在进行，请稍候';
 const CANCELLED = '已强制退出账号，本次读取已取消';
-const CLOSED = '商品窗口已关闭，读取已停止';
 const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登录';
 
 /** Finds the data of the product in its page. */
@@ -212,7 +211,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       let keepsPage = false;
       const guard = () => {
         if (own !== login) throw refuse(CANCELLED);
-        if (window?.closed) throw refuse(CLOSED);
+        if (window?.closed) throw refuse(READING_WINDOW_CLOSED);
       };
       busy = true;
       try {

@@ -1,6 +1,11 @@
-import { Alert, Input, Table, type TableColumnsType } from 'antd';
-import { useEffect, useId } from 'react';
-import type { ReferencePreview, ReferenceSpecification } from '../../../contract/product-reference.ts';
+import { Alert, type AlertProps, Input, Table, type TableColumnsType } from 'antd';
+import { useId } from 'react';
+import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
+import {
+  isComplaint,
+  type ReferencePreview,
+  type ReferenceSpecification,
+} from '../../../contract/product-reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Fold } from './folds.tsx';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
@@ -20,6 +25,14 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
   },
 ];
 
+const READ = '读取参考商品';
+const READING: AlertProps = {
+  type: 'info',
+  title: '正在读取，可以接着填写',
+  description: `要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`,
+};
+const GO_ON = `可以再点“${READ}”；不参考它，就清空链接。`;
+
 interface Props {
   intake: NewProduct;
   state: NewProductState;
@@ -38,10 +51,9 @@ export function referenceFold(props: Props): Fold {
 }
 
 function ReferencePart({ intake, state, disabled }: Props) {
-  const { readsLinks, link, reference, failures, busy } = state;
+  const { link, isReading, reference, failures } = state;
   const id = useId();
-  useEffect(() => void intake.openReference(), [intake]);
-  if (!readsLinks) return <p className="hint">{failures.reference}</p>;
+  const news = isReading ? READING : failures.reference && newsOf(failures.reference);
   return (
     <div className="intake-field">
       <label htmlFor={id}>参考商品链接</label>
@@ -50,33 +62,42 @@ function ReferencePart({ intake, state, disabled }: Props) {
           className="intake-wide"
           id={id}
           placeholder="粘贴拼多多参考商品链接"
+          allowClear
           value={link}
           disabled={disabled}
           onChange={({ target }) => intake.enter({ link: target.value })}
           onPressEnter={() => void intake.readReference()}
         />
         <ActionButton
-          loading={busy === 'reading'}
+          loading={isReading}
           disabled={disabled || link.trim() === ''}
           disabledReason={link.trim() === '' ? '请先粘贴链接' : undefined}
           onClick={() => void intake.readReference()}
         >
-          读取参考商品
+          {READ}
         </ActionButton>
       </div>
       <p className="hint">只参考它的结构和差评。价格、库存和品牌都用你自己的。</p>
-      {failures.reference && (
-        <p className="intake-failure" role="alert">
-          {failures.reference}
-        </p>
-      )}
+      {news && <Alert showIcon {...news} />}
       {reference && <ReferenceResult {...reference} />}
     </div>
   );
 }
 
+/** Why nothing was read, and how the seller goes on. */
+function newsOf(reason: string): AlertProps {
+  if (reason.includes(LOGIN_NEEDED)) return { type: 'warning', title: `${LOGIN_NEEDED}，再点“${READ}”` };
+  if (reason.includes(READING_WINDOW_CLOSED)) return { type: 'info', title: reason, description: GO_ON };
+  return {
+    type: 'error',
+    title: '没有读到参考商品',
+    description: `${reason.replace(/。$/, '')}。${GO_ON}`,
+  };
+}
+
 function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
   const { title, specifications, negative_reviews: reviews } = reference;
+  const complaints = reviews.tags.filter(isComplaint);
   return (
     <div className="intake-result">
       <Alert
@@ -102,12 +123,12 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
       />
       <p className="hint">
         价格按本次页面数据中的组合对应；未折算多件优惠，不作为本款售价。库存、视频和全部评论未读取；差评读取状态：
-        {reviews?.status || '未知'}。
+        {reviews.status || '未知'}。
       </p>
-      {reviews?.tags?.length > 0 && (
+      {complaints.length > 0 && (
         <p className="hint">
           买家常说的不足：
-          {reviews.tags
+          {complaints
             .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
             .join('、')}
           。
