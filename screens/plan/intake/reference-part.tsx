@@ -1,5 +1,6 @@
-import { Alert, type AlertProps, Input, Table, type TableColumnsType } from 'antd';
-import { useId } from 'react';
+import { DownloadOutlined } from '@ant-design/icons';
+import { Alert, Input, Table, type TableColumnsType } from 'antd';
+import { useEffect, useId, useRef } from 'react';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
 import {
   isComplaint,
@@ -26,12 +27,9 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
 ];
 
 const READ = '读取参考商品';
-const READING: AlertProps = {
-  type: 'info',
-  title: '正在读取，可以接着填写',
-  description: `要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`,
-};
-const GO_ON = `可以再点“${READ}”；不参考它，就清空链接。`;
+const PURPOSE = '只参考它的结构和差评。价格、库存和品牌都用你自己的。';
+const READING = `正在读取，可以接着填写。要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`;
+const WITHOUT = '不参考它，就清空链接。';
 
 interface Props {
   intake: NewProduct;
@@ -53,7 +51,6 @@ export function referenceFold(props: Props): Fold {
 function ReferencePart({ intake, state, disabled }: Props) {
   const { link, isReading, reference, failures } = state;
   const id = useId();
-  const news = isReading ? READING : failures.reference && newsOf(failures.reference);
   return (
     <div className="intake-field">
       <label htmlFor={id}>参考商品链接</label>
@@ -69,6 +66,7 @@ function ReferencePart({ intake, state, disabled }: Props) {
           onPressEnter={() => void intake.readReference()}
         />
         <ActionButton
+          icon={<DownloadOutlined />}
           loading={isReading}
           disabled={disabled || link.trim() === ''}
           disabledReason={link.trim() === '' ? '请先粘贴链接' : undefined}
@@ -77,22 +75,36 @@ function ReferencePart({ intake, state, disabled }: Props) {
           {READ}
         </ActionButton>
       </div>
-      <p className="hint">只参考它的结构和差评。价格、库存和品牌都用你自己的。</p>
-      {news && <Alert showIcon {...news} />}
-      {reference && <ReferenceResult {...reference} />}
+      {reference ? (
+        <ReferenceResult {...reference} />
+      ) : (
+        <News isReading={isReading} failure={failures.reference} />
+      )}
     </div>
   );
 }
 
-/** Why nothing was read, and how the seller goes on. */
-function newsOf(reason: string): AlertProps {
-  if (reason.includes(LOGIN_NEEDED)) return { type: 'warning', title: `${LOGIN_NEEDED}，再点“${READ}”` };
-  if (reason.includes(READING_WINDOW_CLOSED)) return { type: 'info', title: reason, description: GO_ON };
-  return {
-    type: 'error',
-    title: '没有读到参考商品',
-    description: `${reason.replace(/。$/, '')}。${GO_ON}`,
-  };
+/** What the page is read for, how far that is, or why it has brought nothing. */
+function News({ isReading, failure }: { isReading: boolean; failure: string }) {
+  const place = useRef<HTMLParagraphElement>(null);
+  // It is the last line of the dialog, and may be longer than the one before.
+  useEffect(() => {
+    if (isReading || failure) place.current?.scrollIntoView({ block: 'nearest' });
+  }, [isReading, failure]);
+  const [text, tone] = isReading ? [READING] : failure ? explained(failure) : [PURPOSE, 'hint'];
+  return (
+    <p ref={place} className={tone} role="status">
+      {text}
+    </p>
+  );
+}
+
+/** Says how the seller goes on. */
+function explained(failure: string): [text: string, tone?: string] {
+  if (failure.includes(LOGIN_NEEDED)) return [`${LOGIN_NEEDED}，再点“${READ}”。`, 'intake-open'];
+  // Closing the window is the seller's own wish.
+  if (failure.includes(READING_WINDOW_CLOSED)) return [`${failure}。要继续，请再点“${READ}”。${WITHOUT}`];
+  return [`${failure.replace(/。$/, '')}。${WITHOUT}`, 'intake-failure'];
 }
 
 function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
@@ -106,6 +118,15 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         title={title}
         description={issues.map(({ message }) => message).join('；')}
       />
+      {complaints.length > 0 && (
+        <p>
+          买家常说的不足：
+          {complaints
+            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
+            .join('、')}
+          。
+        </p>
+      )}
       {coverage && (
         <p className="hint">
           已提取 {coverage.sku_count} 个SKU，其中 {coverage.priced_sku_count} 个有价格；主图{' '}
@@ -125,15 +146,6 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         价格按本次页面数据中的组合对应；未折算多件优惠，不作为本款售价。库存、视频和全部评论未读取；差评读取状态：
         {reviews.status || '未知'}。
       </p>
-      {complaints.length > 0 && (
-        <p className="hint">
-          买家常说的不足：
-          {complaints
-            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
-            .join('、')}
-          。
-        </p>
-      )}
     </div>
   );
 }
