@@ -10,8 +10,6 @@ export type CommandsNotOpenYet =
   | keyof typeof materialsCommands
   | keyof typeof sourcing1688Commands
   | 'builder.category_recommend'
-  | 'builder.link_apply'
-  | 'builder.link_preview'
   | 'commander.catalog'
   | 'commander.speech.get'
   | 'commander.transcribe'

@@ -57,7 +57,7 @@ export const draftsCommands = {
   'builder.pick_images': both.toHost<PickedImages, DraftWithImages | null>(),
   'builder.folder_batch': page.toSidecar<{ id: string; revision: number }, DraftWithImages>(),
   'builder.link_read': page.toHost<{ id: string; revision: number; url: string }, BuilderLinkPreview>(),
-  'builder.link_apply': page.toSidecar<LinkConsent, Draft>(),
+  'builder.link_apply': page.toSidecar<LinkConsent, DraftWithImages>(),
   'builder.link_logout': page.toHost<Nothing, LoggedOut>(),
   'builder.titles': page.toSidecar<{ id: string; revision: number }, TitleSuggestions>(),
   'builder.organize': page.toSidecar<{ id: string; revision: number }, TidyPreview>(),

@@ -79,11 +79,12 @@ export function copyImages<R>(
  * An image that `read` doesn't give is left out. Removes the copies again when it fails, or when `save` does. Earlier images
  * always stay.
  */
-async function copyFiles<R>(
+export async function copyFiles<R>(
   paths: string[],
   read: (path: string) => Promise<FoundImage | undefined>,
   folder: string,
   save: (copies: (ImageCopy | undefined)[]) => R,
+  queue = queueImageWork,
 ): Promise<R> {
   const written: string[] = [];
   let failed = false;
@@ -105,7 +106,7 @@ async function copyFiles<R>(
     }
   };
   // When one copy fails, others are still being written. They can be removed only after that.
-  const copies = paths.map(path => queueImageWork(() => copy(path)));
+  const copies = paths.map(path => queue(() => copy(path)));
   await Promise.allSettled(copies);
   try {
     return save(await Promise.all(copies));

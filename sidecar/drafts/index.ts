@@ -14,6 +14,7 @@ import { emptyForm } from './empty-form.ts';
 import { folderCommands } from './folders.ts';
 import { matchSkuImages } from './image-match.ts';
 import { imageCommands } from './images.ts';
+import { linkCommands } from './link.ts';
 import { proposePlan } from './plan-proposals.ts';
 import { addDraft, findDraft, findRevision, listedDrafts, removeDraft, reviseDraft } from './records.ts';
 import { suggestSkuCopy } from './sku-copy.ts';
@@ -44,6 +45,7 @@ export const draftsCommands = {
   ...categoryRuleCommands,
   ...imageCommands,
   ...folderCommands,
+  ...linkCommands,
   ...commitCommands,
 } satisfies Answers;
 
@@ -51,7 +53,10 @@ export const draftsCommands = {
 function listDrafts(_: object, { records }: Sidecar): DraftSummary[] {
   const known = publications(records);
   return listedDrafts(records)
-    .map(({ product_id = '', ...summary }) => ({ ...summary, publication: known.get(product_id) }))
+    .map(({ product_id = '', source_goods_id: _, ...summary }) => ({
+      ...summary,
+      publication: known.get(product_id),
+    }))
     .toReversed();
 }
 

@@ -8,14 +8,16 @@ import { refuse, revisionConflict } from '../refusal.ts';
 /** What lists show of a draft, and what it is found by. */
 interface ListedDraft extends DraftSummary {
   product_id: string | undefined;
+  source_goods_id: string | undefined;
 }
 
 const DRAFTS: Kind<Draft, ListedDraft> = {
   name: 'drafts',
   listed(draft) {
-    const { id, code, state, steps, form } = usable(draft);
+    const { id, code, state, steps, form, source_goods_id } = usable(draft);
     const { title, publish_date } = form;
-    return { id, title: title || code, state, code, product_id: steps?.product?.id, publish_date };
+    const product_id = steps?.product?.id;
+    return { id, title: title || code, state, code, product_id, source_goods_id, publish_date };
   },
 };
 

@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto';
+import { type AssetCategory, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
+import { MOST_IMAGES } from '../../contract/image-limits.ts';
+import { specValueFault, typedTitle } from '../../contract/listing-text-limits.ts';
+import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+import { typedPrice } from '../../contract/money.ts';
+import { asText } from '../../contract/payload.ts';
+import type { Goods, GoodsImage, GoodsSku } from '../../contract/product-reference.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { repeatedSkus } from '../../contract/readiness/skus.ts';
+import { messageOf } from '../../platform/failure.ts';
+
+/** What a listing takes over from the page of a product. */
+export interface GoodsContent {
+  form: Pick<DraftForm, 'title' | 'description' | 'spec1' | 'spec2' | 'attributes'> & { skus: DraftSku[] };
+  pictures: GoodsPicture[];
+  /** What won't come along, and what the seller has to look at. */
+  warnings: string[];
+}
+
+export interface GoodsPicture {
+  category: AssetCategory;
+  /** On the marketplace's own hosts. */
+  url: string;
+  /** What the seller calls it. */
+  name: string;
+  /** The ids of the SKUs that show it. */
+  skus: string[];
+}
+
+type SpecNames = { spec1: string; others: string[] };
+
+export function goodsContent(goods: Goods): GoodsContent {
+  const { goodsName, shareDesc = '', goodsProperty = [], skus: read = [] } = goods;
+  const names = specNames(read);
+  const skus = read.map(sku => draftSku(sku, names));
+  const { pictures, warnings } = picturesOf(goods, skus);
+  const title = trimmed(goodsName);
+  return {
+    form: {
+      title,
+      description: trimmed(shareDesc),
+      spec1: names.spec1,
+      spec2: names.others[0] ?? '',
+      attributes: goodsProperty
+        .map(({ key, values }) => ({ name: trimmed(key), value: values.map(trimmed).join('、') }))
+        .filter(({ name, value }) => name && value),
+      // The SKU table always has at least one row.
+      skus: skus.length > 0 ? skus : [emptySku(randomUUID())],
+    },
+    pictures,
+    warnings: [...titleWarnings(title), ...skuWarnings(skus, names), ...warnings],
+  };
+}
+
+/** A listing has two specs. The second one takes in all others, so that no SKU loses what tells it apart. */
+function specNames(skus: GoodsSku[]): SpecNames {
+  const names = new Set(skus.flatMap(({ specs = [] }) => specs.map(({ spec_key }) => trimmed(spec_key))));
+  const [spec1 = '', ...others] = names;
+  return { spec1, others };
+}
+
+function draftSku({ specs = [], groupPrice }: GoodsSku, { spec1, others }: SpecNames): DraftSku {
+  // SKUs may have their specs in different orders.
+  const valueFor = (...names: string[]) =>
+    names
+      .flatMap(name => specs.filter(({ spec_key }) => trimmed(spec_key) === name))
+      .map(({ spec_value }) => trimmed(spec_value))
+      .join(' ');
+  return {
+    ...emptySku(randomUUID()),
+    value1: valueFor(spec1),
+    value2: valueFor(...others),
+    price: priceOf(groupPrice),
+  };
+}
+
+/** Null for what isn't one price, such as "9.9-12" or "面议". */
+function priceOf(groupPrice: unknown): number | null {
+  try {
+    return typedPrice(asText(groupPrice));
+  } catch {
+    return null;
+  }
+}
+
+function titleWarnings(title: string): string[] {
+  try {
+    typedTitle(title);
+    return [];
+  } catch (fault) {
+    return [`${messageOf(fault)}。`];
+  }
+}
+
+function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames): string[] {
+  if (skus.length === 0) return ['没有读到SKU。'];
+  const unpriced = skus.filter(({ price }) => price === null).length;
+  const unnamed = skus.length > 1 ? skus.filter(({ value1 }) => !value1).length : 0;
+  const repeated = repeatedSkus(skus).length;
+  const unfit = skus.filter(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).length;
+  return [
+    ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
+    ...(more.length > 0 ? [`“${more.join('”、“')}”已并入规格“${second}”。`] : []),
+    ...(unnamed > 0 ? [`${unnamed} 个SKU没有读到规格文字。`] : []),
+    ...(repeated > 0 ? [`${repeated} 个SKU的规格与其他SKU相同。`] : []),
+    ...(unfit > 0 ? [`${unfit} 个SKU的规格文字太长或有表情符号。`] : []),
+  ];
+}
+
+function picturesOf(
+  { topGallery = [], detailGallery = [], skus: read = [] }: Goods,
+  skus: DraftSku[],
+): Pick<GoodsContent, 'pictures' | 'warnings'> {
+  const elsewhere = new Set<string>();
+  const secured = (address: string | undefined): string => {
+    const url = address ? marketplacePicture(address) : '';
+    if (address && !url) elsewhere.add(address);
+    return url ?? '';
+  };
+  const gallery = (category: AssetCategory, label: string, addresses: Iterable<string>) =>
+    [...new Set([...addresses].map(secured))]
+      .filter(Boolean)
+      .map((url, index): GoodsPicture => ({ category, url, name: `${label}${index + 1}`, skus: [] }));
+
+  const main = gallery('main', '主图', topGallery.map(addressOf));
+  const detail = gallery('detail', '详情图', detailGallery.map(addressOf));
+  const shown = Map.groupBy(skus, (_, index) => secured(read[index]?.thumbUrl));
+  const ofSkus = gallery('sku', 'SKU图', shown.keys()).map(picture => ({
+    ...picture,
+    skus: (shown.get(picture.url) ?? []).map(({ id }) => id),
+  }));
+  // When there are too many, those at the end of the description are missed least.
+  const all = [...main, ...ofSkus, ...detail];
+  const over = all.length - MOST_IMAGES;
+  const withoutImage = shown.get('')?.length ?? 0;
+  return {
+    pictures: all.slice(0, MOST_IMAGES),
+    warnings: [
+      ...(main.length === 0 ? ['没有读到主图。'] : []),
+      ...(detail.length === 0 ? ['没有读到详情图。'] : []),
+      ...(withoutImage > 0 ? [`${withoutImage} 个SKU没有读到图片。`] : []),
+      ...(all.length === 0 ? ['填入后，现有图片会清空。'] : []),
+      ...(elsewhere.size > 0 ? [`${elsewhere.size} 张图片不在拼多多网站上，不会带入。`] : []),
+      ...(over > 0 ? [`图片最多 ${MOST_IMAGES} 张，最后 ${over} 张不会带入。`] : []),
+    ],
+  };
+}
+
+function addressOf({ url }: GoodsImage): string {
+  return url;
+}
