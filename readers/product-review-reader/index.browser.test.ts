@@ -35,7 +35,8 @@ const CASES: [ReviewArea, status: string, complaints: string, reviews: number][]
   ['folded', READ, '差评 36、破损 12、有异味 9', 3],
   ['wide', READ, '差评 36、破损 12、有异味 9', 3],
   ['slow', READ, '差评 36、破损 12、有异味 9', 3],
-  ['many', READ, '差评 36、破损 12、有异味 9', 100],
+  // Of the first hundred, one is there twice.
+  ['many', READ, '差评 36、破损 12、有异味 9', 99],
   ['covered', '已显示负面标签，筛选状态未确认', '差评 36、破损 12、有异味 9', 0],
   ['content', '没有负面标签', '', 0],
   ['none', '没有认出评价标签', '', 0],

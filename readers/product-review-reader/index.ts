@@ -14,7 +14,7 @@ const AFTER_CLICK_MS = 400;
 const WAITING = { tries: 20, pauseMs: 250 };
 
 const ALL_REVIEWS = ['查看全部', '查看全部评价'];
-const EXPAND = ['展开', '展开全部', '更多', '查看更多', '展开更多'];
+const EXPAND = ['展开', '展开全部', '展开更多', '更多标签', '全部标签'];
 
 /** Collects what buyers complain about from the product page that the window shows. `guard` fails when nobody waits any more. */
 export async function read(
@@ -41,11 +41,15 @@ export async function read(
 
   /** Undefined when the page doesn't come so far. */
   async function lookUntil(
-    isReached: (shown: ReviewSnapshot) => boolean,
+    isReached: (shown: ReviewSnapshot) => boolean | Promise<boolean>,
   ): Promise<ReviewSnapshot | undefined> {
     for (let tries = 0; tries < WAITING.tries; tries += 1) {
-      const shown = await look().catch(ignoreChange);
-      if (shown && isReached(shown)) return shown;
+      try {
+        const shown = await look();
+        if (await isReached(shown)) return shown;
+      } catch (error) {
+        if (!(error instanceof PageChangedError)) throw error;
+      }
       await pause(WAITING.pauseMs);
     }
     return undefined;
@@ -53,8 +57,14 @@ export async function read(
 
   let shown = await look();
   if (shown.product_id !== goodsId) return evidence(shown, goodsId);
-  if (!showsAll(shown) && (await click(...ALL_REVIEWS)))
-    shown = (await lookUntil(showsAll)) ?? (await look());
+  let isOpened = false;
+  // The reviews may come after the rest of the page. Some pages show only a few of them at first.
+  const all = await lookUntil(async shown => {
+    if (showsAll(shown)) return true;
+    if (!isOpened) isOpened = await click(...ALL_REVIEWS);
+    return false;
+  });
+  shown = all ?? (await look());
   if (shown.product_id === goodsId && showsAll(shown) && !shown.expanded) {
     // What is written so may also unfold another part of the page.
     if (await click(...EXPAND)) shown = await look();
@@ -91,8 +101,4 @@ function showsOthers(earlier: ReviewSnapshot): (shown: ReviewSnapshot) => boolea
 
 function textsOf({ cards }: ReviewSnapshot): string {
   return cards.map(({ text }) => text).join('\n');
-}
-
-function ignoreChange(error: unknown): undefined {
-  if (!(error instanceof PageChangedError)) throw error;
 }
