@@ -71,3 +71,12 @@ export interface SearchCard {
   /** Where the window shows it, in CSS pixels. */
   rect: { x: number; y: number; width: number; height: number };
 }
+
+/** The window in which offers are searched and read. */
+export interface OfferWindowStatus {
+  logged_in: boolean;
+  /** It wants to know whether a person is there. Only the seller can answer that. */
+  needs_verification: boolean;
+  /** What it shows. */
+  url_kind: 'detail' | 'search' | 'other';
+}

@@ -20,9 +20,13 @@ export const WHOLESALE = {
   /** Its pages are on this domain and on all hosts below it. */
   domain: '1688.com',
   offerPages: 'detail.1688.com',
+  /** Results of searches. */
+  searchPages: 's.1688.com',
   pictures: 'cbu01.alicdn.com',
   /** Where buyers log in. */
   logins: ['login.1688.com', 'login.taobao.com'],
+  /** A login may lead over other pages on these domains, such as a check of the buyer's phone. */
+  loginDomains: ['taobao.com', 'alipay.com'],
   start: 'https://www.1688.com/',
 };
 

@@ -1,22 +1,16 @@
-import { rm } from 'node:fs/promises';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { LoggedOut } from '../../contract/link-preview.ts';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
 import type { Goods } from '../../contract/product-reference.ts';
 import { MARKETPLACE } from '../../contract/service-addresses.ts';
-import {
-  type ForeignWindow,
-  openForeignWindow,
-  PageChangedError,
-} from '../../platform/desktop/foreign-window.ts';
+import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { whenFree } from '../../platform/files.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { waitAtMost } from '../../platform/wait.ts';
 import { platformURL } from '../platform-url.ts';
 import { reviewsNotRead } from '../product-review-reader/evidence.ts';
 import { read as readReviews } from '../product-review-reader/index.ts';
+import { createReadingWindow, isLoadedInTime, nullWhenChanged } from '../reading-window.ts';
 import { checkedGoods } from './checked-goods.ts';
 import { readDynamic } from './sku-picker.ts';
 import { withoutQuery } from './without-query.ts';
@@ -55,7 +49,6 @@ export type Guard = () => void;
 const TITLE = '商品链接读取 · 请在此窗口登录拼多多';
 const SIZE = { width: 1100, height: 820 };
 
-const LOAD_LIMIT_MS = 25_000;
 /** A page may get its data a moment after it was loaded. */
 const TRIES = 12;
 const TRY_PAUSE_MS = 500;
@@ -73,7 +66,12 @@ export const EXTRACT_SCRIPT = await pageScript(new URL('./embedded-goods.page.ts
 export const DIAGNOSTIC_SCRIPT = await pageScript(new URL('./page-structure.page.ts', import.meta.url));
 
 export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOptions): ProductReader {
-  let opening: Promise<ForeignWindow> | undefined;
+  const reading = createReadingWindow({
+    ...{ profile, title: TITLE, ...SIZE, mayOpen },
+    onExportKey() {
+      if (reading.current) void exportPage(reading.current);
+    },
+  });
   /** The link that the window was last led to. Its page stays as the seller has left it. */
   let shown = '';
   let busy = false;
@@ -90,21 +88,8 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
   }
 
   async function openWindow(): Promise<ForeignWindow> {
-    const known = await opening?.catch(() => undefined);
-    if (known && !known.closed) return known;
-    shown = '';
-    opening = openForeignWindow({
-      ...{ profile, title: TITLE, ...SIZE, mayOpen },
-      onExportKey: () => void opening?.then(exportPage),
-    });
-    return opening;
-  }
-
-  async function closeWindow(): Promise<void> {
-    const window = await opening?.catch(() => undefined);
-    opening = undefined;
-    shown = '';
-    await window?.close();
+    if (!reading.current) shown = '';
+    return reading.open();
   }
 
   async function load(window: ForeignWindow, link: string): Promise<void> {
@@ -112,14 +97,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     if (link === shown) return;
     shown = link;
     wentElsewhere = false;
-    const loaded = await waitAtMost(
-      LOAD_LIMIT_MS,
-      window.load(link).then(
-        () => true,
-        () => false,
-      ),
-    );
-    if (loaded) return;
+    if (await isLoadedInTime(window, link)) return;
     throw refuse(
       wentElsewhere
         ? '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接'
@@ -133,7 +111,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       guard();
       const page = await marketplacePage(window);
       if (new URL(page).pathname.includes('login')) throw refuse(LOGIN_NEEDED);
-      const goods = checkedGoods(await window.run(EXTRACT_SCRIPT).catch(ignoreChange));
+      const goods = checkedGoods(await window.run(EXTRACT_SCRIPT).catch(nullWhenChanged));
       if (goods || tries === TRIES) return { goods, page };
       await pause(TRY_PAUSE_MS);
     }
@@ -247,14 +225,13 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       login += 1;
       busy = false;
       try {
-        await closeWindow();
-        await whenFree(profile, () => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+        await reading.forgetLogin();
         return { logged_out: true, note: LOGGED_OUT };
       } finally {
         loggingOut = false;
       }
     },
-    close: closeWindow,
+    close: reading.close,
   };
 }
 
@@ -271,12 +248,6 @@ function isOnMarketplace(address: string): boolean {
   } catch {
     return false;
   }
-}
-
-/** While a page goes to another one, it has no data. */
-function ignoreChange(error: unknown): null {
-  if (error instanceof PageChangedError) return null;
-  throw error;
 }
 
 function visitedPage(address: string): { page: string; goodsId?: string | null } {

@@ -8,6 +8,7 @@ import { findBrowser } from '../../../platform/desktop/index.ts';
 import { CERTIFICATE_FILE, type LocalHosts, openLocalHosts } from '../local-hosts.ts';
 import { marketplace } from './marketplace.ts';
 import { picture } from './pictures.ts';
+import { wholesale } from './wholesale.ts';
 
 /** What a site answers: a page, or anything else with its type. */
 export type SiteReply =
@@ -28,7 +29,7 @@ export interface Sites extends LocalHosts {
   answer: Site;
 }
 
-const SITES: Site[] = [marketplace, picture];
+const SITES: Site[] = [marketplace, wholesale, picture];
 
 /**
  * Plays the sites on this machine, under their real names. The program's browsers find them too, as long as they are started

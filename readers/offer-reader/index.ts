@@ -1,0 +1,125 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { LoggedOut } from '../../contract/link-preview.ts';
+import type { OfferExtract, OfferWindowStatus } from '../../contract/offers.ts';
+import { WHOLESALE } from '../../contract/service-addresses.ts';
+import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
+import { replaceFile } from '../../platform/files.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { createReadingWindow, isLoadedInTime } from '../reading-window.ts';
+import { isOnWholesaleSites, offerIdOf, offerURL } from './links.ts';
+import { EXPORT_SCRIPT } from './scripts.ts';
+import { readShownOffer, readSigns } from './shown-offer.ts';
+
+export { IMAGE_HOSTS, imageURL, offerURL, wholesaleURL } from './links.ts';
+export { DIAGNOSTIC_SCRIPT, EXPORT_SCRIPT, EXTRACT_SCRIPT, SEARCH_SCRIPT } from './scripts.ts';
+
+/** Reads offers of the wholesale market in a window of its own, in which the seller logs in and searches. */
+export interface OfferReader {
+  /** Brings the window to the front. A new one shows the market's start page. */
+  open(): Promise<void>;
+  /** Null when it isn't open. */
+  getWindow(): ForeignWindow | null;
+  status(): Promise<OfferWindowStatus>;
+  /** Leads the window to an offer and reads it. When the seller has to do something first, the message says what. */
+  readOffer(link: string): Promise<OfferExtract>;
+  /** Reads the offer to which the seller has gone. */
+  readCurrentOffer(): Promise<OfferExtract>;
+  /** Ends a read that is under way, and forgets the login. */
+  logout(): Promise<LoggedOut>;
+  /** Closes the window, and so ends a read that is under way. The login stays. */
+  close(): Promise<void>;
+}
+
+const TITLE = '1688选品 · 请在此窗口登录和找货';
+const SIZE = { width: 1280, height: 860 };
+
+const CLOSED = '1688窗口已关闭，采集已停止';
+
+export function createOfferReader({ root }: { root: string }): OfferReader {
+  const reading = createReadingWindow({
+    profile: join(root, 'runtime', 'app-data', 'sourcing-1688'),
+    ...{ title: TITLE, ...SIZE, mayOpen: isOnWholesaleSites, staysInWindow: true },
+  });
+  let isLoggedIn = false;
+
+  async function read(window: ForeignWindow, id: string): Promise<OfferExtract> {
+    const offer = await readShownOffer(window, id);
+    if (offer) return offer;
+    const path = join(root, 'runtime', 'logs', 'reader-exports', 'offer.html');
+    const isKept = await keepCopy(window, path).then(
+      () => true,
+      () => false,
+    );
+    const advice = isKept ? '如果它能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
+    throw refuse(`没有读到这个商品的规格和价格，请在1688窗口查看它是否已下架，或需要登录。${advice}`);
+  }
+
+  return {
+    async open() {
+      const window = await reading.open();
+      await window.show();
+      // Without a connection, the window says so.
+      if ((await window.address()) === 'about:blank') await isLoadedInTime(window, WHOLESALE.start);
+    },
+    getWindow: () => reading.current ?? null,
+    async status() {
+      const window = reading.current;
+      if (!window) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
+      const [signs, address] = await Promise.all([readSigns(window), window.address()]);
+      // The greeting comes a moment after the page.
+      if (signs?.login) isLoggedIn = false;
+      else if (signs?.positive || signs?.ready === 'complete') isLoggedIn = signs.positive;
+      return {
+        logged_in: isLoggedIn,
+        needs_verification: signs?.challenge ?? false,
+        url_kind: kindOf(address),
+      };
+    },
+    async readOffer(link) {
+      const address = offerURL(link);
+      const window = await reading.open();
+      return unlessClosed(window, async () => {
+        if (!(await isLoadedInTime(window, address)))
+          throw refuse('1688商品页连接中断或加载超时，请检查网络后重新采集');
+        return read(window, String(offerIdOf(address)));
+      });
+    },
+    async readCurrentOffer() {
+      const window = reading.current;
+      if (!window) throw refuse('1688采集浏览器未打开');
+      return unlessClosed(window, async () => {
+        const id = offerIdOf(await window.address());
+        if (id === undefined) throw refuse('请在1688商品详情页使用单品采集');
+        return read(window, id);
+      });
+    },
+    async logout() {
+      isLoggedIn = false;
+      await reading.forgetLogin();
+      return { logged_out: true, note: '已退出1688账号。下次采集前，请重新登录' };
+    },
+    close: reading.close,
+  };
+}
+
+/** Whatever fails in a window that was closed, this is the reason. */
+async function unlessClosed<T>(window: ForeignWindow, work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (error) {
+    throw window.closed ? refuse(CLOSED) : error;
+  }
+}
+
+function kindOf(address: string): OfferWindowStatus['url_kind'] {
+  if (offerIdOf(address) !== undefined) return 'detail';
+  return URL.parse(address)?.host === WHOLESALE.searchPages ? 'search' : 'other';
+}
+
+/** For whoever teaches the program to read the page. */
+async function keepCopy(window: ForeignWindow, path: string): Promise<void> {
+  const html = await window.run(EXPORT_SCRIPT);
+  await mkdir(join(path, '..'), { recursive: true });
+  await replaceFile(path, String(html));
+}

@@ -1,0 +1,62 @@
+import type { SearchCard } from '../../contract/offers.ts';
+import type figures from './figures.page.ts';
+
+interface Surroundings {
+  /** The host of the pages of offers. */
+  offerPages: string;
+}
+
+/** The offers that a page of results shows, each one once. */
+export default function searchCards({ offerPages }: Surroundings, figuresIn: typeof figures): SearchCard[] {
+  const CARDS = '.offer-list-row,.offer-card,.search-offer-wrapper,.offer-wrapper,.card-container';
+  const TITLES = '.title,.offer-title,.offer-title-row,.title-text';
+  const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
+  const LEADING_PRICE = /^[¥￥]?\s*(\d+(?:\.\d{1,6})?)/;
+  const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
+  const SALES = /(?:成交|销量|已售|售|全网)\s*\d[\d.万千+]*(?:\s*[件笔个卷])?/;
+  const REPURCHASES = /回头率\s*\d+(?:\.\d+)?\s*%/;
+  const ORIGIN = /发货地\s*(\S{2,12})/;
+  const PROMISE = /(\d+)\s*小时\s*内?\s*发货/;
+
+  const textOf = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim();
+  const amount = (digits: string | undefined) => (digits === undefined ? null : Number(digits));
+
+  /** Many links still begin with http. */
+  function offerId(link: string): string | undefined {
+    const url = URL.parse(link);
+    if (!url || !['http:', 'https:'].includes(url.protocol) || url.host !== offerPages) return undefined;
+    if (url.username || url.password) return undefined;
+    return /^\/offer\/(\d+)\.html$/.exec(url.pathname)?.[1];
+  }
+
+  function shippingFee(text: string): number | null {
+    const [, fee, from] = FEE.exec(text) ?? [];
+    if (fee !== undefined) return from ? null : amount(fee);
+    return text.includes('包邮') ? 0 : null;
+  }
+
+  const cards = new Map<string, SearchCard>();
+  for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href*="/offer/"]')) {
+    const id = offerId(link.href);
+    if (id === undefined || cards.has(id)) continue;
+    const card = link.closest(CARDS) ?? link;
+    const text = figuresIn(card);
+    const price = card.querySelector('.price-item');
+    const [, digits] = (price ? LEADING_PRICE.exec(figuresIn(price)) : MONEY.exec(text)) ?? [];
+    const { x, y, width, height } = card.getBoundingClientRect();
+    cards.set(id, {
+      id,
+      url: `https://${offerPages}/offer/${id}.html`,
+      title: textOf(card.querySelector(TITLES)) || textOf(link) || null,
+      list_price: amount(digits),
+      shipping_fee: shippingFee(text),
+      dropship: /一件代发|1件代发/.test(text) || null,
+      sales: SALES.exec(text)?.[0].trim() ?? null,
+      repurchase_rate: REPURCHASES.exec(text)?.[0] ?? null,
+      origin: ORIGIN.exec(text)?.[1] ?? null,
+      shipping_hours: amount(PROMISE.exec(text)?.[1]),
+      rect: { x, y, width, height },
+    });
+  }
+  return [...cards.values()];
+}
