@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { isComplaint, type ReviewEvidence, type ReviewTag } from '../../contract/product-reference.ts';
-import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
+import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
+import { nullWhenChanged } from '../reading-window.ts';
 import { evidence, NOT_SELECTED } from './evidence.ts';
 import { EXPAND_ARROW, type ReviewSnapshot } from './snapshot.ts';
 
@@ -44,12 +45,10 @@ export async function read(
     isReached: (shown: ReviewSnapshot) => boolean | Promise<boolean>,
   ): Promise<ReviewSnapshot | undefined> {
     for (let tries = 0; tries < WAITING.tries; tries += 1) {
-      try {
-        const shown = await look();
-        if (await isReached(shown)) return shown;
-      } catch (error) {
-        if (!(error instanceof PageChangedError)) throw error;
-      }
+      const found = await look()
+        .then(async shown => ((await isReached(shown)) ? shown : null))
+        .catch(nullWhenChanged);
+      if (found) return found;
       await pause(WAITING.pauseMs);
     }
     return undefined;
