@@ -21,6 +21,8 @@ export interface OfferExtract {
   images: { primary: string[]; detail: string[]; sku: string[] };
   /** Every SKU was read with its price. */
   sku_matrix_complete: boolean;
+  /** Every SKU is listed, even where its price or specs are missing. Unless the page tells, the line above decides. */
+  has_all_skus?: boolean;
   missing: OfferGap[];
   /** How the supplier counts pieces, where the page tells it. */
   unit?: string;

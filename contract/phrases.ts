@@ -24,6 +24,8 @@ export const DRAFT_LOCKED = '记录已提交，不能修改';
 export const LOGIN_NEEDED = '请先在商品窗口登录';
 /** The seller has ended a read. */
 export const READING_WINDOW_CLOSED = '商品窗口已关闭，读取已停止';
+/** What was read from a product page can't be used any more. */
+export const PREVIEW_EXPIRED = '读取的商品资料已过期';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
 
 /** The model takes one request at a time. */

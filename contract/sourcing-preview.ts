@@ -1,7 +1,9 @@
 import type { OfferExtract, OfferGap } from './offers.ts';
 
 /** An offer on its way to a product plan. The seller edits it, and reads what is still missing. */
-export interface SourcingPreview {
+export interface SourcingPreview extends SourcingContent, SourcingFindings {}
+
+export interface SourcingContent {
   record_id: string;
   /** The offer as it was read. */
   source: OfferExtract;
@@ -10,7 +12,7 @@ export interface SourcingPreview {
   /** One for each SKU of the offer, in its order. */
   skus: SourcingRow[];
   images: SourcingImage[];
-  /** `per_sku_cost`: the offer has one price for SKUs that may cost different amounts. */
+  /** `per_sku_cost`: the page doesn't tell what each of the SKUs costs. */
   missing: (OfferGap | 'per_sku_cost')[];
   /** Why pictures weren't saved, in words. */
   omitted: string[];
@@ -30,8 +32,11 @@ export interface SourcingPreview {
   /** The overrides before the last change of many rows at once. */
   undo?: { row_overrides: Record<string, RowOverride>; count: number };
   can_undo: boolean;
+}
 
-  /** All reasons, in words, why there can't be a plan yet. The rest follows from what stands above. */
+/** What follows from the content. */
+export interface SourcingFindings {
+  /** All reasons, in words, why there can't be a plan yet. */
   errors: string[];
   expanded_skus: ListedRow[];
   active_sku_count: number;
@@ -84,19 +89,18 @@ export interface SourcingRow {
 /** Up to six decimals. */
 export type Amount = number | string;
 
-export type RowOverride = Partial<
+/** What the seller has changed of a row. */
+export interface RowOverride extends SkuChanges {
+  price?: number;
+  manual_price?: boolean;
+  /** What was changed while the SKU was sold in single pieces only. Its packs begin with it. */
+  packs?: SkuChanges;
+}
+
+export type SkuChanges = Partial<
   Pick<
     SourcingRow,
-    | 'active'
-    | 'value1'
-    | 'value2'
-    | 'note'
-    | 'cost'
-    | 'shipping_fee'
-    | 'multiplier'
-    | 'price'
-    | 'manual_price'
-    | 'stock'
+    'active' | 'value1' | 'value2' | 'note' | 'cost' | 'shipping_fee' | 'multiplier' | 'stock'
   >
 >;
 
@@ -111,6 +115,83 @@ export interface ListedRow extends ExpandedRow {
   base_index: number;
   row_index: number;
 }
+
+/** A row as the product template takes it. */
+export interface TemplateRow extends ExpandedRow {
+  price: number;
+}
+
+/** What a page changes of a preview. It may also send the whole preview back. */
+export interface PreviewPatch
+  extends Partial<
+    Pick<
+      SourcingContent,
+      | 'image_mode'
+      | 'brand_adopted'
+      | 'qualification_adopted'
+      | 'category_path'
+      | 'bundle'
+      | 'bundle_quantities'
+    >
+  > {
+  /** One for each SKU of the offer, in its order. */
+  skus?: SkuPatch[];
+  row_updates?: RowUpdate[];
+  batch?: RowBatch;
+}
+
+export interface SkuPatch
+  extends Partial<
+    Pick<
+      SourcingRow,
+      | 'cost'
+      | 'shipping_fee'
+      | 'multiplier'
+      | 'stock'
+      | 'source_specs'
+      | 'specification'
+      | 'value1'
+      | 'value2'
+      | 'note'
+      | 'price'
+    >
+  > {
+  /** The seller agrees that a price they have typed is calculated again. */
+  replace_manual_price?: boolean;
+}
+
+/** New values of a row. An emptied field is null. */
+export interface RowEdit extends Partial<Record<keyof SkuChanges | 'price', unknown>> {
+  replace_manual_price?: boolean;
+}
+
+export interface RowChange extends RowEdit {
+  operation?: RowOperation;
+  /** For an operation on an amount. */
+  value?: unknown;
+  find?: string;
+  replace?: string;
+  /** Of the two spec texts: 0, 1, or both. */
+  levels?: SpecLevel | SpecLevel[] | 'both';
+}
+
+export type SpecLevel = 0 | 1 | 'value1' | 'value2';
+
+export interface RowUpdate extends RowChange {
+  row_key: string;
+  /** The change may also stand here. */
+  patch?: RowChange;
+}
+
+/** One change of many rows, which can be undone as a whole. */
+export interface RowBatch extends Omit<RowChange, 'operation'> {
+  /** `batch` does all that is given of the amounts, then the replacement. */
+  operation: RowOperation | 'batch' | 'undo';
+  row_keys: string[];
+}
+
+export type RowOperation =
+  'exclude' | 'include' | 'multiplier' | 'shipping_fee' | 'price' | 'stock' | 'replace';
 
 /** What the seller uses for all offers. */
 export interface SourcingSettings {

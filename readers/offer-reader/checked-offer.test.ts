@@ -12,7 +12,8 @@ const OFFER = {
   ...{ id: '655871203994', url: 'https://detail.1688.com/offer/655871203994.html', title: '中筒袜' },
   ...{ supplier: null, category: null, attributes: [], skus: [SKU], tiers: [] },
   ...{ dropship_price: null, dropship_label: null, shipping_fee: 0, shipping_label: null, origin: null },
-  ...{ images: { primary: [PICTURE], detail: [], sku: [PICTURE] }, sku_matrix_complete: true, missing: [] },
+  ...{ images: { primary: [PICTURE], detail: [], sku: [PICTURE] }, missing: [] },
+  ...{ sku_matrix_complete: true, has_all_skus: true },
 };
 
 test('an offer is used only when every part of the answer has its form', () => {

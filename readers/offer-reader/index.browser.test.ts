@@ -177,14 +177,15 @@ const OFFERS: Record<string, Summary> = {
     tiers: [[3, 15.8]],
     ...{ fee: 8, pictures: [4, 2, 2], attributes: 1, missing: ['sku_matrix'] },
   },
-  // A state with a price that only the page shows.
+  // A state with a price that only the page shows, and one that nobody knows.
   '687402115523': {
     skus: [
       ['规格:5条装', 4.9, 20, null],
       ['规格:10条装', 8.5, 20, null],
+      ['规格:20条装', null, undefined, null],
     ],
     tiers: [[20, 4.9]],
-    ...{ fee: 0, pictures: [4, 2, 2], attributes: 1, missing: [] },
+    ...{ fee: 0, pictures: [4, 2, 2], attributes: 1, missing: ['sku_matrix'] },
   },
   // SKUs that don't cost the same: the one price of a single piece is none of theirs.
   [HEADLAMP]: {

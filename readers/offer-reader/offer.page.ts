@@ -119,10 +119,10 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   }
 
   /** The SKUs that the page shows. Of some dimensions, it shows only those of the selected value. */
-  function readShownSkus(): { skus: OfferSku[]; isComplete: boolean } {
+  function readShownSkus(): { skus: OfferSku[]; hasAll: boolean } {
     const dimensions = all('#skuSelection .feature-item');
     const selected: OfferSku['specs'] = [];
-    let isComplete = true;
+    let hasAll = true;
     for (const dimension of dimensions) {
       if (dimension.querySelector('.expand-view-item')) continue;
       const filter = '.transverse-filter';
@@ -134,11 +134,11 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
         choice => all(`${filter} ${choice}`, dimension).length,
       );
       if (value) selected.push({ name: textOf('h3', dimension) || null, value });
-      if (!value || Math.max(...choices) > 1) isComplete = false;
+      if (!value || Math.max(...choices) > 1) hasAll = false;
     }
     const rows = all('#skuSelection .expand-view-item');
     // With rows in two dimensions, nobody knows what their combinations cost.
-    if (new Set(rows.map(row => row.closest('.feature-item'))).size > 1) isComplete = false;
+    if (new Set(rows.map(row => row.closest('.feature-item'))).size > 1) hasAll = false;
 
     const skus = rows.map((row, index): OfferSku => {
       const name = textOf('h3', row.closest('.feature-item')) || null;
@@ -158,9 +158,7 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
     // The page tells only one such price. It can't be that of SKUs that cost more than others.
     if (dimensions.length === 1 && new Set(named.map(({ price }) => price)).size === 1)
       for (const sku of named) sku.dropship_price = dropshipPrice;
-    const isPriced =
-      skus.length > 0 && named.length === skus.length && named.every(sku => sku.price !== null);
-    return { skus: named, isComplete: isComplete && isPriced };
+    return { skus: named, hasAll: hasAll && skus.length > 0 && named.length === skus.length };
   }
 
   function readStateSkus(state: PageState, items: StateSku[], shown: OfferSku[]): OfferSku[] {
@@ -213,7 +211,7 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
     });
   }
 
-  function isStateComplete(skus: OfferSku[]): boolean {
+  function isMatrixComplete(skus: OfferSku[]): boolean {
     if (skus.some(({ price }) => price === null)) return false;
     // A product that is sold in one form only has no specs.
     if (skus.length === 1) return skus[0]?.specs.every(({ value }) => value) ?? false;
@@ -266,7 +264,8 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   const state = findState();
   const items = list(state?.skuItems);
   const skus = state && items.length > 0 ? readStateSkus(state, items, shown.skus) : shown.skus;
-  const isComplete = items.length > 0 ? isStateComplete(skus) : shown.isComplete;
+  const hasAllSkus = items.length > 0 || shown.hasAll;
+  const isComplete = hasAllSkus && isMatrixComplete(skus);
 
   const id =
     /\/offer\/(\d+)\.html$/.exec(location.pathname)?.[1] ??
@@ -295,6 +294,7 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
       sku: withoutRepeats(skus.map(({ image }) => image)),
     },
     sku_matrix_complete: isComplete,
+    has_all_skus: hasAllSkus,
   };
   const gaps: Record<OfferGap, boolean> = {
     title: found.title === null,

@@ -13,6 +13,7 @@ import { Failures } from './failures.tsx';
 import { focusBuilderField, focusHints } from './focus-field.ts';
 import { ImageMaterialsCard } from './image-materials/index.ts';
 import { Introduction } from './introduction.tsx';
+import { LinkCard } from './link/index.ts';
 import { ListingBar } from './listing-bar.tsx';
 import { LostEditsNotice } from './lost-edits-notice.tsx';
 import { PageFoot } from './page-foot.tsx';
@@ -93,6 +94,11 @@ export function BuilderPage({ navigate, leaveGuard }: Props) {
                   />
                 </RegionErrorBoundary>
               </div>
+            )}
+            {!published && (
+              <RegionErrorBoundary region="TaskBuilder.Link" resetKey={draft.id}>
+                <LinkCard item={draft} editable={editable} editor={editor} />
+              </RegionErrorBoundary>
             )}
             <RegionErrorBoundary region="TaskBuilder.Materials" resetKey={draft.id}>
               <ImageMaterialsCard item={draft} editable={editable} editor={editor} giveTitle={focusTitle} />

@@ -5,7 +5,7 @@ import type { DraftEditor } from './draft-editor/index.ts';
 import './start-card.css';
 
 const STEPS = [
-  ['放入素材', '选择商品文件夹，图片按用途自动归类'],
+  ['放入素材', '选择商品文件夹，或粘贴拼多多商品链接'],
   ['填写商品', '标题、类目、规格与价格，边填边保存'],
   ['检查并上架', '逐店检查，通过后创建任务并开始上架'],
 ] as const;

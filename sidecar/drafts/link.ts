@@ -11,6 +11,7 @@ import type { BuilderLinkPreview, LinkConsent, LinkPreviewOrder } from '../../co
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
 import { PayloadError, requiredText } from '../../contract/payload.ts';
 import { type FaultyFile, faultSentences } from '../../contract/photo-fault.ts';
+import { PREVIEW_EXPIRED } from '../../contract/phrases.ts';
 import { type Photo, readPhoto, UnusableFile } from '../../platform/photo.ts';
 import { downloadPicture, NOT_FETCHED } from '../../platform/picture-download.ts';
 import { keepPreview } from '../../platform/preview-tokens.ts';
@@ -97,7 +98,7 @@ async function fillDraft(consent: LinkConsent, sidecar: Sidecar): Promise<DraftW
   if (confirm !== true) throw new PayloadError('请先确认填入商品资料');
   const shown = shownProducts.get(token);
   if (shown?.draft !== id || shown.expires < now(sidecar).getTime())
-    throw refuse('读取的商品资料已过期，请重新读取商品', 'preview_expired');
+    throw refuse(`${PREVIEW_EXPIRED}，请重新读取商品`, 'preview_expired');
 
   const { pictures } = shown;
   const faults = new Map<string, string>();

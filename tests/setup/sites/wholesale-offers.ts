@@ -163,6 +163,8 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
       skuItems: [
         { specId: 'a1', specAttrs: '5条装', price: '' },
         { specId: 'a2', specAttrs: '10条装', price: 8.5 },
+        // Its price is nowhere on the page.
+        { specId: 'a3', specAttrs: '20条装', price: '' },
       ],
     },
     pictures: pictures('洗碗布'),

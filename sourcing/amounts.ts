@@ -1,0 +1,51 @@
+import { money } from '../contract/money.ts';
+import type { Amount, SourcingRow } from '../contract/sourcing-preview.ts';
+import { calculate } from '../workbench/sources/sop-source-skus/index.ts';
+
+const AMOUNT = /^\d+(?:\.\d{1,6})?$/;
+
+export function isAmount(value: unknown): value is Amount {
+  return (typeof value === 'string' || typeof value === 'number') && AMOUNT.test(String(value));
+}
+
+/** Fields of a page turn “7.50” into 7.5. Values that are no amounts are all the same. */
+export function isSameAmount(one: unknown, other: unknown): boolean {
+  return shortest(one) === shortest(other);
+}
+
+/** Whether a store can ask this price: above zero, and in whole cents. */
+export function isSellingPrice(value: unknown): boolean {
+  try {
+    return money(value) > 0;
+  } catch {
+    return false;
+  }
+}
+
+/** Null when something is missing for it. */
+export function sellingPrice({
+  cost,
+  shipping_fee,
+  multiplier,
+}: Pick<SourcingRow, 'cost' | 'shipping_fee' | 'multiplier'>): number | null {
+  try {
+    return calculate(cost, shipping_fee, multiplier);
+  } catch {
+    return null;
+  }
+}
+
+/** What several pieces cost, exactly, with as many decimals as one piece has. */
+export function bundleCost(cost: unknown, quantity: number): string | null {
+  if (!isAmount(cost)) return null;
+  const [whole = '', fraction = ''] = String(cost).split('.');
+  const digits = String(BigInt(whole + fraction) * BigInt(quantity)).padStart(fraction.length + 1, '0');
+  const point = digits.length - fraction.length;
+  return fraction ? `${digits.slice(0, point)}.${digits.slice(point)}` : digits;
+}
+
+function shortest(value: unknown): string {
+  if (!isAmount(value)) return '';
+  const text = String(value).replace(/^0+(?=\d)/, '');
+  return text.includes('.') ? text.replace(/\.?0+$/, '') : text;
+}

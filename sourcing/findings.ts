@@ -1,0 +1,67 @@
+import { MOST_SKUS } from '../contract/drafts.ts';
+import type { ExpandedRow, SourcingContent, SourcingFindings } from '../contract/sourcing-preview.ts';
+import { expandedRows, packSizes, rowFaults, rowsFault } from './rows.ts';
+
+/** What follows from a preview: its rows with their prices, and all that keeps it from becoming a plan. */
+export function findings(preview: SourcingContent): SourcingFindings {
+  const rows = expandedRows(preview);
+  const active = rows.filter(row => row.active);
+  const positions = new Map(preview.skus.map(({ id }, index) => [id, index]));
+  const errors = [...contentFaults(preview), ...active.flatMap(rowFaults)];
+  const excess = active.length - MOST_SKUS;
+  if (excess > 0) errors.push(`当前保留 ${active.length} 个 SKU，需移出 ${excess} 个后才能生成方案`);
+  const fault = rows.length > 0 && rowsFault(rows);
+  if (fault) errors.push(fault);
+  return {
+    errors,
+    expanded_skus: rows.map((row, row_index) => ({
+      ...row,
+      base_index: positions.get(row.id) ?? 0,
+      row_index,
+    })),
+    active_sku_count: active.length,
+    sku_limit: MOST_SKUS,
+    reduction_suggestions: reductionSuggestions(active),
+    can_generate: errors.length === 0,
+  };
+}
+
+function contentFaults(preview: SourcingContent): string[] {
+  const { bundle, bundle_quantities, image_mode, category_path, skus, source } = preview;
+  const faults: string[] = [];
+  const sizes = packSizes(preview);
+  if (bundle && (sizes.length === 0 || sizes.length !== bundle_quantities.length))
+    faults.push('组合装件数有误，请填写不重复的整数，例如 1,3,5');
+  if (!image_mode) faults.push('请确认图片用途');
+  const levels = category_path.split('→').map(level => level.trim());
+  if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
+  if (skus.length === 0) faults.push('未读到 SKU');
+  // The seller can fill in what a SKU lacks, but not add the SKUs that the page hasn't shown.
+  if (!(source.has_all_skus ?? source.sku_matrix_complete)) faults.push('SKU没有读全，请打开货源重新采集');
+  return faults;
+}
+
+/** The values of a spec whose rows can be taken out, the most frequent ones first. */
+function reductionSuggestions(active: ExpandedRow[]): SourcingFindings['reduction_suggestions'] {
+  let excess = active.length - MOST_SKUS;
+  if (excess <= 0) return [];
+  // Where all rows have the same first value, nothing would be left without it.
+  const level = [0, 1, 2].find(level => new Set(active.map(row => specAt(row, level))).size > 1) ?? 0;
+  // An object has its whole numbers first and in order, so that of sizes the smallest is suggested.
+  const groups = Object.entries(Object.groupBy(active, row => specAt(row, level)));
+  const suggestions: SourcingFindings['reduction_suggestions'] = [];
+  for (const [value, rows = []] of groups.toSorted(
+    ([, one = []], [, other = []]) => other.length - one.length,
+  )) {
+    if (excess <= 0) break;
+    const count = rows.length;
+    suggestions.push({ value, count, reason: `移出“${value}”可减少 ${count} 个 SKU` });
+    excess -= count;
+  }
+  return suggestions;
+}
+
+/** A spec value as the offer has it, since pages select rows by it. */
+function specAt({ source_specs, value1, value2 }: ExpandedRow, level: number): string {
+  return source_specs[level] ?? [value1, value2][level] ?? '';
+}
