@@ -24,6 +24,8 @@ export const DRAFT_LOCKED = '记录已提交，不能修改';
 export const LOGIN_NEEDED = '请先在商品窗口登录';
 /** The seller has ended a read. */
 export const READING_WINDOW_CLOSED = '商品窗口已关闭，读取已停止';
+/** After what was to be clicked in the reading window. What was measured there follows, as JSON. */
+export const NOT_CLICKABLE = '：目标未进入稳定可点击区域，已保留页面；诊断=';
 /** What was read from a product page can't be used any more. */
 export const PREVIEW_EXPIRED = '读取的商品资料已过期';
 export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任务';
@@ -76,6 +78,8 @@ const FIXED_REFUSALS = new Map([
 
 /** A refusal as the seller reads it. What comes after its first sentence stays. */
 export function sellerText(message: string): string {
+  const [action, measured] = message.split(NOT_CLICKABLE);
+  if (measured) return `${action}没有成功。请在商品窗口关掉挡住它的内容，再读取一次`;
   const [first = '', ...rest] = message.split('。');
   return FIXED_REFUSALS.has(first) ? [FIXED_REFUSALS.get(first), ...rest].join('。') : message;
 }

@@ -44,6 +44,9 @@ test('a product is read after the seller has logged in, and again after the logi
   await logIn();
   const goods = await reader.read(text);
   assert.deepEqual([goods.goodsID, goods.skus?.length, goods.topGallery?.length], [ID, 6, 5]);
+  // The seller has gone on to another product in the same window.
+  await (await foreignPageOf(profile)).goto(productLink('700000000001'));
+  assert.equal((await reader.read(text)).goodsID, ID);
   await reader.close();
   assert.equal((await reader.read(text)).goodsID, ID);
 

@@ -74,6 +74,8 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
   });
   /** The link that the window was last led to. Its page stays as the seller has left it. */
   let shown = '';
+  /** The number of the product that it has shown, once that is known. */
+  let shownProduct: string | undefined;
   let busy = false;
   let loggingOut = false;
   /** Counts the logins. A read belongs to one of them. */
@@ -94,8 +96,11 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
 
   async function load(window: ForeignWindow, link: string): Promise<void> {
     await window.show();
-    if (link === shown) return;
+    // The seller may have gone on to another product there.
+    const hasLeft = shownProduct !== undefined && goodsIdOf(await window.address()) !== shownProduct;
+    if (link === shown && !hasLeft) return;
     shown = link;
+    shownProduct = undefined;
     wentElsewhere = false;
     if (await isLoadedInTime(window, link)) return;
     throw refuse(
@@ -151,6 +156,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       if (/^\d+$/.test(id)) {
         if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
         keepPage(true);
+        shownProduct = id;
         goods = await readDynamic(window, id, guard);
         if (!goods) keepPage(false);
         guard();
@@ -163,6 +169,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     if (goodsIdOf(page) !== goodsID || others.some(id => id !== null && id !== goodsID))
       throw refuse('页面显示的不是这个商品，没有使用它的资料。请重新读取');
     guard();
+    shownProduct = goodsID;
     return goods;
   }
 

@@ -22,6 +22,8 @@ export interface PickerView {
     /** The picture of the selected SKU. */
     picture: string;
   } | null;
+  /** Null without a target, or when it isn't there. */
+  target: Measured | null;
 }
 
 export interface SpecGroup {
@@ -32,12 +34,20 @@ export interface SpecGroup {
 /** What is clicked: the button that opens the picker, or an option. */
 export type PickerTarget = { entry: true } | { group: number; value: string };
 
-/** Where an element could be clicked at this moment. */
+export interface PickerRequest {
+  target: PickerTarget;
+  /** Brings the target to the middle of what it scrolls in, because headers and footers cover the edges. */
+  scroll: boolean;
+}
+
+/** Where the target could be clicked at this moment. */
 export interface Measured {
   /** Null while it is covered or out of sight. */
   point: { x: number; y: number } | null;
   /** Changes when the element moves. */
   signature: string;
+  /** How far everything around it is scrolled. */
+  scrolled: number;
   /** For the message when it never comes to rest. */
   rect: { x: number; y: number; width: number; height: number };
   visibleArea: { left: number; top: number; right: number; bottom: number };

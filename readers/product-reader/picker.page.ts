@@ -1,12 +1,7 @@
-import type { Measured, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
+import type { Measured, PickerRequest, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
 
-/**
- * Looks at the page, or finds the point at which a target can be clicked. With `scroll`, the target is first brought to the
- * middle of what it scrolls in, because headers and footers cover its edges.
- */
-export default function lookAtPicker(
-  request: { target: PickerTarget; scroll: boolean } | null,
-): PickerView | Measured | null {
+/** Looks at the page and, with a request, for the point at which its target can be clicked. */
+export default function lookAtPicker(request: PickerRequest | null): PickerView {
   const PICKER = '.HidQ9ROd';
   const ENTRY = '.Rrut_NDL .AANc1tSj [role="button"]';
   const ENTRY_CAPTION = '发起拼单';
@@ -49,32 +44,6 @@ export default function lookAtPicker(
         selected: option.classList.contains('hr353bdX') || option.getAttribute('aria-pressed') === 'true',
         disabled: option.getAttribute('aria-disabled') === 'true' || option.hasAttribute('disabled'),
       })),
-    };
-  }
-
-  function look(): PickerView {
-    const title = only(all('.tLYIg_Ju.enable-select'));
-    return {
-      url: location.href,
-      goodsId: new URLSearchParams(location.search).get('goods_id'),
-      title: title ? clean(title.textContent) : null,
-      main: pictures('.PPuOGFfM', '商品大图'),
-      detail: pictures('.Blmqu2TV', '查看图片'),
-      attributes: all('.iUUH2sOQ').map(row => ({
-        key: clean(row.querySelector('.rMnkPxwx')?.textContent),
-        value: clean(row.querySelector('.KjtdjVU2')?.textContent),
-      })),
-      entries: entries.length,
-      hiddenPickers: all(`.m4HArFRm.sku-plus1 ${PICKER}`).length,
-      picker: picker
-        ? {
-            groups: groups.map(groupOf),
-            selection: clean(picker.querySelector('.Mbx2m60G')?.textContent),
-            price: clean(picker.querySelector('.ujEqGzEB')?.textContent),
-            loading: all('[aria-busy="true"]', picker).some(isVisible),
-            picture: pictureOf(only(all('img', picker))),
-          }
-        : null,
     };
   }
 
@@ -149,6 +118,7 @@ export default function lookAtPicker(
     return {
       point,
       signature: [point?.x, point?.y, size.width, size.height].join(),
+      scrolled: outer(element).reduce((sum, box) => sum + box.scrollTop + box.scrollLeft, scrollX + scrollY),
       rect: { x: Math.round(x), y: Math.round(y), ...size },
       visibleArea: {
         left: Math.round(left),
@@ -160,11 +130,30 @@ export default function lookAtPicker(
     };
   }
 
-  if (!request) return look();
-  const element = find(request.target);
-  if (!element) return null;
-  if (request.scroll) scrollTo(element);
-  const measured = measure(element);
-  if (!measured.point) element.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
-  return measured;
+  const element = request && find(request.target);
+  if (element && request.scroll) scrollTo(element);
+  const title = only(all('.tLYIg_Ju.enable-select'));
+  return {
+    url: location.href,
+    goodsId: new URLSearchParams(location.search).get('goods_id'),
+    title: title ? clean(title.textContent) : null,
+    main: pictures('.PPuOGFfM', '商品大图'),
+    detail: pictures('.Blmqu2TV', '查看图片'),
+    attributes: all('.iUUH2sOQ').map(row => ({
+      key: clean(row.querySelector('.rMnkPxwx')?.textContent),
+      value: clean(row.querySelector('.KjtdjVU2')?.textContent),
+    })),
+    entries: entries.length,
+    hiddenPickers: all(`.m4HArFRm.sku-plus1 ${PICKER}`).length,
+    picker: picker
+      ? {
+          groups: groups.map(groupOf),
+          selection: clean(picker.querySelector('.Mbx2m60G')?.textContent),
+          price: clean(picker.querySelector('.ujEqGzEB')?.textContent),
+          loading: all('[aria-busy="true"]', picker).some(isVisible),
+          picture: pictureOf(only(all('img', picker))),
+        }
+      : null,
+    target: element ? measure(element) : null,
+  };
 }

@@ -1,11 +1,12 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { MOST_SKUS } from '../../contract/drafts.ts';
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
+import { NOT_CLICKABLE } from '../../contract/phrases.ts';
 import type { Goods, GoodsSku } from '../../contract/product-reference.ts';
-import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
+import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { refuse } from '../../platform/refusal.ts';
-import type { Measured, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
+import type { Measured, PickerRequest, PickerTarget, PickerView, SpecGroup } from './picker-view.ts';
 
 const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
 
@@ -25,6 +26,8 @@ const SETTLING = { firstMs: 1200, tries: 25, pauseMs: 250, same: 3 };
 
 const PRICE = /^[¥￥]\s*(\d+(?:\.\d{1,2})?)$/;
 
+const PAGE_CHANGED = '商品页面发生变化，请重新读取；原资料未修改';
+
 type Values = string[];
 type Sample = Pick<GoodsSku, 'groupPrice' | 'thumbUrl'>;
 
@@ -40,33 +43,39 @@ export async function readDynamic(
   const began = Date.now();
   let limitMs = TIME_LIMIT_MS;
   let page: string | undefined;
+  /** What the picker has offered when it was read first. */
+  let offer: string | undefined;
 
-  async function look(): Promise<PickerView> {
+  /** Fails as soon as the page shows something else than what is being read. */
+  async function look(request: PickerRequest | null = null): Promise<PickerView> {
     guard();
     // The page can't reach the script, so the answer has this form.
-    const view = (await window.run(script, null)) as PickerView;
+    const view = (await window.run(script, request).catch(explainChange)) as PickerView;
     page ??= view.url;
-    if (view.url !== page || view.goodsId !== goodsId)
-      throw refuse('商品页面发生变化，请重新读取；原资料未修改');
+    if (view.url !== page || view.goodsId !== goodsId) throw refuse(PAGE_CHANGED);
     if (Date.now() - began > limitMs) throw refuse('规格读取超时，已保留页面，请重新读取');
+    if (offer === undefined) return view;
+    if (!view.picker) throw refuse('规格面板已关闭，请重新读取');
+    if (offerOf(view.picker.groups) !== offer) throw refuse('读取期间规格选项发生变化，已停止，原资料未修改');
     return view;
   }
 
   async function click(target: PickerTarget, action: string): Promise<void> {
-    let last: Measured | null = null;
-    for (let tries = 0, same = 0; tries < POINT_TRIES; tries += 1) {
-      if (tries === 0) await window.run(script, { target, scroll: true });
+    let last: Measured | null | undefined;
+    let same = 0;
+    for (let tries = 0; tries < POINT_TRIES; ) {
       await pause(POINT_PAUSE_MS);
-      guard();
-      const measured = (await window.run(script, { target, scroll: false })) as Measured | null;
+      const { target: measured }: PickerView = await look({ target, scroll: !last?.point });
+      const isScrolled = measured?.scrolled !== last?.scrolled;
       const stays = measured?.point && measured.signature === last?.signature;
       same = stays ? same + 1 : 0;
-      last = measured;
       if (measured?.point && same === AT_REST) return window.click(measured.point);
+      // While the seller scrolls, the element can't come to rest.
+      if (!isScrolled) tries += 1;
+      last = measured;
     }
     const { rect, visibleArea, hit } = last ?? {};
-    const diagnosis = JSON.stringify({ rect, visibleArea, hit });
-    throw refuse(`${action}：目标未进入稳定可点击区域，已保留页面；诊断=${diagnosis}`);
+    throw refuse(action + NOT_CLICKABLE + JSON.stringify({ rect, visibleArea, hit }));
   }
 
   async function openPicker(view: PickerView): Promise<PickerView> {
@@ -74,27 +83,20 @@ export async function readDynamic(
     if (view.entries !== 1 || view.hiddenPickers !== 1)
       throw refuse('未能唯一确认商品规格入口，请手动展开规格面板后重新读取；原资料未修改');
     await click({ entry: true }, '打开规格面板');
-    for (let tries = 0; tries < OPENING.tries; tries += 1) {
+    let opened = view;
+    // It may open before its content is there.
+    for (let tries = 0; tries < OPENING.tries && !opened.picker?.groups.length; tries += 1) {
       await pause(OPENING.pauseMs);
-      const opened = await look();
-      if (opened.picker) return opened;
+      opened = await look();
     }
+    if (opened.picker) return opened;
     throw refuse('动态商品页已识别，但规格面板未展开，请在读取窗口展开规格后重新读取');
-  }
-
-  /** The picker as it is now, as long as it still offers the same. */
-  async function lookAgain(groups: SpecGroup[]): Promise<NonNullable<PickerView['picker']>> {
-    const { picker } = await look();
-    if (!picker) throw refuse('规格面板已关闭，请重新读取');
-    if (offerOf(picker.groups) !== offerOf(groups))
-      throw refuse('读取期间规格选项发生变化，已停止，原资料未修改');
-    return picker;
   }
 
   async function select(groups: SpecGroup[], values: Values): Promise<void> {
     for (const [group, value] of values.entries()) {
-      const { groups: current } = await lookAgain(groups);
-      const option = current[group]?.options.find(option => option.value === value);
+      const { picker } = await look();
+      const option = picker?.groups[group]?.options.find(option => option.value === value);
       if (!option || option.disabled)
         throw refuse('部分规格组合不可选，无法确认完整SKU，请在读取窗口核对；原资料未修改');
       if (!option.selected) await click({ group, value }, `选择${groups[group]?.name}【${value}】`);
@@ -103,11 +105,11 @@ export async function readDynamic(
   }
 
   /** The price and the picture of the selected SKU, never those of the product. */
-  async function settled(groups: SpecGroup[], values: Values): Promise<Sample> {
+  async function settled(values: Values): Promise<Sample> {
     await pause(SETTLING.firstMs);
     let last: Sample | undefined;
     for (let tries = 0, same = 0; tries < SETTLING.tries; tries += 1) {
-      const sample = sampleOf(await lookAgain(groups), values);
+      const sample = sampleOf(await look(), values);
       const stays = sample && last?.groupPrice === sample.groupPrice && last?.thumbUrl === sample.thumbUrl;
       same = stays ? same + 1 : 0;
       last = sample;
@@ -123,14 +125,15 @@ export async function readDynamic(
   const { picker } = await openPicker(first);
   const groups = picker?.groups ?? [];
   checkGroups(groups);
-  const combinations = combinationsOf(groups);
-  if (combinations.length > MOST_SKUS) throw refuse('来源SKU数量超过100，未导入，请人工整理');
-  limitMs = Math.max(limitMs, combinations.length * COMBINATION_LIMIT_MS);
+  const count = groups.reduce((product, { options }) => product * options.length, 1);
+  if (count > MOST_SKUS) throw refuse('来源SKU数量超过100，未导入，请人工整理');
+  offer = offerOf(groups);
+  limitMs = Math.max(limitMs, count * COMBINATION_LIMIT_MS);
 
   const skus: GoodsSku[] = [];
-  for (const values of combinations) {
+  for (const values of combinationsOf(groups)) {
     await select(groups, values);
-    const sample = await settled(groups, values);
+    const sample = await settled(values);
     const specs = values.map((spec_value, index) => ({ spec_key: groups[index]?.name, spec_value }));
     skus.push({ skuId: '', isOnsale: 1, ...sample, specs });
   }
@@ -169,15 +172,18 @@ function combinationsOf(groups: SpecGroup[]): Values[] {
   );
 }
 
+function explainChange(error: unknown): never {
+  throw error instanceof PageChangedError ? refuse(PAGE_CHANGED) : error;
+}
+
 function offerOf(groups: SpecGroup[]): string {
   return JSON.stringify(groups.map(({ name, options }) => [name, options.map(({ value }) => value)]));
 }
 
 /** Undefined while the page doesn't clearly show this SKU with its price. */
-function sampleOf(
-  { groups, selection, price, loading, picture }: NonNullable<PickerView['picker']>,
-  values: Values,
-): Sample | undefined {
+function sampleOf({ picker }: PickerView, values: Values): Sample | undefined {
+  if (!picker) return undefined;
+  const { groups, selection, price, loading, picture } = picker;
   const selected = groups.map(({ options }) => options.filter(option => option.selected));
   const isSelected = selected.every(
     (options, group) => options.length === 1 && options[0]?.value === values[group],

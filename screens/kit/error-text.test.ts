@@ -23,6 +23,10 @@ test('a failure text becomes what the user can act on', () => {
     ['Something broke, token=abc', /^操作没有完成/],
     ['服务拒绝了 token=abc', '服务拒绝了 token=[已隐藏]'],
     ['Error: SKU facts changed since this plan version', /请更新SKU规格方案/],
+    [
+      '选择颜色【红】：目标未进入稳定可点击区域，已保留页面；诊断={"rect":{"x":1},"hit":"DIV.mask"}',
+      /^选择颜色【红】没有成功。[^{]*再读取一次$/,
+    ],
     [undefined, ''],
     ['助手服务退出(代码 3)', /中途退出.*未知/],
     ['不支持的命令：builder.add_images', /版本较旧.*请先更新/],

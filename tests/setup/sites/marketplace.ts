@@ -1,4 +1,5 @@
 import type { Site, SiteReply } from './index.ts';
+import { pickerPage } from './picker-pages.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
 import { reviewArea } from './review-pages.ts';
 
@@ -16,8 +17,10 @@ export const marketplace: Site = (url, { cookies }) => {
     const from = encodeURIComponent(pathname + url.search);
     return { status: 302, headers: { Location: `/login.html?from=${from}` } };
   }
-  const product = sampleProducts().find(({ goodsID }) => goodsID === searchParams.get('goods_id'));
-  return product && productPage(product, searchParams.get('reviews'));
+  const id = searchParams.get('goods_id') ?? '';
+  const product = sampleProducts().find(({ goodsID }) => goodsID === id);
+  const shown = product ? productPage(product) : pickerPage(id);
+  return shown && shown + reviewArea(searchParams.get('reviews'));
 };
 
 /** The link to a product, as a browser shows it. */
@@ -41,16 +44,17 @@ function loggedIn(from: string): SiteReply {
   return { status: 302, headers };
 }
 
-function productPage(product: SampleProduct, reviews: string | null): string {
+function productPage(product: SampleProduct): string {
   const data = JSON.stringify({ store: { initDataObj: { goods: product } } }).replaceAll('<', '\\u003c');
   return page(
     product.goodsName,
-    `<h1>${escaped(product.goodsName)}</h1><script>window.rawData=${data};</script>${reviewArea(reviews)}`,
+    `<h1>${escaped(product.goodsName)}</h1><script>window.rawData=${data};</script>`,
   );
 }
 
+/** More can be added at its end. */
 export function page(title: string, body: string): string {
-  return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${escaped(title)}</title><body>${body}</body></html>`;
+  return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${escaped(title)}</title><body>${body}`;
 }
 
 export function escaped(text: string): string {
