@@ -2,30 +2,27 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, before, describe, test } from 'node:test';
 import { isComplaint } from '../../contract/product-reference.ts';
 import { type ForeignWindow, openForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { productLink } from '../../tests/setup/sites/marketplace.ts';
 import type { ReviewArea } from '../../tests/setup/sites/review-pages.ts';
+import { createReader } from '../product-reader/index.ts';
 import { read } from './index.ts';
 
 const ID = '582914407315';
 
-const profile = mkdtempSync(join(tmpdir(), 'review-reader-'));
+const folder = mkdtempSync(join(tmpdir(), 'review-reader-'));
 let sites: Sites;
-let window: ForeignWindow;
 
 before(async () => {
   sites = await openSites();
-  window = await openForeignWindow({ profile, title: '', width: 1100, height: 820, mayOpen: () => true });
-  await window.load('https://mobile.yangkeduo.com/login');
 });
 
 after(async () => {
-  await window.close();
   await sites.close();
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const READ = '已读取当前负面标签可见样本';
@@ -42,12 +39,38 @@ const CASES: [ReviewArea, status: string, complaints: string, reviews: number][]
   ['none', '没有认出评价标签', '', 0],
 ];
 
-for (const [area, status, complaints, reviews] of CASES)
-  test(`what buyers complain about: ${area}`, async () => {
-    await window.load(`${productLink(ID)}&reviews=${area}`);
-    const found = await read(window, ID, () => {});
-    const told = found.tags.filter(isComplaint).map(({ label, count_text }) => `${label} ${count_text}`);
-    assert.deepEqual([found.status, told.join('、'), found.items.length], [status, complaints, reviews]);
-    // No praise is taken for a complaint.
-    assert.ok(found.items.every(({ text }) => /裂|刺鼻|更小/.test(text)));
+/** A window in which the seller has logged in. */
+async function openShop(profile: string): Promise<ForeignWindow> {
+  const window = await openForeignWindow({
+    ...{ profile, title: '', width: 1100, height: 820 },
+    mayOpen: () => true,
   });
+  await window.load('https://mobile.yangkeduo.com/login');
+  return window;
+}
+
+describe('what buyers complain about', { concurrency: true }, () => {
+  test('is read as far as the page shows it, and no praise is taken for a complaint', async () => {
+    const window = await openShop(join(folder, 'pages'));
+    for (const [area, ...expected] of CASES) {
+      await window.load(`${productLink(ID)}&reviews=${area}`);
+      const { status, tags, items } = await read(window, ID, () => {});
+      const complaints = tags.filter(isComplaint).map(({ label, count_text }) => `${label} ${count_text}`);
+      assert.deepEqual([area, status, complaints.join('、'), items.length], [area, ...expected]);
+      assert.ok(
+        items.every(({ text }) => /裂|刺鼻|更小/.test(text)),
+        area,
+      );
+    }
+    await window.close();
+  });
+
+  test('is read also when the open choice of SKUs covers it', async () => {
+    const profile = join(folder, 'picker');
+    await (await openShop(profile)).close();
+    const reader = createReader({ profile, writeDiagnostic: async () => true, exportPage: async () => {} });
+    const { skus, reviewEvidence } = await reader.read(productLink('700000000003'), { reviews: true });
+    await reader.close();
+    assert.deepEqual([skus?.length, reviewEvidence?.status], [2, READ]);
+  });
+});
