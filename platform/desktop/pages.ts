@@ -87,8 +87,9 @@ export async function watchPages(
       },
       onClosed(listener) {
         void closed.then(listener);
-        browser.on('Target.targetDestroyed', ({ targetId }) => {
-          if (targetId === frame) listener();
+        // This comes before the page's open commands fail, so that whoever hears of that knows the reason.
+        browser.on('Target.detachedFromTarget', ended => {
+          if (ended.sessionId === sessionId) listener();
         });
       },
     };

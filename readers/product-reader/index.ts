@@ -173,14 +173,24 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     return goods;
   }
 
-  async function withReviews(window: ForeignWindow, goods: Goods, guard: Guard): Promise<Goods> {
+  /** `link` is given when the page has to be loaded anew before its reviews can be read. */
+  async function withReviews(
+    window: ForeignWindow,
+    goods: Goods,
+    guard: Guard,
+    link?: string,
+  ): Promise<Goods> {
     const { goodsID } = goods;
     // The next read begins with a page that shows all reviews again.
     shown = '';
-    const reviewEvidence = await readReviews(window, goodsID, guard).catch(error => {
-      guard();
-      return reviewsNotRead(goodsID, messageOf(error));
-    });
+    const page = link ? load(window, link) : Promise.resolve();
+    const reviewEvidence = await page
+      .then(() => readReviews(window, goodsID, guard))
+      .catch(error => {
+        guard();
+        return reviewsNotRead(goodsID, messageOf(error));
+      });
+    shown = '';
     return { ...goods, reviewEvidence };
   }
 
@@ -205,7 +215,8 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
         const goods = await readPage(window, link, guard, keep => {
           keepsPage = keep;
         });
-        return reviews ? await withReviews(window, goods, guard) : goods;
+        // The open choice of SKUs would cover the reviews.
+        return reviews ? await withReviews(window, goods, guard, keepsPage ? link : undefined) : goods;
       } catch (error) {
         if (own === login && !keepsPage) shown = '';
         // Whatever fails then, this is the reason.

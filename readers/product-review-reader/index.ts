@@ -1,7 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { isComplaint, type ReviewEvidence } from '../../contract/product-reference.ts';
+import { isComplaint, type ReviewEvidence, type ReviewTag } from '../../contract/product-reference.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
+import { nullWhenChanged } from '../reading-window.ts';
 import { evidence, NOT_SELECTED } from './evidence.ts';
 import { EXPAND_ARROW, type ReviewSnapshot } from './snapshot.ts';
 
@@ -10,8 +11,11 @@ export const POINT = await pageScript(new URL('./point.page.ts', import.meta.url
 
 const AFTER_CLICK_MS = 400;
 
+/** What a click brings may come from a server. */
+const WAITING = { tries: 20, pauseMs: 250 };
+
 const ALL_REVIEWS = ['查看全部', '查看全部评价'];
-const EXPAND = ['展开', '展开全部', '更多', '查看更多', '展开更多'];
+const EXPAND = ['展开', '展开全部', '展开更多', '更多标签', '全部标签'];
 
 /** Collects what buyers complain about from the product page that the window shows. `guard` fails when nobody waits any more. */
 export async function read(
@@ -36,22 +40,64 @@ export async function read(
     return true;
   }
 
+  /** Undefined when the page doesn't come so far. */
+  async function lookUntil(
+    isReached: (shown: ReviewSnapshot) => boolean | Promise<boolean>,
+  ): Promise<ReviewSnapshot | undefined> {
+    for (let tries = 0; tries < WAITING.tries; tries += 1) {
+      const found = await look()
+        .then(async shown => ((await isReached(shown)) ? shown : null))
+        .catch(nullWhenChanged);
+      if (found) return found;
+      await pause(WAITING.pauseMs);
+    }
+    return undefined;
+  }
+
   let shown = await look();
   if (shown.product_id !== goodsId) return evidence(shown, goodsId);
-  const showsAll = () => shown.tags.some(({ label }) => label === '全部');
-  if (!showsAll()) {
-    await click(...ALL_REVIEWS);
-    shown = await look();
-  }
-  if (shown.product_id === goodsId && showsAll() && !shown.expanded) {
-    const isClicked = await click(...EXPAND);
-    if (!isClicked && shown.expander_collapsed) await click(EXPAND_ARROW);
-    shown = await look();
+  let isOpened = false;
+  // The reviews may come after the rest of the page. Some pages show only a few of them at first.
+  const all = await lookUntil(async shown => {
+    if (showsAll(shown)) return true;
+    if (!isOpened) isOpened = await click(...ALL_REVIEWS);
+    return false;
+  });
+  shown = all ?? (await look());
+  if (shown.product_id === goodsId && showsAll(shown) && !shown.expanded) {
+    // What is written so may also unfold another part of the page.
+    if (await click(...EXPAND)) shown = await look();
+    if (!shown.expanded && shown.expander_collapsed && (await click(EXPAND_ARROW))) shown = await look();
   }
   const { expanded } = shown;
   const found = evidence(shown, goodsId, expanded);
-  if (found.status !== NOT_SELECTED) return found;
   const complaint = found.tags.find(isComplaint);
-  if (!complaint || !(await click(complaint.text))) return found;
-  return evidence(await look(), goodsId, expanded);
+  if (found.status !== NOT_SELECTED || !complaint || !(await click(complaint.text))) return found;
+  const filtered = saysEverybody(complaint, shown) ? await look() : await lookUntil(showsOthers(shown));
+  return evidence(filtered ?? { ...(await look()), cards: [] }, goodsId, expanded);
+}
+
+function showsAll({ tags }: ReviewSnapshot): boolean {
+  return tags.some(({ label }) => label === '全部');
+}
+
+/** Then the same reviews stay when the tag is selected. */
+function saysEverybody({ count_text }: ReviewTag, { tags }: ReviewSnapshot): boolean {
+  const all = tags.find(({ label }) => label === '全部')?.count_text;
+  return count_text === all && /^\d+$/.test(count_text ?? '');
+}
+
+/** The page goes on showing all reviews until those behind the tag have come. Praise would count as a complaint. */
+function showsOthers(earlier: ReviewSnapshot): (shown: ReviewSnapshot) => boolean {
+  let last = '';
+  return shown => {
+    const texts = textsOf(shown);
+    const isSettled = texts !== '' && texts !== textsOf(earlier) && texts === last;
+    last = texts;
+    return isSettled;
+  };
+}
+
+function textsOf({ cards }: ReviewSnapshot): string {
+  return cards.map(({ text }) => text).join('\n');
 }

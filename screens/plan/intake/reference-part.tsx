@@ -1,6 +1,12 @@
+import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
-import { useEffect, useId } from 'react';
-import type { ReferencePreview, ReferenceSpecification } from '../../../contract/product-reference.ts';
+import { useEffect, useId, useRef } from 'react';
+import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
+import {
+  isComplaint,
+  type ReferencePreview,
+  type ReferenceSpecification,
+} from '../../../contract/product-reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { Fold } from './folds.tsx';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
@@ -20,6 +26,11 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
   },
 ];
 
+const READ = '读取参考商品';
+const PURPOSE = '只参考它的结构和差评。价格、库存和品牌都用你自己的。';
+const READING = `正在读取，可以接着填写。要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`;
+const WITHOUT = '不参考它，就清空链接。';
+
 interface Props {
   intake: NewProduct;
   state: NewProductState;
@@ -38,10 +49,8 @@ export function referenceFold(props: Props): Fold {
 }
 
 function ReferencePart({ intake, state, disabled }: Props) {
-  const { readsLinks, link, reference, failures, busy } = state;
+  const { link, isReading, reference, failures } = state;
   const id = useId();
-  useEffect(() => void intake.openReference(), [intake]);
-  if (!readsLinks) return <p className="hint">{failures.reference}</p>;
   return (
     <div className="intake-field">
       <label htmlFor={id}>参考商品链接</label>
@@ -50,33 +59,57 @@ function ReferencePart({ intake, state, disabled }: Props) {
           className="intake-wide"
           id={id}
           placeholder="粘贴拼多多参考商品链接"
+          allowClear
           value={link}
           disabled={disabled}
           onChange={({ target }) => intake.enter({ link: target.value })}
           onPressEnter={() => void intake.readReference()}
         />
         <ActionButton
-          loading={busy === 'reading'}
+          icon={<DownloadOutlined />}
+          loading={isReading}
           disabled={disabled || link.trim() === ''}
           disabledReason={link.trim() === '' ? '请先粘贴链接' : undefined}
           onClick={() => void intake.readReference()}
         >
-          读取参考商品
+          {READ}
         </ActionButton>
       </div>
-      <p className="hint">只参考它的结构和差评。价格、库存和品牌都用你自己的。</p>
-      {failures.reference && (
-        <p className="intake-failure" role="alert">
-          {failures.reference}
-        </p>
+      {reference ? (
+        <ReferenceResult {...reference} />
+      ) : (
+        <News isReading={isReading} failure={failures.reference} />
       )}
-      {reference && <ReferenceResult {...reference} />}
     </div>
   );
 }
 
+/** What the page is read for, how far that is, or why it has brought nothing. */
+function News({ isReading, failure }: { isReading: boolean; failure: string }) {
+  const place = useRef<HTMLParagraphElement>(null);
+  // It is the last line of the dialog, and may be longer than the one before.
+  useEffect(() => {
+    if (isReading || failure) place.current?.scrollIntoView({ block: 'nearest' });
+  }, [isReading, failure]);
+  const [text, tone] = isReading ? [READING] : failure ? explained(failure) : [PURPOSE, 'hint'];
+  return (
+    <p ref={place} className={tone} role="status">
+      {text}
+    </p>
+  );
+}
+
+/** Says how the seller goes on. */
+function explained(failure: string): [text: string, tone?: string] {
+  if (failure.includes(LOGIN_NEEDED)) return [`${LOGIN_NEEDED}，再点“${READ}”。`, 'intake-open'];
+  // Closing the window is the seller's own wish.
+  if (failure.includes(READING_WINDOW_CLOSED)) return [`${failure}。要继续，请再点“${READ}”。${WITHOUT}`];
+  return [`${failure.replace(/。$/, '')}。${WITHOUT}`, 'intake-failure'];
+}
+
 function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
   const { title, specifications, negative_reviews: reviews } = reference;
+  const complaints = reviews.tags.filter(isComplaint);
   return (
     <div className="intake-result">
       <Alert
@@ -85,6 +118,15 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         title={title}
         description={issues.map(({ message }) => message).join('；')}
       />
+      {complaints.length > 0 && (
+        <p>
+          买家常说的不足：
+          {complaints
+            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
+            .join('、')}
+          。
+        </p>
+      )}
       {coverage && (
         <p className="hint">
           已提取 {coverage.sku_count} 个SKU，其中 {coverage.priced_sku_count} 个有价格；主图{' '}
@@ -102,17 +144,8 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
       />
       <p className="hint">
         价格按本次页面数据中的组合对应；未折算多件优惠，不作为本款售价。库存、视频和全部评论未读取；差评读取状态：
-        {reviews?.status || '未知'}。
+        {reviews.status || '未知'}。
       </p>
-      {reviews?.tags?.length > 0 && (
-        <p className="hint">
-          买家常说的不足：
-          {reviews.tags
-            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
-            .join('、')}
-          。
-        </p>
-      )}
     </div>
   );
 }

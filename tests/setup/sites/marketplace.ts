@@ -1,6 +1,7 @@
 import type { Site, SiteReply } from './index.ts';
 import { pickerPage } from './picker-pages.ts';
 import { type SampleProduct, sampleProducts } from './products.ts';
+import { reviewArea } from './review-pages.ts';
 import { FAULTY_PRODUCTS, shopPage, shownProduct, startPage } from './shop-pages.ts';
 
 const HOST = 'mobile.yangkeduo.com';
@@ -22,7 +23,8 @@ export const marketplace: Site = (url, { cookies }) => {
   const faulty = FAULTY_PRODUCTS[id];
   if (faulty) return shopPage(faulty.name, faulty.body);
   const product = sampleProducts().find(({ goodsID }) => goodsID === id);
-  return product ? productPage(product) : pickerPage(id);
+  const shown = product ? productPage(product) : pickerPage(id);
+  return shown && shown + reviewArea(searchParams.get('reviews'));
 };
 
 /** The link to a product, as a browser shows it. */
@@ -51,8 +53,9 @@ function productPage(product: SampleProduct): string {
   return shopPage(product.goodsName, `${shownProduct(product)}<script>window.rawData=${data};</script>`);
 }
 
+/** More can be added at its end. */
 export function page(title: string, body: string): string {
-  return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${escaped(title)}</title><body>${body}</body></html>`;
+  return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${escaped(title)}</title><body>${body}`;
 }
 
 export function escaped(text: string): string {

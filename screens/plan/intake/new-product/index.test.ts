@@ -286,17 +286,9 @@ test('a seller need not wait for a model that neither answers nor stops', async 
   assert.deepEqual([intake.state().open, product?.state().editable, visited], [false, true, ['plan-basic']]);
 });
 
-test('another product can stand in for a template, as soon as links can be read', async () => {
+test('another product can stand in for a template', async () => {
   const intake = await opened({ name: '饭盒' });
-  answers['sop.product_reference_preview'] = failing('商品链接读取功能尚未开放');
-  await intake.openReference();
-  const { readsLinks, failures } = intake.state();
-  assert.deepEqual([readsLinks, failures.reference], [false, '商品链接读取功能尚未开放，请直接提供产品资料']);
-
-  answers['sop.product_reference_preview'] = ({ url }: { url: string }) =>
-    url ? REFERENCE : failing('请粘贴一个商品链接')();
-  await intake.openReference();
-  assert.deepEqual([intake.state().readsLinks, missingParts(intake.state())], [true, ['填好的资料模板']]);
+  answers['sop.product_reference_preview'] = () => REFERENCE;
   intake.enter({ link: 'https://mobile.yangkeduo.com/goods.html?goods_id=1' });
   assert.deepEqual(missingParts(intake.state()), ['参考商品']);
   await intake.readReference();
@@ -308,4 +300,29 @@ test('another product can stand in for a template, as soon as links can be read'
   await intake.create(navigate);
   const { template_token, reference_token } = payloadOf('sop.plan_start') ?? {};
   assert.deepEqual([template_token, reference_token], [undefined, 'r1']);
+});
+
+test('a page that nobody wants any more holds up neither the product nor the next page', async () => {
+  const intake = await filled();
+  const pages: Record<string, PromiseWithResolvers<unknown>> = {};
+  answers['sop.product_reference_preview'] = ({ url }: { url: string }) => {
+    pages[url] = Promise.withResolvers();
+    return pages[url].promise;
+  };
+  intake.enter({ link: 'a' });
+  const first = intake.readReference();
+  await until(() => 'a' in pages);
+  intake.enter({ link: 'b' });
+  const second = intake.readReference();
+  pages.a?.resolve(REFERENCE);
+  await until(() => 'b' in pages);
+  assert.deepEqual([intake.state().reference, intake.state().isReading], [null, true]);
+
+  intake.enter({ link: '' });
+  await intake.create(navigate);
+  assert.deepEqual([payloadOf('sop.plan_start')?.reference_token, visited], [undefined, ['plan-basic']]);
+  await intake.open();
+  pages.b?.reject(new Error('商品窗口已关闭，读取已停止'));
+  await Promise.all([first, second]);
+  assert.equal(intake.state().failures.reference, '');
 });

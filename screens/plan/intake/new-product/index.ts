@@ -1,5 +1,5 @@
 import { message } from 'antd';
-import { leavesDoubt, NOT_OPEN_YET } from '../../../../contract/phrases.ts';
+import { leavesDoubt } from '../../../../contract/phrases.ts';
 import type { PlanStart, TemplatePreview } from '../../../../contract/product-entry.ts';
 import type { Ask } from '../../../kit/actions/index.ts';
 import { invokeInBackground } from '../../../kit/command.ts';
@@ -44,8 +44,7 @@ export interface NewProduct extends Followed<NewProductState>, Guarded {
   /** Asks first when something would be lost. A plan that is being generated goes on. */
   close(): Promise<void>;
   enter(entry: Entry): void;
-  /** Finds out whether another product can be read. */
-  openReference(): Promise<void>;
+  /** Reads the page behind the link, unless the seller changes the link meanwhile. */
   readReference(): Promise<void>;
   downloadTemplate(): Promise<void>;
   /**
@@ -79,6 +78,9 @@ const DROP_TRIED = {
 export function createNewProduct(ask: Ask): NewProduct {
   const { state, subscribe, change } = followedState<NewProductState>({ open: false, ...NOTHING_ENTERED });
   const openings = onlyNewest();
+  const reads = onlyNewest();
+  /** The host reads one page at a time, also when nobody waits for it any more. */
+  let lastRead: Promise<unknown> = Promise.resolve();
   /** Says whether the dialog is still open for the same product. */
   let isCurrent = openings.begin();
   let request_id = '';
@@ -91,8 +93,9 @@ export function createNewProduct(ask: Ask): NewProduct {
   let isTried = false;
 
   const photos = createIntakePhotos(() => {
-    const { name, materials, skus, templatePhotos, busy, unread, reference } = state();
-    const isArriving = busy === 'checking' || (unread !== null && !reference);
+    const { name, materials, skus, templatePhotos, busy, template, unread, reference, isReading } = state();
+    const isArriving =
+      busy === 'checking' || (unread !== null && !reference) || (isReading && template === null);
     return { request_id, name, materials, skus, templatePhotos, isArriving };
   });
 
@@ -139,8 +142,9 @@ export function createNewProduct(ask: Ask): NewProduct {
 
   function hide(): void {
     openings.dropOpen();
+    reads.dropOpen();
     photos.close();
-    change({ open: false, busy: null });
+    change({ open: false, busy: null, isReading: false });
   }
 
   /**
@@ -174,32 +178,39 @@ export function createNewProduct(ask: Ask): NewProduct {
     photos.factsChanged();
   }
 
-  async function openReference(): Promise<void> {
-    if (state().readsLinks) return;
-    const closed = await reasonWithoutLinks();
-    fail('reference', closed);
-    change({ readsLinks: !closed });
-  }
-
   /** Another link is that of another product. */
   function dropReference(): void {
-    const { template, reference } = state();
-    if (!reference) return;
-    change({ reference: null });
-    if (!template) setRows(given);
+    const { template, reference, isReading } = state();
+    reads.dropOpen();
+    fail('reference', '');
+    change({ reference: null, isReading: false });
+    if (reference && !template) setRows(given);
+    else if (isReading) photos.factsChanged();
   }
 
   async function readReference(): Promise<void> {
-    const { link: url } = state();
-    await run('reading', 'reference', async isWanted => {
-      change({ reference: null });
-      const reference = await invokeInBackground('sop.product_reference_preview', { url }, NO_LIMIT);
+    const { link: url, isReading, open } = state();
+    if (isReading || !open || url.trim() === '') return;
+    const isWanted = reads.begin();
+    fail('reference', '');
+    change({ reference: null, isReading: true });
+    await lastRead.catch(() => {});
+    if (!isWanted()) return;
+    const read = invokeInBackground('sop.product_reference_preview', { url }, NO_LIMIT);
+    lastRead = read;
+    try {
+      const reference = await read;
       if (!isWanted()) return;
-      change({ reference });
+      change({ reference, isReading: false });
       const { specifications, title } = reference.reference;
       // The seller's own SKUs count more.
       if (!state().template) setRows(referenceRows(specifications, title));
-    });
+    } catch (failure) {
+      if (!isWanted()) return;
+      change({ isReading: false });
+      fail('reference', userErrorText(failure));
+      photos.factsChanged();
+    }
   }
 
   /** The seller chooses the place in a dialog of the host. */
@@ -338,7 +349,6 @@ export function createNewProduct(ask: Ask): NewProduct {
       if (entry.link !== undefined) dropReference();
       fail('creation', '');
     },
-    openReference,
     readReference,
     downloadTemplate,
     bring,
@@ -357,17 +367,6 @@ export function createNewProduct(ask: Ask): NewProduct {
 async function previewTemplate(file: File): Promise<TemplatePreview> {
   const { name, data } = await readAttachmentFile(file);
   return invokeInBackground('sop.product_template_preview', { name, data }, SERVICE_READ_LIMIT);
-}
-
-/** Asks without a link. The answer is empty when the seller can read one. */
-async function reasonWithoutLinks(): Promise<string> {
-  try {
-    await invokeInBackground('sop.product_reference_preview', { url: '' }, READ_LIMIT);
-    return '';
-  } catch (failure) {
-    const reason = failureText(failure);
-    return reason.includes(NOT_OPEN_YET) ? `${userErrorText(failure)}，请直接提供产品资料` : '';
-  }
 }
 
 /** The seller has closed the dialog and does something else. */

@@ -13,9 +13,9 @@ export interface NewProductState {
   nameFrom: 'seller' | 'template' | 'selected' | 'opening';
   /** What the seller adds in their own words. */
   materials: string;
-  /** Whether another product of the marketplace can be read. */
-  readsLinks: boolean;
   link: string;
+  /** The page behind the link is being read. All else can be entered meanwhile. */
+  isReading: boolean;
   /** The plan learns from this product. The template can then be left out. */
   reference: ReferencePreview | null;
   /** Where the empty template was saved. */
@@ -30,7 +30,7 @@ export interface NewProductState {
   /** The image plan that "from_existing" begins with. */
   origin: ListedImagePlan | null;
   /** What runs now. Nothing else can be begun meanwhile. */
-  busy: 'reading' | 'checking' | 'creating' | 'generating' | null;
+  busy: 'checking' | 'creating' | 'generating' | null;
   /** Why the last work has failed, at the place where it was begun. */
   failures: Readonly<Record<Place, string>>;
   /** Nobody knows whether the product was created. Only the same request can be sent again. */
@@ -45,8 +45,8 @@ export const NOTHING_ENTERED: Omit<NewProductState, 'open'> = {
   name: '',
   nameFrom: 'opening',
   materials: '',
-  readsLinks: false,
   link: '',
+  isReading: false,
   reference: null,
   downloadedTo: '',
   template: null,

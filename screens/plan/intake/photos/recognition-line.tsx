@@ -88,7 +88,7 @@ function Outcome({ state, skus }: Pick<Props, 'state' | 'skus'>) {
         <LoadingOutlined aria-hidden /> 正在读取第 {arrived + 1}/{photos.length} 张照片
       </span>
     );
-  if (!(receipt || failure)) return <span>读完模板后识别照片</span>;
+  if (!(receipt || failure)) return <span>读完资料后识别照片</span>;
   if (failure || !receipt) return <span className="intake-failure">{NOTHING + failure}</span>;
   const failed = receipt.images.filter(({ error }) => error);
   if (failed.length === photos.length)

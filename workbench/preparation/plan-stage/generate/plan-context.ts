@@ -1,6 +1,7 @@
 import { confirmedFacts } from '../../../../contract/fact-texts.ts';
 import type { PlanContext, PlanFacts, PlanOrder } from '../../../../contract/plan-proposal.ts';
 import type { ProductPlan } from '../../../../contract/product-plan.ts';
+import { isComplaint } from '../../../../contract/product-reference.ts';
 import { photoForModels } from '../../../../platform/photo.ts';
 import { refuse } from '../../../../platform/refusal.ts';
 import { offeredSkus } from '../../../plan/plan-hashes.ts';
@@ -32,7 +33,7 @@ export async function planOrder(
     name,
     source,
     facts,
-    competitor_reference: preparation.product_reference ?? null,
+    competitor_reference: competitorOf(preparation),
     reference_bindings: material_template?.reference_bindings ?? [],
     attachments: photos.map(
       ({ asset_id: id, name, dimensions, role }): PlanContext['attachments'][number] => ({
@@ -61,6 +62,13 @@ export async function planOrder(
     content,
     context,
   };
+}
+
+/** The model takes every tag of these reviews for a complaint, and most tags of a page are praise. */
+function competitorOf({ product_reference: reference }: Work['job']['preparation']): object | null {
+  if (!reference?.negative_reviews) return reference ?? null;
+  const { negative_reviews: reviews } = reference;
+  return { ...reference, negative_reviews: { ...reviews, tags: reviews.tags.filter(isComplaint) } };
 }
 
 /** Planned images can only be made from these. Some show the product, others only a style. */
