@@ -167,7 +167,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     const { goodsID } = goods;
     const others = [goodsIdOf(link), goodsIdOf(await window.address())];
     if (goodsIdOf(page) !== goodsID || others.some(id => id !== null && id !== goodsID))
-      throw refuse('页面显示的不是这个商品，没有使用它的资料。请重新读取');
+      throw refuse('页面显示的不是这个商品，没有使用它的资料。请核对链接，再重新读取');
     guard();
     shownProduct = goodsID;
     return goods;

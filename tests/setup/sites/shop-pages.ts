@@ -37,7 +37,7 @@ const STYLE = `
   html { background: #eef1ef }
   header { padding: 12px 16px; background: #1f7a5c; color: #fff; font-weight: 600 }
   header a, .product { color: inherit; text-decoration: none }
-  main { padding: 16px }
+  main { padding: 16px } section { padding: 0 16px 24px }
   h1 { margin: 8px 0; font-size: 18px } h2 { margin: 24px 0 8px; font-size: 15px }
   small, .empty { color: #6c757d }
   .gallery { display: flex; gap: 8px; overflow-x: auto; margin: -16px -16px 0 }
