@@ -18,6 +18,8 @@ import { createSidecar, type Sidecar } from './sidecar/index.ts';
 const root = mkdtempSync(join(tmpdir(), 'host-background-'));
 after(() => rmSync(root, { recursive: true }));
 
+const unused = async () => {};
+
 const INSTALLER = Buffer.from('// an installer\n');
 const keys = generateKeyPairSync('ed25519', {
   publicKeyEncoding: { type: 'spki', format: 'pem' },
@@ -43,7 +45,6 @@ test('an update can be installed when the sidecar does not start, because it may
   mkdirSync(join(root, 'config'));
   writeFileSync(join(root, 'config', 'settings.json'), JSON.stringify(await publishUpdate()));
   const log = () => {};
-  const unused = async () => {};
   const sidecar = createSidecar({
     ...paths,
     machineId: () => 'machine',
@@ -70,7 +71,7 @@ test('an update can be installed when the sidecar does not start, because it may
   const quit = Promise.withResolvers<void>();
   const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
   const invoke = () => Promise.reject(new Error('not asked'));
-  const productReader = openProductReader({ root, desktop, log });
+  const productReader = openProductReader({ root, desktop, comeBack: unused, log });
   const { updates, lasting, close } = openBackground({
     paths,
     version: '1.0.0',
@@ -111,7 +112,7 @@ test('the listing jobs open as soon as another program frees their file', async 
     desktop,
     sidecar: {} as Sidecar,
     invoke: () => Promise.reject(new Error('not asked')),
-    productReader: openProductReader({ root, desktop, log }),
+    productReader: openProductReader({ root, desktop, comeBack: unused, log }),
     log,
     onUpdate() {},
   });

@@ -14,6 +14,7 @@ test('Ctrl+Shift+S keeps the page of the reading window, and says where', async 
   const sites = await openSites();
   const told: string[][] = [];
   const reader = openProductReader({
+    comeBack: async () => {},
     root,
     desktop: {
       async ask({ title, message }: Question) {

@@ -16,11 +16,16 @@ export type HostReader = Pick<ProductReader, 'read' | 'logout'> & LastingWork;
 interface Surroundings {
   root: string;
   desktop: Pick<Desktop, 'ask' | 'openWithSystem'>;
+  /** Brings the program's own window to the front. */
+  comeBack(): Promise<void>;
   log: Log;
 }
 
+/** After a longer read, the seller has turned to something else. */
+const AWAITED_MS = 15_000;
+
 /** Nothing of the reader is loaded before a page is read. */
-export function openProductReader({ root, desktop, log }: Surroundings): HostReader {
+export function openProductReader({ root, desktop, comeBack, log }: Surroundings): HostReader {
   const profile = join(root, 'runtime', 'app-data', 'product-reader');
   const logs = join(root, 'runtime', 'logs');
   let reader: ProductReader | undefined;
@@ -59,7 +64,13 @@ export function openProductReader({ root, desktop, log }: Surroundings): HostRea
   }
 
   return {
-    read: async (text, options) => (await load()).read(text, options),
+    async read(text, options) {
+      const began = Date.now();
+      const goods = await (await load()).read(text, options);
+      // Else the reading window would cover what it has read.
+      if (Date.now() - began < AWAITED_MS) comeBack().catch(() => {});
+      return goods;
+    },
     logout: async () => (await load()).logout(),
     underWay: () => (reader?.busy ? 1 : 0),
     close: async () => reader?.close(),

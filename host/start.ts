@@ -74,7 +74,10 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     post: postEvent,
     handlers: { ...messagesNotOpenYet, 'commander.desktop_action': message => carryOutStep(message) },
   });
-  const productReader = openProductReader({ root, desktop, log });
+  const productReader = openProductReader({
+    ...{ root, desktop, log },
+    comeBack: async () => window?.focus(),
+  });
   let background: Background | undefined;
   const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
