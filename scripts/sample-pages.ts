@@ -1,6 +1,6 @@
 import { openSites, type Sites } from '../tests/setup/sites/index.ts';
+import { shareText } from '../tests/setup/sites/marketplace.ts';
 import { sampleProducts } from '../tests/setup/sites/products.ts';
-import { shareText } from '../tests/setup/sites/shop-pages.ts';
 
 /** Plays the sites that sellers read, with made-up products, and says how to begin. */
 export async function openSamplePages(): Promise<Sites> {

@@ -4,12 +4,11 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Draft } from '../contract/drafts.ts';
-import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
-import { openSites, type Sites } from './setup/sites/index.ts';
+import { logIn, openSites, type Sites } from './setup/sites/index.ts';
 import { productLink } from './setup/sites/marketplace.ts';
 
 const ID = '582914407315';
@@ -67,8 +66,7 @@ test('the text that a phone shares becomes a filled listing, while the seller go
   await fill('.link-card textarea', SHARED);
   await button('读取商品').click();
   await says('请先在商品窗口登录，再点“读取商品”');
-  const window = await foreignPageOf(join(root, 'runtime/app-data/product-reader'));
-  await Promise.all([window.waitForNavigation(), window.click('#login')]);
+  await logIn(join(root, 'runtime/app-data/product-reader'));
 
   const showProduct = await readSlowly();
   await fill('#builder-title', '折叠箱');

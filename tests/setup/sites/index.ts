@@ -3,7 +3,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { foreignPageOf } from '../../../platform/desktop/foreign-window.ts';
 import { findBrowser } from '../../../platform/desktop/index.ts';
 import { CERTIFICATE_FILE, type LocalHosts, openLocalHosts } from '../local-hosts.ts';
 import { marketplace } from './marketplace.ts';
@@ -76,9 +77,11 @@ export async function openSites(): Promise<Sites> {
   return sites;
 }
 
-/** A page that takes its time. */
-export async function late(ms: number): Promise<undefined> {
-  await pause(ms);
+/** Logs in as the seller does, in the reading window that has this profile. Returns its page. */
+export async function logIn(profile: string): Promise<Page> {
+  const page = await foreignPageOf(profile);
+  await Promise.all([page.waitForNavigation(), page.click('#login')]);
+  return page;
 }
 
 function cookiesOf({ headers }: IncomingMessage): Map<string, string> {

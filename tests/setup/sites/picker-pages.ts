@@ -1,5 +1,5 @@
 import { pageScript } from '../../../platform/page-script.ts';
-import { escaped, page } from './marketplace.ts';
+import { escaped, page } from './page.ts';
 import type { PickerPage, PickerProduct } from './picker.page.ts';
 import { pictureAddress } from './pictures.ts';
 
