@@ -37,9 +37,15 @@ test('a plan is told what buyers complain about at a competitor', async () => {
   await says('请先在商品窗口登录，再点“读取参考商品”');
   const shop = await logIn(join(program.root, 'runtime/app-data/product-reader'));
 
-  sites.answer = () => new Promise(() => {});
+  const asked = Promise.withResolvers<void>();
+  sites.answer = () => {
+    asked.resolve();
+    return new Promise(() => {});
+  };
   await press('读取参考商品');
   await says('关闭那个窗口就停止读取');
+  // Before that, closing the window wouldn't end a read: it would open another one.
+  await asked.promise;
   await shop.close();
   await says('商品窗口已关闭，读取已停止。要继续，请再点“读取参考商品”');
   sites.answer = () => undefined;
