@@ -59,7 +59,7 @@ const ANSWER_LIMIT_MS = 30_000;
 
 const EXPORT_KEY = 'reportExportKey';
 
-const labelScript = await pageScript(new URL('./foreign-window.page.ts', import.meta.url));
+const prepareScript = await pageScript(new URL('./foreign-window.page.ts', import.meta.url));
 
 /** The pages of the open windows, by their profile. */
 const pagesOfProfiles = new Map<string, () => Promise<Page | undefined>>();
@@ -112,7 +112,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   session.on('Runtime.bindingCalled', ({ name }) => {
     if (name === EXPORT_KEY) onExportKey?.();
   });
-  const source = `(${labelScript})(${JSON.stringify({ title })}, () => ${EXPORT_KEY}(''))`;
+  const source = `(${prepareScript})(${JSON.stringify({ title })}, () => ${EXPORT_KEY}(''))`;
   await Promise.all([
     session.send('Page.enable'),
     session.send('Runtime.enable'),

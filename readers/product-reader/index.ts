@@ -13,7 +13,6 @@ import { read as readReviews } from '../product-review-reader/index.ts';
 import { createReadingWindow, isLoadedInTime, nullWhenChanged } from '../reading-window.ts';
 import { checkedGoods } from './checked-goods.ts';
 import { readDynamic } from './sku-picker.ts';
-import { withoutQuery } from './without-query.ts';
 
 export interface ReaderOptions {
   /** The folder for the files of the reading window's browser, and so for the seller's login. */
@@ -181,17 +180,17 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     link?: string,
   ): Promise<Goods> {
     const { goodsID } = goods;
-    // The next read begins with a page that shows all reviews again.
     shown = '';
-    const page = link ? load(window, link) : Promise.resolve();
-    const reviewEvidence = await page
-      .then(() => readReviews(window, goodsID, guard))
-      .catch(error => {
-        guard();
-        return reviewsNotRead(goodsID, messageOf(error));
-      });
-    shown = '';
-    return { ...goods, reviewEvidence };
+    try {
+      if (link) await load(window, link);
+      return { ...goods, reviewEvidence: await readReviews(window, goodsID, guard) };
+    } catch (error) {
+      guard();
+      return { ...goods, reviewEvidence: reviewsNotRead(goodsID, messageOf(error)) };
+    } finally {
+      // The next read begins with a page that shows all reviews again.
+      shown = '';
+    }
   }
 
   return {
@@ -260,6 +259,12 @@ function isOnMarketplace(address: string): boolean {
 function visitedPage(address: string): { page: string; goodsId?: string | null } {
   if (!isOnMarketplace(address)) return { page: OTHER_PAGE };
   return { page: withoutQuery(address), goodsId: goodsIdOf(address) };
+}
+
+/** An address without what may tell who has opened it. */
+function withoutQuery(address: string): string {
+  const { origin, pathname } = new URL(address);
+  return origin + pathname;
 }
 
 function goodsIdOf(address: string): string | null {

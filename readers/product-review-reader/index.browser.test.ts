@@ -50,8 +50,9 @@ async function openShop(profile: string): Promise<ForeignWindow> {
 }
 
 describe('what buyers complain about', { concurrency: true }, () => {
-  test('is read as far as the page shows it, and no praise is taken for a complaint', async () => {
+  test('is read as far as the page shows it, and no praise is taken for a complaint', async t => {
     const window = await openShop(join(folder, 'pages'));
+    t.after(window.close);
     for (const [area, ...expected] of CASES) {
       await window.load(`${productLink(ID)}&reviews=${area}`);
       const { status, tags, items } = await read(window, ID, () => {});
@@ -62,7 +63,6 @@ describe('what buyers complain about', { concurrency: true }, () => {
         area,
       );
     }
-    await window.close();
   });
 
   test('is read also when the open choice of SKUs covers it', async () => {
