@@ -29,13 +29,27 @@ export async function read(
     return (await window.run(SNAPSHOT)) as ReviewSnapshot;
   }
 
-  /** False when there isn't exactly one such element that can be clicked. */
+  /** The one such element that can be clicked, once it rests: pictures that still arrive move it under the mouse. */
+  async function findPoint(labels: string[]): Promise<{ x: number; y: number } | null> {
+    let point: { x: number; y: number } | null = null;
+    let last = '';
+    for (let tries = 0; tries < WAITING.tries; tries += 1) {
+      guard();
+      point = (await window.run(POINT, { labels, id: goodsId })) as typeof point;
+      const place = JSON.stringify([point, await window.run('() => scrollY')]);
+      if (!point || place === last) break;
+      last = place;
+      await pause(WAITING.pauseMs);
+    }
+    return point;
+  }
+
+  /** False when there isn't exactly one such element. */
   async function click(...labels: string[]): Promise<boolean> {
-    guard();
-    const point = await window.run(POINT, { labels, id: goodsId });
+    const point = await findPoint(labels);
     if (!point) return false;
     guard();
-    await window.click(point as { x: number; y: number });
+    await window.click(point);
     await pause(AFTER_CLICK_MS);
     return true;
   }
