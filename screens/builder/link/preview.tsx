@@ -1,5 +1,5 @@
 import { Alert, Table, type TableProps } from 'antd';
-import type { DraftSku } from '../../../contract/drafts.ts';
+import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
 import { amountText } from '../../../contract/money.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
@@ -62,7 +62,11 @@ export function LinkPreview({ preview, editable, fill }: Props) {
 function columnsOf({ spec1, spec2, skus = [] }: BuilderLinkPreview['form']): TableProps<DraftSku>['columns'] {
   const hasSecond = Boolean(spec2) || skus.some(({ value2 }) => value2);
   return [
-    { title: spec1 || '规格一', dataIndex: 'value1' },
+    {
+      title: spec1 || '规格一',
+      dataIndex: 'value1',
+      render: (value: string) => value || (skus.length === 1 ? skuLabel({}) : '—'),
+    },
     ...(hasSecond ? [{ title: spec2 || '规格二', dataIndex: 'value2' }] : []),
     {
       title: '价格（元）',
