@@ -105,7 +105,10 @@ test('a product takes the place only of what the seller has seen and agreed to r
     { id: 'd', revision: 6, token: 't', confirm: true },
   ]);
   const filled = testDraft({ id: 'd', revision: 7, source_goods_id: '1' });
+  // The seller has left the page and come back, so it has another editor.
+  const reopened = editorOf(shown);
+  const rejoined = reads.rejoin('d', reopened);
   await answer(filled);
-  await filling;
-  assert.deepEqual([edited.filled, reads.state().d], [[filled], { text: LINK }]);
+  await Promise.all([filling, rejoined]);
+  assert.deepEqual([edited.filled, reopened.filled, reads.state().d], [[filled], [filled], { text: LINK }]);
 });
