@@ -17,6 +17,7 @@ import { same } from '../../kit/merge-changes.ts';
 import { SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
+import { isMadeByAI } from '../image-name.ts';
 import { listingImages } from '../image-tool/index.ts';
 
 /** The link that the seller has pasted for a listing, and what its page has brought. */
@@ -139,8 +140,7 @@ export function createLinkReads(ask: Ask): LinkReads {
     async fill(shown, editor) {
       const { preview } = readOf(shown.id);
       if (!preview) return;
-      const content = listingImages.isAwaited(shown.id) ? `${FILL.content}\n${IMAGE_TO_COME}` : FILL.content;
-      if (!(await ask({ ...FILL, content }))) return;
+      if (!(await ask({ ...FILL, content: [FILL.content, ...aboutImages(shown)].join('\n') }))) return;
       await editor.runBuilderAction(async ({ id, revision, assets }) => {
         // It may be one that the seller has paid for.
         if (!same(assets, shown.assets))
@@ -167,6 +167,15 @@ export function createLinkReads(ask: Ask): LinkReads {
       }
     },
   };
+}
+
+/** What becomes of images that the seller may have paid for. */
+function aboutImages({ id, assets }: Draft): string[] {
+  const made = assets.filter(isMadeByAI).length;
+  return [
+    ...(made > 0 ? [`现有图片里的 ${made} 张AI图片也会换掉。`] : []),
+    ...(listingImages.isAwaited(id) ? [IMAGE_TO_COME] : []),
+  ];
 }
 
 async function showFilled(filling: Promise<DraftWithImages>, editor: FilledEditor): Promise<void> {

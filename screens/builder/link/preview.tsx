@@ -1,4 +1,5 @@
 import { Alert, Table, type TableProps } from 'antd';
+import { useEffect, useRef } from 'react';
 import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
 import { amountText } from '../../../contract/money.ts';
@@ -28,9 +29,15 @@ export function LinkPreview({ preview, editable, fill }: Props) {
     SKU: `${skus.length} 个`,
     图片: images.join(' · '),
   };
+  const place = useRef<HTMLDivElement>(null);
+  // The button may be below the window. A seller who has gone on to another card stays there.
+  useEffect(() => {
+    const card = place.current?.closest('.link-card');
+    if (card?.contains(document.activeElement)) place.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   return (
     <div className="link-preview">
-      <div className="link-facts">
+      <div ref={place} className="link-facts">
         <h3>{title || source_id}</h3>
         <p className="hint">来源商品 {source_goods_id}</p>
         <dl>
