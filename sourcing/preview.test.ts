@@ -48,8 +48,8 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       [`红【新】/ 【新】；${kept}`, '红/ '],
     ],
     [
-      ['红【5个装】', '白【2026新款】'],
-      ['红【5个装】/ 【5个装】', '白/ 【2026新款】'],
+      ['红【5个装】', '白【仅灯罩】', '黑【2026新款】'],
+      ['红【5个装】/ 【5个装】', '白【仅灯罩】/ 【仅灯罩】', '黑/ 【2026新款】'],
     ],
     [
       ['【红】>L', '白>L'],
@@ -166,7 +166,8 @@ test('a page that sends the whole preview back changes nothing', () => {
   const preview = revise(ready(), { bundle: true });
   assert.deepEqual(revise(preview, JSON.parse(JSON.stringify(preview))), preview);
   assert.equal(preview.image_mode_inherited, true);
-  assert.equal(revise(preview, { image_mode: 'reference' }).image_mode_inherited, false);
+  for (const image_mode of ['product', 'reference'] as const)
+    assert.equal(revise(preview, { image_mode }).image_mode_inherited, false);
   assert.throws(() => revise(preview, { image_mode: '' as 'product' }), { message: '请选择有效的图片用途' });
   assert.throws(() => revise(preview, { skus: [{}] }), /重新打开/);
 });
