@@ -92,11 +92,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     [['未读到 SKU'], { skus: [] }, {}],
     [[], { skus: [sampleSku([], { price: 2 })] }, {}],
     [['SKU没有读全，请打开货源重新采集'], { sku_matrix_complete: false }, {}],
-    [
-      ['红：请补齐成本、运费和加价系数'],
-      { skus: [unpriced, white], sku_matrix_complete: false, has_all_skus: true },
-      {},
-    ],
+    [['红：请补齐成本、运费和加价系数'], { skus: [unpriced, white] }, {}],
     [
       ['红：请补齐成本、运费和加价系数', '白：请补齐成本、运费和加价系数'],
       { skus: [unpriced, white], shipping_fee: null },
