@@ -87,6 +87,8 @@ test('prices and fees are read only when they hold for whoever buys', async () =
   const cases: [prices: string[], tiers: [number, number][], shipping: string, fee: number | null][] = [
     [[`<p>2-99双</p>${price('¥28')}`], [[2, 28]], '包邮 偏远地区不包邮', 0],
     [[`<p>1,050-1,999个</p>${price('¥1,280<i>.50</i>')}`], [[1050, 1280.5]], '不包邮', null],
+    [[], [], '<i>承诺48小时发货</i><i>2件包邮</i>', null],
+    [[], [], '<i>已售860件</i><i>包邮</i>', 0],
     // The price of the cheapest SKU, and of the dearest one.
     [[`<p>≥2件</p>${price('¥9.80')}-${price('¥15.90')}`], [], '满99元包邮', null],
     [[`<p>≥2件</p>${price('¥9.80 ~ 15.90')}`, `<p>≥0.5米</p>${price('¥3')}`], [], '满99元包邮 运费 ¥8', 8],

@@ -38,6 +38,8 @@ interface StateHolder {
 export default function offer({ pictures }: Surroundings, figuresIn: typeof figures): OfferExtract {
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)(\s*[-－~～—至]\s*[¥￥]?\s*\d)?/;
   const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
+  /** Not “不包邮”, “满99元包邮” or “2件包邮”. */
+  const FREE = /(?<![不非]|满\s*\d\S{0,8}|[02-9两二三]\s*件\S{0,2})包邮/;
   /** Before the units in which suppliers sell. */
   const MINIMUM =
     /(?<![\d.])(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米双对副台盒瓶罐桶箱袋张片块支把根本册打斤公千]/;
@@ -100,15 +102,15 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   function readShipping(): Pick<OfferExtract, 'shipping_fee' | 'shipping_label' | 'origin'> {
     const services = document.querySelector('#shippingServices');
     const text = clean(services?.textContent);
-    // Not “不包邮”, nor “满99元包邮”.
-    const isFree = /(?<![不非]|满\S{0,12})包邮/.test(text);
+    const figures = services ? figuresIn(services) : '';
     const origin = /^(.{2,20}?)送至/.exec(text)?.[1]?.trim() ?? null;
-    const [, fee, from] = (services && FEE.exec(figuresIn(services))) ?? [];
+    const [, fee, from] = FEE.exec(figures) ?? [];
     if (fee !== undefined && from)
       return { shipping_fee: null, shipping_label: `1688 页面运费，¥${fee} 起，请核对实际运费`, origin };
     if (fee !== undefined)
       return { shipping_fee: Number(fee), shipping_label: `1688 页面运费，¥${fee}，随收货地址变化`, origin };
-    if (isFree) return { shipping_fee: 0, shipping_label: '1688 页面显示包邮，随收货地址变化', origin };
+    if (FREE.test(figures))
+      return { shipping_fee: 0, shipping_label: '1688 页面显示包邮，随收货地址变化', origin };
     return { shipping_fee: null, shipping_label: null, origin };
   }
 
