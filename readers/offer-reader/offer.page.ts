@@ -44,7 +44,7 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   const MINIMUM =
     /(?<![\d.])(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米双对副台盒瓶罐桶箱袋张片块支把根本册打斤公千]/;
   /** Prices that a buyer of many pieces doesn't get. */
-  const OTHER_PRICES = /新人|预估|首件|优惠/;
+  const OTHER_PRICES = /新人|预估|首件|优惠|券后/;
   const LONGEST_DESCRIPTION = 5_000_000;
   const STATE_LEVELS = 5;
 
@@ -163,8 +163,9 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
       };
     });
     const named = skus.filter(({ specs }) => specs.every(({ value }) => value !== ''));
-    // The page tells only one such price. It can't be that of SKUs that cost more than others.
-    if (dimensions.length === 1 && new Set(named.map(({ price }) => price)).size === 1)
+    // The page tells only one such price. It can't be that of SKUs that cost more than others, or may do so.
+    const [price, ...others] = new Set(named.map(({ price }) => price));
+    if (dimensions.length === 1 && others.length === 0 && (price ?? tiers[0]))
       for (const sku of named) sku.dropship_price = dropshipPrice;
     return { skus: named, hasAll };
   }
