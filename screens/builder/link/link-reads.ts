@@ -35,6 +35,8 @@ export interface Unread {
   reason: string;
 }
 
+type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
+
 /** The reads of product pages. They go on when the seller looks at another page, and nothing here throws. */
 export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> {
   /** What was read from another link doesn't stay: the seller must not take it for the product of this one. */
