@@ -1,14 +1,7 @@
 import { message } from 'antd';
 import type { Draft, DraftWithImages } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview, LinkConsent } from '../../../contract/link-preview.ts';
-import {
-  DRAFT_GONE,
-  DRAFT_LOCKED,
-  LOGIN_NEEDED,
-  leavesDoubt,
-  PREVIEW_EXPIRED,
-  READING_WINDOW_CLOSED,
-} from '../../../contract/phrases.ts';
+import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, PREVIEW_EXPIRED } from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -26,13 +19,8 @@ export interface LinkRead {
   /** Since when the page is being read, in milliseconds since the epoch. */
   since?: number;
   preview?: BuilderLinkPreview;
-  unread?: Unread;
-}
-
-/** Why the page has brought nothing. */
-export interface Unread {
-  kind: 'login' | 'closed' | 'failed';
-  reason: string;
+  /** Why the page has brought nothing. */
+  unread?: string;
 }
 
 type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
@@ -95,7 +83,7 @@ export function createLinkReads(ask: Ask): LinkReads {
       READ_LIMIT,
     ).then(
       preview => ({ preview }),
-      failure => ({ unread: unreadFor(failure) }),
+      failure => (isGone(failure) ? {} : { unread: userErrorText(failure) }),
     );
     // Otherwise the seller has ended it.
     if (readOf(id) !== reading) return;
@@ -184,14 +172,8 @@ async function showFilled(filling: Promise<DraftWithImages>, editor: FilledEdito
   editor.acceptBuilderItem(filled);
 }
 
-/** Undefined when the listing was deleted or created elsewhere meanwhile. */
-function unreadFor(failure: unknown): Unread | undefined {
+/** The listing was deleted or created elsewhere meanwhile. */
+function isGone(failure: unknown): boolean {
   const text = failureText(failure);
-  if (text.includes(DRAFT_GONE) || text.includes(DRAFT_LOCKED)) return undefined;
-  const kind = text.includes(LOGIN_NEEDED)
-    ? 'login'
-    : text.includes(READING_WINDOW_CLOSED)
-      ? 'closed'
-      : 'failed';
-  return { kind, reason: userErrorText(failure) };
+  return text.includes(DRAFT_GONE) || text.includes(DRAFT_LOCKED);
 }
