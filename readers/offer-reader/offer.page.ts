@@ -1,5 +1,6 @@
 import type { OfferExtract, OfferGap, OfferSku } from '../../contract/offers.ts';
 import type figures from './figures.page.ts';
+import type shipping from './shipping.page.ts';
 
 interface Surroundings {
   /** The host of all pictures of products. */
@@ -35,11 +36,12 @@ interface StateHolder {
 }
 
 /** The offer that the page shows. It runs among the page's own variables, because only these have all SKUs. */
-export default function offer({ pictures }: Surroundings, figuresIn: typeof figures): OfferExtract {
+export default function offer(
+  { pictures }: Surroundings,
+  figuresIn: typeof figures,
+  shippingIn: typeof shipping,
+): OfferExtract {
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)(\s*[-－~～—至]\s*[¥￥]?\s*\d)?/;
-  const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
-  /** Not “不包邮”, “满99元包邮” or “2件包邮”. */
-  const FREE = /(?<![不非]|满\s*\d\S{0,8}|[02-9两二三]\s*件\S{0,2})包邮/;
   /** Before the units in which suppliers sell. */
   const MINIMUM =
     /(?<![\d.])(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米双对副台盒瓶罐桶箱袋张片块支把根本册打斤公千]/;
@@ -102,16 +104,13 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   function readShipping(): Pick<OfferExtract, 'shipping_fee' | 'shipping_label' | 'origin'> {
     const services = document.querySelector('#shippingServices');
     const text = clean(services?.textContent);
-    const figures = services ? figuresIn(services) : '';
     const origin = /^(.{2,20}?)送至/.exec(text)?.[1]?.trim() ?? null;
-    const [, fee, from] = FEE.exec(figures) ?? [];
-    if (fee !== undefined && from)
+    const { fee, isLeast } = (services && shippingIn(figuresIn(services))) ?? {};
+    if (fee === undefined) return { shipping_fee: null, shipping_label: null, origin };
+    if (isLeast)
       return { shipping_fee: null, shipping_label: `1688 页面运费，¥${fee} 起，请核对实际运费`, origin };
-    if (fee !== undefined)
-      return { shipping_fee: Number(fee), shipping_label: `1688 页面运费，¥${fee}，随收货地址变化`, origin };
-    if (FREE.test(figures))
-      return { shipping_fee: 0, shipping_label: '1688 页面显示包邮，随收货地址变化', origin };
-    return { shipping_fee: null, shipping_label: null, origin };
+    const label = fee === '0' ? '显示包邮' : `运费，¥${fee}`;
+    return { shipping_fee: Number(fee), shipping_label: `1688 页面${label}，随收货地址变化`, origin };
   }
 
   function findState(): PageState | undefined {
