@@ -65,12 +65,12 @@ describe('what buyers complain about', { concurrency: true }, () => {
     }
   });
 
-  test('is read also when the open choice of SKUs covers it', async () => {
+  test('is read also when the open choice of SKUs covers it', async t => {
     const profile = join(folder, 'picker');
     await (await openShop(profile)).close();
     const reader = createReader({ profile, writeDiagnostic: async () => true, exportPage: async () => {} });
+    t.after(reader.close);
     const { skus, reviewEvidence } = await reader.read(productLink('700000000003'), { reviews: true });
-    await reader.close();
     assert.deepEqual([skus?.length, reviewEvidence?.status], [2, READ]);
   });
 });
