@@ -137,7 +137,26 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     );
   }
 
-  /** `keepPage` is called when the seller can put something right in the page before it is read again. */
+  /** For a page that embeds no data. `keepPage` is called when the seller can put something right there before the next read. */
+  async function readPicker(
+    window: ForeignWindow,
+    link: string,
+    guard: Guard,
+    keepPage: (keep: boolean) => void,
+  ): Promise<Goods | undefined> {
+    const { hostname, searchParams } = new URL(await marketplacePage(window));
+    if (hostname === MARKETPLACE.backOffice)
+      throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
+    const id = searchParams.get('goods_id') ?? '';
+    if (!/^\d+$/.test(id)) return undefined;
+    if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
+    keepPage(true);
+    shownProduct = id;
+    const goods = await readDynamic(window, id, guard);
+    if (!goods) keepPage(false);
+    return goods;
+  }
+
   async function readPage(
     window: ForeignWindow,
     link: string,
@@ -148,19 +167,9 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     let { goods, page } = await findEmbedded(window, guard);
     guard();
     if (!goods) {
-      const current = new URL(await marketplacePage(window));
-      if (current.hostname === MARKETPLACE.backOffice)
-        throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
-      const id = current.searchParams.get('goods_id') ?? '';
-      if (/^\d+$/.test(id)) {
-        if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
-        keepPage(true);
-        shownProduct = id;
-        goods = await readDynamic(window, id, guard);
-        if (!goods) keepPage(false);
-        guard();
-        page = await marketplacePage(window);
-      }
+      goods = await readPicker(window, link, guard, keepPage);
+      guard();
+      page = await marketplacePage(window);
     }
     if (!goods) throw wentElsewhere ? refuse(ELSEWHERE) : await explainUnknown(window, link);
     const { goodsID } = goods;
