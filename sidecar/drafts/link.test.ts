@@ -21,7 +21,7 @@ function storageBox(): Goods {
 
 /** A listing with content of its own, and a preview of another product for it. */
 async function withPreview(t: TestContext) {
-  const { root, sidecar, id, draft } = await withDraft(t, sites.environment);
+  const { root, sidecar, id, draft } = await withDraft(t);
   const form = {
     ...FORM,
     qualifications: [{ name: '质检报告', image: 'img0002' }],

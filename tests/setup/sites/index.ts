@@ -32,12 +32,11 @@ export interface Sites extends LocalHosts {
 const SITES: Site[] = [marketplace, wholesale, picture];
 
 /**
- * Plays the sites on this machine, under their real names. The program's browsers find them too, as long as they are started
- * with `environment`, which this process has from now on.
+ * Plays the sites on this machine, under their real names. Until they are closed, this process and the programs that it starts
+ * find them there, browsers included.
  */
 export async function openSites(): Promise<Sites> {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-sites-'));
-  const before = process.env.VENDARA_BROWSER;
   const hosts = await openLocalHosts(async (request, response) => {
     const url = new URL(`https://${request.headers.host}${request.url}`);
     sites.asked.push(url.href);
@@ -51,16 +50,20 @@ export async function openSites(): Promise<Sites> {
   const switches = `--proxy-server="${HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
   writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
   chmodSync(browser, 0o755);
-  process.env.VENDARA_BROWSER = browser;
+  const environment = { ...hosts.environment, VENDARA_BROWSER: browser };
+  const before = { ...process.env };
+  Object.assign(process.env, environment);
 
   const sites: Sites = {
     ...hosts,
-    environment: { ...hosts.environment, VENDARA_BROWSER: browser },
+    environment,
     asked: [],
     answer: () => undefined,
     async close() {
-      if (before === undefined) delete process.env.VENDARA_BROWSER;
-      else process.env.VENDARA_BROWSER = before;
+      for (const name of Object.keys(environment)) {
+        if (before[name] === undefined) delete process.env[name];
+        else process.env[name] = before[name];
+      }
       await hosts.close();
       rmSync(folder, { recursive: true });
     },
