@@ -84,14 +84,20 @@ test('pictures that are gone hold up a listing only until the seller knows of th
     assert.deepEqual(files(), before);
   };
   // Without a connection, a listing must never lose its images, however often the seller tries.
+  const refuses = async () => {
+    for (const _ of [1, 2]) await assert.rejects(sidecar.invoke('builder.link_apply', consent), /请检查网络/);
+    await stays();
+  };
   const connect = sites.disconnect();
-  for (const _ of [1, 2]) await assert.rejects(sidecar.invoke('builder.link_apply', consent), /请检查网络/);
+  await refuses();
   connect();
-  await stays();
 
   t.after(() => {
     sites.answer = () => undefined;
   });
+  // The same holds when the site turns away everybody who asks too much.
+  sites.answer = () => ({ status: 403 });
+  await refuses();
   sites.answer = ({ pathname }) => {
     if (decodeURIComponent(pathname).endsWith('主图2.jpg')) return { status: 404 };
     return decodeURIComponent(pathname).endsWith('雾霾蓝.jpg') ? '<html>' : undefined;
