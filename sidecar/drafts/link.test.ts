@@ -65,6 +65,8 @@ test('a product takes the place of another one, and stores and publish date stay
   const { category1, category2, category3 } = saved.form;
   const { id, revision } = filled;
   await sidecar.invoke('builder.save', { id, revision, form: { ...form, category1, category2, category3 } });
+  const copy = await sidecar.invoke('builder.create', { copy_id: id });
+  assert.deepEqual([copy.source_goods_id, copy.source_attributes], ['582914407315', form.attributes]);
   const other = await sidecar.invoke('builder.create', {});
   const again = await sidecar.invoke('builder.link_preview', { ...other, goods: storageBox() });
   assert.deepEqual([again.form.category1, again.form.category3], [category1, category3]);
