@@ -44,19 +44,14 @@ export async function openSites(): Promise<Sites> {
     const { status = 200, headers, body = '' } = typeof reply === 'string' ? { body: reply } : reply;
     response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', ...headers }).end(body);
   });
-  const browser = join(folder, 'browser');
-  const { HTTPS_PROXY } = hosts.environment;
-  // The program's own windows are cut off from the network: their switches come later, and so they hold.
-  const switches = `--proxy-server="${HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
-  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
-  chmodSync(browser, 0o755);
-  const environment = { ...hosts.environment, VENDARA_BROWSER: browser };
+  const environment = { ...hosts.environment };
+  // Windows starts no script in place of a browser, so the tests that open one don't run there.
+  if (process.platform !== 'win32') environment.VENDARA_BROWSER = browserFor(hosts, folder);
   const before = { ...process.env };
   Object.assign(process.env, environment);
 
   const sites: Sites = {
     ...hosts,
-    environment,
     asked: [],
     answer: () => undefined,
     async close() {
@@ -77,6 +72,16 @@ export async function openSites(): Promise<Sites> {
     return { status: 404, body: 'Not found' };
   }
   return sites;
+}
+
+/** Writes a script that starts the usual browser, for which these are all hosts that there are. */
+function browserFor({ environment }: LocalHosts, folder: string): string {
+  const browser = join(folder, 'browser');
+  // The program's own windows are cut off from the network: their switches come later, and so they hold.
+  const switches = `--proxy-server="${environment.HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
+  chmodSync(browser, 0o755);
+  return browser;
 }
 
 /** A page that takes its time. */
