@@ -63,7 +63,7 @@ test('offers are read into rows with the right prices, also in packs of three an
 
 test('the seller fills in what a page doesn’t tell', async () => {
   const cloth = await collect('687402115523');
-  assert.deepEqual(cloth.missing, ['sku_matrix', 'per_sku_cost']);
+  assert.deepEqual(cloth.missing, ['per_sku_cost']);
   assert.deepEqual(cloth.errors, ['20条装：请补齐成本、运费和加价系数']);
   const [, , last] = cloth.expanded_skus;
   const filled = applyRows(cloth, { row_updates: [{ row_key: String(last?.row_key), cost: 16 }] });

@@ -72,8 +72,6 @@ test('the text that a phone shares becomes a filled listing, while the seller go
   await fill('#builder-title', '折叠箱');
   while ((await listing()).form.title !== '折叠箱') await pause(50);
   showProduct();
-  await button('确认使用这些资料').wait();
-  await page.waitForFunction(() => document.hasFocus());
   await button('确认使用这些资料').click();
   await answer('确认填入');
   await says(`当前表单保留此前导入的商品 ${ID} 的资料`);
@@ -92,6 +90,8 @@ test('the login outlasts a restart, until the seller logs out, which also ends a
   await fill('.link-card textarea', SHARED);
   await button('读取商品').click();
   await button('确认使用这些资料').wait();
+  // The reading window has stood before the program's.
+  await page.waitForFunction(() => document.hasFocus());
 
   await fill('.link-card textarea', productLink('1'));
   const showProduct = await readSlowly();

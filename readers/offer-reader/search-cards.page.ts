@@ -13,6 +13,8 @@ export default function searchCards({ offerPages }: Surroundings, figuresIn: typ
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
   const LEADING_PRICE = /^[¥￥]?\s*(\d+(?:\.\d{1,6})?)/;
   const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
+  /** Not “不包邮”, “满99元包邮” or “2件包邮”. */
+  const FREE = /(?<![不非]|满\s*\d\S{0,8}|[02-9两二三]\s*件\S{0,2})包邮/;
   const SALES = /(?:成交|销量|已售|售|全网)\s*\d[\d.万千+]*(?:\s*[件笔个卷])?/;
   const REPURCHASES = /回头率\s*\d+(?:\.\d+)?\s*%/;
   const ORIGIN = /发货地\s*(\S{2,12})/;
@@ -32,7 +34,7 @@ export default function searchCards({ offerPages }: Surroundings, figuresIn: typ
   function shippingFee(text: string): number | null {
     const [, fee, from] = FEE.exec(text) ?? [];
     if (fee !== undefined) return from ? null : amount(fee);
-    return text.includes('包邮') ? 0 : null;
+    return FREE.test(text) ? 0 : null;
   }
 
   const cards = new Map<string, SearchCard>();

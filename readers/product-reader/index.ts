@@ -134,7 +134,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       ? '结构诊断已保存到本机，等待维护修复；无需反复读取。'
       : '诊断未保存，请联系维护人员检查日志目录。';
     return refuse(
-      `没有认出商品页的结构。请看商品窗口：要求验证时，验证后再读取；也可能商品已下架。如果都不是，${advice}`,
+      `没有在页面里找到商品。请看商品窗口：要求验证，就先验证再读取；商品下架了，就换一个链接。${advice}`,
     );
   }
 

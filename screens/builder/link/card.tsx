@@ -1,6 +1,6 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps, Input } from 'antd';
-import { memo, useId } from 'react';
+import { memo, useEffect, useId } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
 import { LOGIN_NEEDED } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
@@ -23,8 +23,9 @@ const READ = '读取商品';
 
 /** Fills a listing with a product that the marketplace has already. The seller can go on with the listing meanwhile. */
 export const LinkCard = memo((props: Props) => {
-  const { item } = props;
+  const { item, editor } = props;
   const [reads, read, isTaken] = useLinkReads(item.id);
+  useEffect(() => void reads.rejoin(item.id, editor), [reads, item.id, editor]);
   const isOpen = item.state === 'editing';
   const { task_record: task, copy_notices: notices = [], source_goods_id: source } = item;
   return (
@@ -59,7 +60,7 @@ export const LinkCard = memo((props: Props) => {
           key={read.preview.token}
           preview={read.preview}
           editable={props.editable}
-          fill={() => reads.fill(item, props.editor)}
+          fill={() => reads.fill(item, editor)}
         />
       )}
     </Card>

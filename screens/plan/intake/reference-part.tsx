@@ -127,6 +127,9 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
           。
         </p>
       )}
+      {reviews.tags.length === 0 && (
+        <p className="intake-open">没有读到买家的评价。要参考差评，请再点“{READ}”。</p>
+      )}
       {coverage && (
         <p className="hint">
           已提取 {coverage.sku_count} 个SKU，其中 {coverage.priced_sku_count} 个有价格；主图{' '}
