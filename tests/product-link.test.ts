@@ -31,8 +31,6 @@ async function open(): Promise<void> {
 
 before(async () => {
   sites = await openSites();
-  // The local sidecar fetches the pictures.
-  Object.assign(process.env, sites.environment);
   await open();
 });
 after(async () => {
