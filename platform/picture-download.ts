@@ -6,8 +6,6 @@ import { UnusableFile } from './photo.ts';
 export interface PictureSource {
   /** The address that may be asked in place of this one. Undefined when none may. */
   secured(address: string): string | undefined;
-  /** What a sentence calls the picture. */
-  subject?: string;
   /** Ends the download early. */
   signal?: AbortSignal;
 }
@@ -28,10 +26,10 @@ const GONE = [404, 410];
  * `readPhoto` shows. All failures are `UnusableFile`.
  */
 export async function downloadPicture(address: string, source: PictureSource): Promise<Buffer> {
-  const { secured, subject = '图片', signal } = source;
+  const { secured, signal } = source;
   const limit = AbortSignal.timeout(TIME_LIMIT_MS);
   const ended = signal ? AbortSignal.any([signal, limit]) : limit;
-  const fault = (text: string) => new UnusableFile(subject, text);
+  const fault = (text: string) => new UnusableFile('图片', text);
   const notFetched = () => {
     throw fault(NOT_FETCHED);
   };
