@@ -7,5 +7,5 @@ import { MARKETPLACE } from './service-addresses.ts';
  */
 export function marketplacePicture(address: string): string | undefined {
   const url = URL.parse(address.trim().replace(/^(?:http:)?\/\//i, 'https://'));
-  return url && isOnDomains(url, MARKETPLACE.pictureDomains) ? url.href : undefined;
+  return isOnDomains(url, MARKETPLACE.pictureDomains) ? url.href : undefined;
 }

@@ -31,7 +31,7 @@ export function offerIdOf(address: string): string | undefined {
 /** The address of an offer's picture. */
 export function imageURL(link: string): string {
   const url = URL.parse(link);
-  if (!url || !IMAGE_HOSTS.includes(url.hostname) || !isOnDomains(url, IMAGE_HOSTS))
+  if (!isOnDomains(url, IMAGE_HOSTS) || !IMAGE_HOSTS.includes(url.hostname))
     throw refuse('这不是1688商品图片', 400);
   return url.href;
 }
@@ -41,6 +41,6 @@ export function imageURL(link: string): string {
  * links begin.
  */
 export function isOnWholesaleSites(address: string): boolean {
-  const url = URL.parse(address.replace(/^http:/, 'https:'));
-  return url !== null && isOnDomains(url, [WHOLESALE.domain, ...WHOLESALE.loginDomains]);
+  const secure = URL.parse(address.replace(/^http:/, 'https:'));
+  return isOnDomains(secure, [WHOLESALE.domain, ...WHOLESALE.loginDomains]);
 }

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { isOnDomains } from '../../contract/domains.ts';
 import type { LoggedOut } from '../../contract/link-preview.ts';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
 import type { Goods } from '../../contract/product-reference.ts';
@@ -258,11 +259,7 @@ async function marketplacePage(window: ForeignWindow): Promise<string> {
 }
 
 function isOnMarketplace(address: string): boolean {
-  try {
-    return Boolean(platformURL(address));
-  } catch {
-    return false;
-  }
+  return isOnDomains(URL.parse(address), MARKETPLACE.domains);
 }
 
 function visitedPage(address: string): { page: string; goodsId?: string | null } {
