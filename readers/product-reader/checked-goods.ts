@@ -39,15 +39,23 @@ function checkedSku(sku: unknown): GoodsSku {
     groupPrice: isText(groupPrice) || typeof groupPrice === 'number' ? groupPrice : null,
     isOnsale,
     specs: asList(specs).map(spec => {
-      if (!isRecord(spec) || !isText(spec.spec_key) || !isText(spec.spec_value)) throw unusable();
-      return { spec_key: spec.spec_key, spec_value: spec.spec_value };
+      if (!isRecord(spec)) throw unusable();
+      return { spec_key: specText(spec.spec_key), spec_value: specText(spec.spec_value) };
     }),
   };
 }
 
+/** Sizes may be numbers. Whoever uses the SKU says when one of its texts is missing. */
+function specText(found: unknown = null): string {
+  if (found === null) return '';
+  if (!isText(found) && typeof found !== 'number') throw unusable();
+  return String(found);
+}
+
 function checkedProperty(property: unknown): GoodsProperty[] {
   if (!isRecord(property) || !isText(property.key)) return [];
-  return [{ key: property.key, values: asList(property.values).filter(isText) }];
+  const values = asList(property.values).filter(value => isText(value) || typeof value === 'number');
+  return [{ key: property.key, values: values.map(String) }];
 }
 
 function images(found: unknown): GoodsImage[] {

@@ -89,6 +89,14 @@ test('what a page answers is refused or mended before anything uses it', async (
     pageWith({ skus: 'none', topGallery: [{ url: 7 }, { url: '//img.pddpic.com/1.jpg' }] });
   const { skus, topGallery } = await reader.read(link);
   assert.deepEqual([skus, topGallery], [[], [{ url: '//img.pddpic.com/1.jpg' }]]);
+
+  const specs = [{ spec_key: '尺码', spec_value: 38 }, { spec_key: '颜色' }];
+  sites.answer = () => pageWith({ skus: [{ specs }] });
+  const [shoe] = (await reader.read(`${link}&shoe`)).skus ?? [];
+  assert.deepEqual(
+    shoe?.specs?.map(({ spec_value }) => spec_value),
+    ['38', ''],
+  );
 });
 
 test('data that comes late is waited for, and a page that was read stays as it is', async () => {
