@@ -114,6 +114,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     assert.deepEqual(preview.errors, errors);
     assert.equal(preview.can_generate, errors.length === 0);
   }
+  assert.throws(() => templateRows(ready({ skus: [white, unpriced] })), /红：请补齐成本/);
 });
 
 test('too many rows: the seller reads which ones to take out', () => {

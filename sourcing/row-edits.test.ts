@@ -28,6 +28,8 @@ test('edits of rows: what the seller reads then', () => {
       batch({ multiplier: 1.5, find: '色', replace: '$&', replace_manual_price: true }),
       '红$&/500ml 10+2 x1.5 = 18；白$&/5个装 4+2 x1.5 = 9',
     ],
+    // The page leaves out what the seller leaves empty.
+    [batch({ find: '色' }), '红/500ml 10+2 x2 = 20!；白/5个装 4+2 x2 = 12'],
     [batch({ find: '500ml', replace: '300ml' }), '“500ml”里的数字或单位会改变，请在表里直接修改'],
     [batch({ find: '装', replace: '' }), /“5个装”/],
     [batch({ operation: 'replace' }), '查找文本不能为空'],
@@ -159,7 +161,7 @@ function preview(): SourcingPreview {
 /** The rows that are sold. A typed price has an exclamation mark. */
 function shown({ expanded_skus }: SourcingPreview): string {
   return expanded_skus
-    .filter(({ active }) => active)
+    .filter(({ excluded }) => !excluded)
     .map(row => {
       const texts = `${row.value1}/${row.value2}`;
       const price = `${row.price}${row.manual_price ? '!' : ''}`;

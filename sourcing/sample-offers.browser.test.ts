@@ -51,6 +51,9 @@ test('offers are read into rows with the right prices, also in packs of three an
     ],
   );
 
+  for (const { value1, image_url } of box.skus)
+    assert.match(decodeURI(image_url ?? ''), new RegExp(`/${value1}\\.jpg$`));
+
   // It has no specs, and its shipping costs 4.50.
   const brush = templateRows(await collect('698215540317'));
   assert.deepEqual(
