@@ -76,6 +76,7 @@ test('pictures come once each, and only from the marketplace', () => {
       ['详情图1', 'https://img.pddpic.com/d0.jpg', 0],
     ],
   );
+  assert.equal(pictures.length, 250);
   assert.deepEqual(warnings, [
     '1 个SKU没有读到图片。',
     '1 张图片不在拼多多网站上，不会带入。',

@@ -67,9 +67,15 @@ test('a product takes the place of another one, and stores and publish date stay
   await sidecar.invoke('builder.save', { id, revision, form: { ...form, category1, category2, category3 } });
   const copy = await sidecar.invoke('builder.create', { copy_id: id });
   assert.deepEqual([copy.source_goods_id, copy.source_attributes], ['582914407315', form.attributes]);
+  // A category that the marketplace doesn't have is passed over, although it is newer.
+  await sidecar.invoke('builder.save', { ...copy, form: { ...copy.form, category3: '百宝箱' } });
   const other = await sidecar.invoke('builder.create', {});
   const again = await sidecar.invoke('builder.link_preview', { ...other, goods: storageBox() });
   assert.deepEqual([again.form.category1, again.form.category3], [category1, category3]);
+
+  const skus = Array.from({ length: 101 }, () => ({}));
+  const large = { ...other, goods: { ...storageBox(), skus } };
+  await assert.rejects(sidecar.invoke('builder.link_preview', large), /有 101 个SKU，一个商品最多 100 个/);
 
   const elsewhere = { ...consent, revision: revision + 1, token: again.token };
   await assert.rejects(sidecar.invoke('builder.link_apply', elsewhere), /请重新读取商品/);
