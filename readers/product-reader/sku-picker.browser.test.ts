@@ -7,6 +7,7 @@ import { type ForeignWindow, openForeignWindow } from '../../platform/desktop/fo
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { productLink } from '../../tests/setup/sites/marketplace.ts';
 import { pickerPage } from '../../tests/setup/sites/picker-pages.ts';
+import { createReader, type ProductReader } from './index.ts';
 import { readDynamic } from './sku-picker.ts';
 
 let sites: Sites;
@@ -14,7 +15,11 @@ let sites: Sites;
 before(async () => {
   sites = await openSites();
   // Without a login.
-  sites.answer = ({ searchParams }) => pickerPage(searchParams.get('goods_id') ?? '');
+  sites.answer = ({ searchParams }) => {
+    const id = searchParams.get('goods_id') ?? '';
+    if (id === '1') return { status: 302, headers: { Location: productLink('700000000005') } };
+    return pickerPage(id);
+  };
 });
 
 after(() => sites.close());
@@ -27,6 +32,17 @@ async function inWindow(use: (window: ForeignWindow) => Promise<void>): Promise<
     await use(window);
   } finally {
     await window.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+async function withReader(use: (reader: ProductReader) => Promise<void>): Promise<void> {
+  const profile = mkdtempSync(join(tmpdir(), 'sku-picker-'));
+  const reader = createReader({ profile, writeDiagnostic: async () => true, exportPage: async () => {} });
+  try {
+    await use(reader);
+  } finally {
+    await reader.close();
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   }
 }
@@ -53,6 +69,28 @@ describe('a product whose SKUs stand only in the picker of its page', { concurre
       assert.deepEqual([goods?.topGallery?.length, goods?.detailGallery?.length], [3, 2]);
       assert.deepEqual(goods?.goodsProperty, [{ key: '材质', values: ['PP'] }]);
     }));
+
+  test('never has the price of another SKU, however late its own one comes', () =>
+    inWindow(async window => {
+      const { skus } = (await read(window, '700000000006')) ?? {};
+      assert.deepEqual(
+        skus?.map(({ groupPrice, thumbUrl }) => [groupPrice, thumbUrl]),
+        [
+          [9.9, ''],
+          [10.97, ''],
+        ],
+      );
+    }));
+
+  test('stays in the window, so that the seller can put something right before the next read', () =>
+    withReader(async reader => {
+      const link = `${productLink('700000000005')}&kept`;
+      for (const _ of [1, 2]) await assert.rejects(reader.read(link), /部分规格组合不可选/);
+      assert.equal(sites.asked.filter(address => address === link).length, 1);
+    }));
+
+  test("isn't touched when the link is that of another product", () =>
+    withReader(reader => assert.rejects(reader.read(productLink('1')), /当前页面与请求商品不一致/)));
 
   test("isn't read while a price keeps changing", () =>
     inWindow(async window => {

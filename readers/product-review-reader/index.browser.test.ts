@@ -2,8 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, describe, test } from 'node:test';
-import { isComplaint } from '../../contract/product-reference.ts';
+import { after, before, describe, type TestContext, test } from 'node:test';
+import { type Goods, isComplaint } from '../../contract/product-reference.ts';
 import { type ForeignWindow, openForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { productLink } from '../../tests/setup/sites/marketplace.ts';
@@ -65,12 +65,27 @@ describe('what buyers complain about', { concurrency: true }, () => {
     }
   });
 
-  test('is read also when the open choice of SKUs covers it', async t => {
-    const profile = join(folder, 'picker');
+  /** The choice of SKUs is still open then, and covers the reviews. */
+  async function readPicked(t: TestContext, link: string): Promise<Goods> {
+    const profile = mkdtempSync(join(folder, 'picker-'));
     await (await openShop(profile)).close();
     const reader = createReader({ profile, writeDiagnostic: async () => true, exportPage: async () => {} });
     t.after(reader.close);
-    const { skus, reviewEvidence } = await reader.read(productLink('700000000003'), { reviews: true });
+    return reader.read(link, { reviews: true });
+  }
+
+  test('is read also when the open choice of SKUs covers it', async t => {
+    const { skus, reviewEvidence } = await readPicked(t, productLink('700000000003'));
     assert.deepEqual([skus?.length, reviewEvidence?.status], [2, READ]);
+  });
+
+  test('may be missing, and the product is read all the same', async t => {
+    const link = `${productLink('700000000003')}&once`;
+    const away = { status: 302, headers: { Location: 'https://elsewhere.example/' } };
+    sites.answer = ({ href }) =>
+      href === link && sites.asked.filter(address => address === link).length > 1 ? away : undefined;
+    const { skus, reviewEvidence } = await readPicked(t, link);
+    assert.equal(skus?.length, 2);
+    assert.match(reviewEvidence?.error ?? '', /拼多多以外的网站/);
   });
 });

@@ -19,7 +19,12 @@ export const PICKER_PRODUCTS: Record<string, PickerProduct> = {
   },
   '700000000004': { name: '价格一直变化的收纳箱', groups: [SIZES], isOpen: true, price: 'never settles' },
   '700000000005': { name: '部分售罄的收纳箱', groups: [COLORS, SIZES], isOpen: true, soldOut: '小号 28L' },
-  '700000000006': { name: '图片在别处的收纳箱', groups: [SIZES], pictureHost: 'cbu01.alicdn.com' },
+  '700000000006': {
+    name: '图片在别处的收纳箱',
+    groups: [SIZES],
+    price: 'comes very late',
+    pictureHost: 'cbu01.alicdn.com',
+  },
   '700000000007': {
     name: '三组规格的收纳箱',
     groups: [COLORS, SIZES, { name: '盖子', values: ['带盖', '无盖'] }],

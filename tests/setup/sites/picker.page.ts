@@ -6,7 +6,7 @@ export interface PickerProduct {
   isOpen?: boolean;
   soldOut?: string;
   /** What happens to the price after a choice, besides that it comes late. */
-  price?: 'flickers once' | 'never settles';
+  price?: 'flickers once' | 'never settles' | 'comes very late';
   /** What happens after the first choice. */
   afterwards?: 'offers more' | 'leaves';
   /** How many buttons open a picker. */
@@ -26,7 +26,7 @@ export interface PickerPage extends PickerProduct {
 export default function playPicker(product: PickerPage): void {
   const SELECTED = 'hr353bdX';
   const OPENING_MS = 300;
-  const PRICE_DELAY_MS = 300;
+  const PRICE_DELAY_MS = product.price === 'comes very late' ? 3000 : 300;
   const FLICKER_MS = 1600;
 
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
