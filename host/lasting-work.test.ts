@@ -13,7 +13,7 @@ test('the program ends when the work of every kind has, and the seller reads of 
     return { activity, work: () => ({ underWay: () => pieces, close: () => ended.promise }) };
   };
   const failed = { underWay: () => 0, close: () => Promise.reject(new Error('not closed')) };
-  const { underWay, notice, close } = allLastingWork(
+  const { activities, notice, close } = allLastingWork(
     () => ({}),
     [
       { activity: '未打开', work: () => undefined },
@@ -26,13 +26,13 @@ test('the program ends when the work of every kind has, and the seller reads of 
   const closing = close().then(() => {
     closed = true;
   });
-  assert.equal(underWay(), 3);
+  assert.deepEqual(activities(), ['图片正在制作', '货源正在整理']);
   assert.match(notice() ?? '', /^关闭软件时还有图片正在制作、货源正在整理。软件在后台等它们做好，/);
   ends[0]?.();
   await new Promise(setImmediate);
-  assert.deepEqual([underWay(), closed], [1, false]);
+  assert.deepEqual([activities(), closed], [['货源正在整理'], false]);
   assert.match(notice() ?? '', /^关闭软件时还有货源正在整理。软件在后台等它做好，/);
   ends[1]?.();
   await closing;
-  assert.deepEqual([underWay(), notice()], [0, undefined]);
+  assert.deepEqual([activities(), notice()], [[], undefined]);
 });

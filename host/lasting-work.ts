@@ -29,15 +29,18 @@ const KINDS: readonly LastingKind[] = [
 ];
 
 /** All work of these kinds together. */
-export interface AllLastingWork extends Required<LastingWork> {
+export interface AllLastingWork extends Required<Omit<LastingWork, 'underWay'>> {
+  /** What is under way, for the seller, after “还有”. Empty when nothing is. */
+  activities(): string[];
   /** For a seller who has closed the window and wants to open it again. Undefined when nothing is under way. */
   notice(): string | undefined;
 }
 
 export function allLastingWork(open: () => Open, kinds = KINDS): AllLastingWork {
-  const underWay = (kind: LastingKind) => kind.work(open())?.underWay() ?? 0;
+  const isUnderWay = (kind: LastingKind) => (kind.work(open())?.underWay() ?? 0) > 0;
+  const activities = () => kinds.filter(isUnderWay).map(({ activity }) => activity);
   return {
-    underWay: () => kinds.reduce((sum, kind) => sum + underWay(kind), 0),
+    activities,
     pauseAll() {
       const paused = kinds.map(kind => kind.work(open())?.pauseAll?.());
       return { resume: () => paused.forEach(work => void work?.resume()) };
@@ -46,10 +49,10 @@ export function allLastingWork(open: () => Open, kinds = KINDS): AllLastingWork 
       await Promise.allSettled(kinds.map(kind => kind.work(open())?.close()));
     },
     notice() {
-      const activities = kinds.filter(kind => underWay(kind) > 0).map(({ activity }) => activity);
-      if (activities.length === 0) return undefined;
-      const them = activities.length > 1 ? '它们' : '它';
-      return `关闭软件时还有${activities.join('、')}。软件在后台等${them}做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它`;
+      const left = activities();
+      if (left.length === 0) return undefined;
+      const them = left.length > 1 ? '它们' : '它';
+      return `关闭软件时还有${left.join('、')}。软件在后台等${them}做好，免得重复付费，最多需要几分钟。请稍后再打开，不要在任务管理器中结束它`;
     },
   };
 }

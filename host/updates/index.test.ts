@@ -20,7 +20,7 @@ function project(name: string, files: Record<string, unknown> = {}): string {
   return root;
 }
 
-const IDLE = { underWay: () => 0, pauseAll: () => ({ resume() {} }) };
+const IDLE = { activities: () => [], pauseAll: () => ({ resume() {} }) };
 
 function setup(root: string, packaged: boolean) {
   const log: string[] = [];
@@ -117,11 +117,12 @@ test('an installation waits for the answer to a paid call, which may take five m
   try {
     const attempts: [endsAt: number, outcome: RegExp][] = [
       [300_000, /^ready after 300\d\d\d$/],
-      [Infinity, /^还有图片正在制作，更新没有安装/],
+      [Infinity, /^还有商品页面正在读取，更新没有安装/],
     ];
     for (const [endsAt, outcome] of attempts) {
       const begun = Date.now();
-      const lasting = { ...IDLE, underWay: () => (Date.now() - begun < endsAt ? 1 : 0) };
+      const activities = () => (Date.now() - begun < endsAt ? ['商品页面正在读取'] : []);
+      const lasting = { ...IDLE, activities };
       const others = { openWork: () => 0, publishing: async () => false, endSidecar: async () => {} };
       const settled = prepareUpdateInstall({ lasting, ...others }).then(
         () => `ready after ${Date.now() - begun}`,

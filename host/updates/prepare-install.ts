@@ -5,8 +5,8 @@ import type { AllLastingWork } from '../lasting-work.ts';
 export interface OpenWork {
   /** The number of sidecar requests and page reads that must end first. */
   openWork(): number;
-  /** What outlives the window is paid, so an installation waits longer for it. */
-  lasting: Pick<AllLastingWork, 'underWay' | 'pauseAll'>;
+  /** Most of it is paid, so an installation waits longer for it. */
+  lasting: Pick<AllLastingWork, 'activities' | 'pauseAll'>;
   /** Whether products are being published. A scheduled task starts by itself, so no request shows it. */
   publishing(): Promise<boolean>;
   /** Ends the sidecar's input and waits until the sidecar has ended. With `force`, it is killed after a short time. */
@@ -15,7 +15,7 @@ export interface OpenWork {
 
 const WORK_LIMIT_MS = 120_000;
 /** A paid call may take five minutes. Then its answer is stored. */
-const PAID_WORK_LIMIT_MS = 330_000;
+const LASTING_WORK_LIMIT_MS = 330_000;
 const CHECK_INTERVAL_MS = 300;
 /** After this time an answer counts as lost, and the question is sent again. */
 const ANSWER_LIMIT_MS = 30_000;
@@ -24,15 +24,16 @@ const SIDECAR_EXIT_LIMIT_MS = 15_000;
 /** Waits until the host can quit for an installation. Throws when this takes too long. */
 export async function prepareUpdateInstall(work: OpenWork): Promise<void> {
   const begun = Date.now();
-  /** Other work has its whole time once the paid calls are answered. */
-  let answered = begun;
+  /** Other work has its whole time once this one has ended. */
+  let lastingEnded = begun;
   for (;;) {
     const obstacle = await findObstacle(work);
     if (!obstacle) break;
     const now = Date.now();
-    const isPaid = work.lasting.underWay() > 0;
-    if (isPaid ? now - begun >= PAID_WORK_LIMIT_MS : now - answered >= WORK_LIMIT_MS) throw refuse(obstacle);
-    if (isPaid) answered = now;
+    const isLasting = work.lasting.activities().length > 0;
+    if (isLasting ? now - begun >= LASTING_WORK_LIMIT_MS : now - lastingEnded >= WORK_LIMIT_MS)
+      throw refuse(obstacle);
+    if (isLasting) lastingEnded = now;
     await new Promise(resolve => setTimeout(resolve, CHECK_INTERVAL_MS));
   }
 
@@ -50,7 +51,8 @@ async function findObstacle({ openWork, lasting, publishing }: OpenWork): Promis
   if (answer === undefined) return '不能确定商品是否正在上架，更新没有安装。请重新打开软件，再安装更新';
   if (answer) return '有商品正在上架或已暂停，更新没有安装。请等上架结束，或在上架任务中停止全部，再安装更新';
   // Checked last: new work may have begun during the question.
-  if (lasting.underWay() > 0) return '还有图片正在制作，更新没有安装。请等这张图片做好，再安装更新';
+  const activities = lasting.activities();
+  if (activities.length > 0) return `还有${activities.join('、')}，更新没有安装。请等结束后再安装更新`;
   return openWork() > 0
     ? '还有操作没有完成，更新没有安装。请稍后再试；如果还是这样，请重新打开软件再安装'
     : '';
