@@ -133,7 +133,8 @@ test('a minimised page keeps its pace and takes clicks, until it is shown again'
 
 test('the seller can ask to keep the page', async () => {
   let pressed = 0;
-  const [, page] = await openShop({ onExportKey: () => pressed++ });
+  const [window, page] = await openShop({ onExportKey: () => pressed++, mayOpen: () => true });
+  await window.load(ELSEWHERE);
   await page.keyboard.down('Control');
   await page.keyboard.press('KeyS');
   await page.keyboard.down('Shift');
@@ -154,6 +155,23 @@ test('while a page asks the seller something, the wait for it has an end', async
   const running = assert.rejects(window.run('() => 1'), /是否在等你回答/);
   t.mock.timers.tick(30_000);
   await running;
+});
+
+test('a page that hangs or never stops asking gives way to the next one', async () => {
+  const [window] = await openShop();
+  for (const script of ['while (true);', 'while (true) alert(1);']) {
+    await window.run(`() => { document.body.innerHTML = '<p>'; }`);
+    void window.run(`() => { setTimeout(() => { ${script} }); }`, null, { inPage: true });
+    await pause(100);
+    await window.load(`${SHOP}/offer`);
+    assert.equal(await window.run('() => document.body.innerText'), 'Offer');
+  }
+});
+
+test('an answer that is longer than the program could hold is refused, and the next one comes', async () => {
+  const [window] = await openShop();
+  await assert.rejects(window.run(`() => 'x'.repeat(150e6)`, null, { inPage: true }));
+  assert.equal(await window.run('() => 1'), 1);
 });
 
 test('what waits for a page fails when the page is left or its window closed', async () => {
