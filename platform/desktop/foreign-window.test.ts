@@ -21,6 +21,7 @@ const PAGES: Record<string, string> = {
   '/': `<title>Shop</title><a href="${ELSEWHERE}">away</a><a id="offer" href="/offer" target="_blank">offer</a>
     <form action="${ELSEWHERE}" method="post"></form><button onclick="alert('Sure?')">ask</button>`,
   '/offer': '<h1>Offer</h1>',
+  '/button': '<script>onclick = () => { window.clicked = true; }</script>Button',
   '/advert': `<script>location.href = '${ELSEWHERE}'</script><h1>Offer</h1>`,
 };
 
@@ -129,6 +130,13 @@ test('a minimised page keeps its pace and takes clicks, until it is shown again'
   assert.equal(await window.run('() => window.clicked', null, { inPage: true }), 'true,300,200');
   await window.show();
   assert.equal(await state(), 'normal');
+});
+
+test('a click counts as soon as the page has come', async () => {
+  const [window] = await openShop();
+  await window.load(`${SHOP}/button`);
+  await window.click({ x: 300, y: 200 });
+  assert.equal(await window.run('() => window.clicked', null, { inPage: true }), true);
 });
 
 test('the seller can ask to keep the page', async () => {

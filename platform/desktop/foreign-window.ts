@@ -55,6 +55,9 @@ const STAYS_AWAKE = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/** Else a click is lost while the page that was loaded hasn't been drawn yet. */
+const TAKES_EARLY_CLICKS = '--allow-pre-commit-input';
+
 /** A page may ask the seller something before it answers. */
 const ANSWER_LIMIT_MS = 30_000;
 
@@ -78,7 +81,7 @@ export async function foreignPageOf(profile: string): Promise<Page> {
 export async function openForeignWindow(options: ForeignWindowOptions): Promise<ForeignWindow> {
   const { profile, title, width, height, mayOpen, staysInWindow, onExportKey } = options;
   // Not in application mode: the seller sees where they log in, and can go back.
-  const switches = [...STAYS_AWAKE, `--window-size=${width},${height}`, 'about:blank'];
+  const switches = [...STAYS_AWAKE, TAKES_EARLY_CLICKS, `--window-size=${width},${height}`, 'about:blank'];
   const { process, pages } = await startBrowser(profile, switches, { mayOpen });
   const { session, frame } = pages.first;
   const { browser } = process.pipe;
@@ -225,7 +228,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       });
     } catch (cause) {
       if (cause instanceof WindowClosedError) throw cause;
-      throw new PageChangedError('The page has changed', { cause });
+      throw new PageChangedError('商品窗口里的页面刚刚变了，请等它打开后再试', { cause });
     }
   }
 }
