@@ -1,9 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { createReader } from '../readers/product-reader/index.ts';
-import { openSites } from '../tests/setup/sites/index.ts';
+import { logIn, openSites } from '../tests/setup/sites/index.ts';
 import { productLink } from '../tests/setup/sites/marketplace.ts';
 import { medianRatio } from './median-ratio.ts';
 
@@ -22,8 +21,7 @@ export async function pageReadFigure(): Promise<number> {
   try {
     // The seller has to log in first.
     await reader.read(HUNDRED_SKUS).catch(() => {});
-    const page = await foreignPageOf(profile);
-    await Promise.all([page.waitForNavigation(), page.click('#login')]);
+    const page = await logIn(profile);
 
     const read = async () => {
       const began = performance.now();

@@ -1,3 +1,4 @@
+import { isOnDomains } from './domains.ts';
 import { MARKETPLACE } from './service-addresses.ts';
 
 /**
@@ -6,9 +7,5 @@ import { MARKETPLACE } from './service-addresses.ts';
  */
 export function marketplacePicture(address: string): string | undefined {
   const url = URL.parse(address.trim().replace(/^(?:http:)?\/\//i, 'https://'));
-  if (url?.protocol !== 'https:' || url.username || url.password || url.port) return undefined;
-  const isKnown = MARKETPLACE.pictureDomains.some(
-    domain => url.hostname === domain || url.hostname.endsWith(`.${domain}`),
-  );
-  return isKnown ? url.href : undefined;
+  return isOnDomains(url, MARKETPLACE.pictureDomains) ? url.href : undefined;
 }

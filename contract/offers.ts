@@ -19,10 +19,8 @@ export interface OfferExtract {
   origin: string | null;
   /** Addresses, without duplicates, in the order of the page. */
   images: { primary: string[]; detail: string[]; sku: string[] };
-  /** Every SKU was read with its price. */
+  /** Every SKU is listed with its specs. The seller can fill in a price that the page doesn't tell. */
   sku_matrix_complete: boolean;
-  /** Every SKU is listed, even where its price or specs are missing. Unless the page tells, the line above decides. */
-  has_all_skus?: boolean;
   missing: OfferGap[];
   /** How the supplier counts pieces, where the page tells it. */
   unit?: string;

@@ -40,6 +40,8 @@ export const SIDECAR_ENDED = '服务退出';
 export const PROXY_ERROR_TEXT =
   '这台电脑设置了代理，但代理连不上。请打开加速器或 VPN，或到 Windows 设置 → 网络和 Internet → 代理里关闭"使用代理服务器"';
 
+const NO_USE_TO_REPEAT = '如果都不是，软件还读不了这个页面';
+
 /** Refusals that other programs know in these words, with what the seller reads instead. */
 const FIXED_REFUSALS = new Map([
   ['SKU dimensions are incomplete', '还没有SKU，或没有选择“规格一名称”，请到“商品文案”补齐'],
@@ -74,14 +76,45 @@ const FIXED_REFUSALS = new Map([
   ['provider图片URL域名未获准', '图片已付费，但它所在的域名还没有获准'],
   ['上次识别结果未知，请刷新后人工确认或重新发起', '上次识别的结果没有收到，可能已经扣费'],
   ['标题已由其他生产方接单', '标题正由另一个程序制作，请等它完成'],
+  [
+    '商品读取或账号退出正在进行，请稍候',
+    '商品窗口正在读取另一个商品，或正在退出账号。请等它完成，或关闭商品窗口',
+  ],
+  ['商品页连接中断或加载超时，请查看读取窗口后重新读取', '商品页没有打开。请检查网络，再读取一次'],
+  ['当前页面与请求商品不一致，请重新打开商品链接', '商品窗口里是另一个商品，请再读取一次'],
+  ['商品页面发生变化，请重新读取；原资料未修改', '读取时，商品窗口换了页面。请再读取一次'],
+  ['规格读取超时，已保留页面，请重新读取', '读取规格用了太久，已停止。请再读取一次'],
+  [
+    '未能唯一确认商品规格入口，请手动展开规格面板后重新读取；原资料未修改',
+    '没有找到选规格的按钮。请在商品窗口点开规格，再读取一次',
+  ],
+  [
+    '动态商品页已识别，但规格面板未展开，请在读取窗口展开规格后重新读取',
+    '规格没有打开。请在商品窗口点开规格，再读取一次',
+  ],
+  ['动态商品规格结构无法完整确认，已保留页面；原资料未修改', '软件读不了这个商品的规格，例如规格超过两组'],
+  ['来源SKU数量超过100，未导入，请人工整理', '这个商品的SKU超过 100 个，软件读不了'],
+  ['规格面板已关闭，请重新读取', '读取时，商品窗口里的规格关上了。请再读取一次'],
+  ['读取期间规格选项发生变化，已停止，原资料未修改', '读取时，商品的规格有变化。请再读取一次'],
+  [
+    '部分规格组合不可选，无法确认完整SKU，请在读取窗口核对；原资料未修改',
+    '有的SKU不能选，可能已售罄，所以读不到价格',
+  ],
+  [
+    '规格组合或对应价格未稳定，已保留页面，请核对后重新读取；未使用主页展示价代填',
+    '商品页上的价格一直在变，读不准。请稍后再读取一次',
+  ],
+  ['商品页面数据过大', '这个商品的页面太大，软件读不了'],
+  ['结构诊断已保存到本机，等待维护修复；无需反复读取', NO_USE_TO_REPEAT],
+  ['诊断未保存，请联系维护人员检查日志目录', NO_USE_TO_REPEAT],
 ]);
 
-/** A refusal as the seller reads it. What comes after its first sentence stays. */
+/** A refusal as the seller reads it. */
 export function sellerText(message: string): string {
   const [action, measured] = message.split(NOT_CLICKABLE);
   if (measured) return `${action}没有成功。请在商品窗口关掉挡住它的内容，再读取一次`;
-  const [first = '', ...rest] = message.split('。');
-  return FIXED_REFUSALS.has(first) ? [FIXED_REFUSALS.get(first), ...rest].join('。') : message;
+  const sentences = message.split('。');
+  return sentences.map(sentence => FIXED_REFUSALS.get(sentence) ?? sentence).join('。');
 }
 
 const IN_DOUBT = new RegExp(`未知|待核对|未结清|超时|timeout|timed out|unknown|${SIDECAR_ENDED}`, 'i');

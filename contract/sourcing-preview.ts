@@ -127,6 +127,7 @@ export interface PreviewPatch
     Pick<
       SourcingContent,
       | 'image_mode'
+      | 'image_mode_inherited'
       | 'brand_adopted'
       | 'qualification_adopted'
       | 'category_path'

@@ -1,9 +1,9 @@
 import type { Host, Workbench } from './collaborators.ts';
 
-/** What there is of it so far. */
+/** The parts of the program that are open so far. */
 type Open = Partial<Workbench & Pick<Host, 'productReader'>>;
 
-/** Work that outlives its command, and also the window: it is paid, so it is brought to its end. */
+/** Work that outlives its command. What is paid also outlives the window: it is brought to its end. */
 export interface LastingWork {
   /** The number of its pieces under way. An update waits until there are none. */
   underWay(): number;

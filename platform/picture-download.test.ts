@@ -25,7 +25,7 @@ test('a picture comes from its own site, whole, and within limits', async t => {
   assert.equal(String(await fetched('/to/picture')), 'picture');
   await assert.rejects(fetched('/to//elsewhere.example/picture'), /不在商品网站上/);
   assert.ok(asked.every(address => address.startsWith('a.pddpic.com')));
-  await assert.rejects(fetched('/to/to'.repeat(4)), /已不在商品网站上/);
+  await assert.rejects(fetched('/to/to'.repeat(4)), /没有下载成功/);
   await assert.rejects(fetched('/flood'), /超过 20 MB/);
-  await assert.rejects(fetched('/endless', AbortSignal.timeout(300)), /一直没有下载完/);
+  await assert.rejects(fetched('/endless', AbortSignal.timeout(300)), /没有下载成功/);
 });

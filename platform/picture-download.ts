@@ -6,49 +6,48 @@ import { UnusableFile } from './photo.ts';
 export interface PictureSource {
   /** The address that may be asked in place of this one. Undefined when none may. */
   secured(address: string): string | undefined;
-  /** What a sentence calls the picture. */
-  subject?: string;
   /** Ends the download early. */
   signal?: AbortSignal;
 }
 
-/** The fault of a picture of which nobody knows whether it is there. The connection may be broken, or the site too busy. */
+/**
+ * The fault of a picture of which nobody knows whether it is there. The connection may be broken, or the site too busy or not
+ * willing.
+ */
 export const NOT_FETCHED = '没有下载成功';
 
 const TIME_LIMIT_MS = 60_000;
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
-/** The site may have the picture a moment later. */
-const FOR_NOW = [408, 425, 429];
+const GONE = [404, 410];
 
 /**
  * Fetches a picture that a page has named. Each redirect is checked like the first address. Whether it is a picture, only
  * `readPhoto` shows. All failures are `UnusableFile`.
  */
 export async function downloadPicture(address: string, source: PictureSource): Promise<Buffer> {
-  const { secured, subject = '图片', signal } = source;
+  const { secured, signal } = source;
   const limit = AbortSignal.timeout(TIME_LIMIT_MS);
   const ended = signal ? AbortSignal.any([signal, limit]) : limit;
-  const fault = (text: string) => new UnusableFile(subject, text);
+  const fault = (text: string) => new UnusableFile('图片', text);
+  const notFetched = () => {
+    throw fault(NOT_FETCHED);
+  };
   let next: string | null = address;
   for (let redirects = 0; next !== null && redirects <= MOST_REDIRECTS; redirects += 1) {
     const allowed = secured(next);
     if (!allowed) throw fault('不在商品网站上，没有下载');
-    const response = await fetch(allowed, { redirect: 'manual', signal: ended }).catch(() => {
-      throw fault(NOT_FETCHED);
-    });
+    const response = await fetch(allowed, { redirect: 'manual', signal: ended }).catch(notFetched);
     if (response.ok) {
-      const bytes = await readLimitedBody(response, LARGEST_IMAGE).catch(() => {
-        throw fault(ended.aborted ? '一直没有下载完' : NOT_FETCHED);
-      });
+      const bytes = await readLimitedBody(response, LARGEST_IMAGE).catch(notFetched);
       if (!bytes) throw fault(sizeFault(LARGEST_IMAGE + 1));
-      return bytes;
+      return bytes.length > 0 ? bytes : notFetched();
     }
     await response.body?.cancel().catch(() => {});
     const { status, headers } = response;
-    if (status >= 500 || FOR_NOW.includes(status)) throw fault(NOT_FETCHED);
+    if (GONE.includes(status)) throw fault('已不在商品网站上');
     const location = REDIRECTS.includes(status) ? headers.get('location') : null;
     next = location && (URL.parse(location, allowed)?.href ?? null);
   }
-  throw fault('已不在商品网站上');
+  throw fault(NOT_FETCHED);
 }

@@ -1,3 +1,4 @@
+import { isOnDomains } from '../contract/domains.ts';
 import { MARKETPLACE } from '../contract/service-addresses.ts';
 import { refuse } from '../platform/refusal.ts';
 
@@ -12,7 +13,8 @@ const PUNCTUATION_BEHIND = /[),.;!]+$/;
 export function platformURL(text: string, strict = false): string {
   const url = URL.parse(strict ? onlyLink(text) : text);
   if (!url) throw refuse('请输入完整的拼多多商品链接', 400);
-  if (!isOnMarketplace(url)) throw refuse('这不是拼多多的链接，请到拼多多商品页复制链接', 400);
+  if (!isOnDomains(url, MARKETPLACE.domains))
+    throw refuse('这不是拼多多的链接，请到拼多多商品页复制链接', 400);
   if (strict && !isProduct(url)) throw refuse('这不是商品链接，请打开商品页再复制链接', 400);
   return url.href;
 }
@@ -23,11 +25,6 @@ function onlyLink(text: string): string {
   if (link === undefined || links.size > 1)
     throw refuse('请粘贴一个商品链接，可包含手机APP分享文案；多个链接请分别读取', 400);
   return link.replaceAll('&amp;', '&');
-}
-
-function isOnMarketplace({ protocol, username, password, port, hostname }: URL): boolean {
-  if (protocol !== 'https:' || username || password || port) return false;
-  return MARKETPLACE.domains.some(domain => hostname === domain || hostname.endsWith(`.${domain}`));
 }
 
 function isProduct({ hostname, pathname, searchParams }: URL): boolean {

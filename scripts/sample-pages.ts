@@ -1,18 +1,35 @@
-import { openSites, type Sites } from '../tests/setup/sites/index.ts';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openSites } from '../tests/setup/sites/index.ts';
+import { shareText } from '../tests/setup/sites/marketplace.ts';
 import { sampleProducts } from '../tests/setup/sites/products.ts';
-import { shareText } from '../tests/setup/sites/shop-pages.ts';
+
+export interface SamplePages {
+  /** The folder of a new project. Made-up products and logins stay out of the checkout's own one. */
+  project: string;
+  /** Also removes the project. */
+  close(): Promise<void>;
+}
 
 /** Plays the sites that sellers read, with made-up products, and says how to begin. */
-export async function openSamplePages(): Promise<Sites> {
+export async function openSamplePages(): Promise<SamplePages> {
   if (process.platform === 'win32') throw new Error('The sample pages need Linux or macOS');
-  const sites = await openSites();
   const [product] = sampleProducts();
   if (!product) throw new Error('There are no sample products');
+  const sites = await openSites();
+  const project = mkdtempSync(join(tmpdir(), 'vendara-samples-'));
   console.log(`The window that opens now finds made-up products in place of the marketplace, and nothing else outside this machine.
-Open 商品填写 and paste this text as the product's link:
+What you do there is gone when you close it. Open 商品填写, press 新建商品 and paste this text as the product's link:
 
   ${shareText(product.goodsID, product.goodsName)}
 
 In the reading window, any phone number logs you in. 小河集市 at its top leads to all products, each with its text.`);
-  return sites;
+  return {
+    project,
+    async close() {
+      await sites.close();
+      rmSync(project, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
 }

@@ -21,7 +21,10 @@ if (virtual) {
   console.log(`No display here: the window opens on a virtual one, DISPLAY=${process.env.DISPLAY}`);
 }
 
-const root = fileURLToPath(new URL('..', import.meta.url));
+const samples = process.argv.includes('--sample-pages')
+  ? await (await import('./sample-pages.ts')).openSamplePages()
+  : undefined;
+const root = samples?.project ?? file('..');
 if (process.argv.includes('--image-simulation')) {
   prepareImageSimulation(root);
   await openResponder(root, config);
@@ -30,15 +33,13 @@ if (process.argv.includes('--image-simulation')) {
     'In the window that opens now, AI images are simulated and cost nothing. After the next start without --image-simulation, they are real again.',
   );
 }
-const sites = process.argv.includes('--sample-pages')
-  ? await (await import('./sample-pages.ts')).openSamplePages()
-  : undefined;
-const main = fileURLToPath(new URL('../host/main.ts', import.meta.url));
-program = spawn(process.execPath, [main, ...process.argv.slice(2)], {
-  stdio: 'inherit',
-  env: { ...process.env, ...sites?.environment },
-});
+const main = samples ? [file('../tests/setup/run-program.ts'), root] : [file('../host/main.ts')];
+program = spawn(process.execPath, [...main, ...process.argv.slice(2)], { stdio: 'inherit' });
 program.on('exit', async code => {
-  await sites?.close();
+  await samples?.close();
   process.exit(code ?? 1);
 });
+
+function file(path: string): string {
+  return fileURLToPath(new URL(path, import.meta.url));
+}

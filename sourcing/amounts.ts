@@ -10,7 +10,8 @@ export function isAmount(value: unknown): value is Amount {
 
 /** Fields of a page turn “7.50” into 7.5. Values that are no amounts are all the same. */
 export function isSameAmount(one: unknown, other: unknown): boolean {
-  return shortest(one) === shortest(other);
+  const [first, second] = [one, other].map(value => (isAmount(value) ? Number(value) : null));
+  return first === second;
 }
 
 /** Whether a store can ask this price: above zero, and in whole cents. */
@@ -42,10 +43,4 @@ export function bundleCost(cost: unknown, quantity: number): string | null {
   const digits = String(BigInt(whole + fraction) * BigInt(quantity)).padStart(fraction.length + 1, '0');
   const point = digits.length - fraction.length;
   return fraction ? `${digits.slice(0, point)}.${digits.slice(point)}` : digits;
-}
-
-function shortest(value: unknown): string {
-  if (!isAmount(value)) return '';
-  const text = String(value).replace(/^0+(?=\d)/, '');
-  return text.includes('.') ? text.replace(/\.?0+$/, '') : text;
 }

@@ -36,8 +36,7 @@ function contentFaults(preview: SourcingContent): string[] {
   const levels = category_path.split('→').map(level => level.trim());
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
   if (skus.length === 0) faults.push('未读到 SKU');
-  // The seller can fill in what a SKU lacks, but not add the SKUs that the page hasn't shown.
-  if (!(source.has_all_skus ?? source.sku_matrix_complete)) faults.push('SKU没有读全，请打开货源重新采集');
+  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请打开货源重新采集');
   return faults;
 }
 

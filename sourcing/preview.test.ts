@@ -48,8 +48,8 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       [`红【新】/ 【新】；${kept}`, '红/ '],
     ],
     [
-      ['红【5个装】', '白【2026新款】'],
-      ['红【5个装】/ 【5个装】', '白/ 【2026新款】'],
+      ['红【5个装】', '白【仅灯罩】', '黑【2026新款】'],
+      ['红【5个装】/ 【5个装】', '白【仅灯罩】/ 【仅灯罩】', '黑/ 【2026新款】'],
     ],
     [
       ['【红】>L', '白>L'],
@@ -92,11 +92,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     [['未读到 SKU'], { skus: [] }, {}],
     [[], { skus: [sampleSku([], { price: 2 })] }, {}],
     [['SKU没有读全，请打开货源重新采集'], { sku_matrix_complete: false }, {}],
-    [
-      ['红：请补齐成本、运费和加价系数'],
-      { skus: [unpriced, white], sku_matrix_complete: false, has_all_skus: true },
-      {},
-    ],
+    [['红：请补齐成本、运费和加价系数'], { skus: [unpriced, white] }, {}],
     [
       ['红：请补齐成本、运费和加价系数', '白：请补齐成本、运费和加价系数'],
       { skus: [unpriced, white], shipping_fee: null },
@@ -166,7 +162,8 @@ test('a page that sends the whole preview back changes nothing', () => {
   const preview = revise(ready(), { bundle: true });
   assert.deepEqual(revise(preview, JSON.parse(JSON.stringify(preview))), preview);
   assert.equal(preview.image_mode_inherited, true);
-  assert.equal(revise(preview, { image_mode: 'reference' }).image_mode_inherited, false);
+  for (const image_mode of ['product', 'reference'] as const)
+    assert.equal(revise(preview, { image_mode }).image_mode_inherited, false);
   assert.throws(() => revise(preview, { image_mode: '' as 'product' }), { message: '请选择有效的图片用途' });
   assert.throws(() => revise(preview, { skus: [{}] }), /重新打开/);
 });

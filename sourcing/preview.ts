@@ -59,6 +59,8 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
     bundle_quantities = preview.bundle_quantities,
     skus,
   } = patch;
+  // Any choice of the seller holds for this offer alone. A page that sends the whole preview back has none to tell.
+  const hasNoChoice = patch.image_mode === undefined || patch.image_mode_inherited === true;
   if (skus && skus.length !== preview.skus.length)
     throw refuse('SKU数量对不上，请从采集记录重新打开这款商品');
   if (image_mode !== null && image_mode !== 'product' && image_mode !== 'reference')
@@ -66,7 +68,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
   const content: SourcingContent = {
     ...preview,
     image_mode,
-    image_mode_inherited: preview.image_mode_inherited && image_mode === preview.image_mode,
+    image_mode_inherited: preview.image_mode_inherited && hasNoChoice,
     brand_adopted,
     qualification_adopted,
     category_path: categoryPath(category_path),

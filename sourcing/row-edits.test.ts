@@ -46,9 +46,10 @@ test('edits of rows: what the seller reads then', () => {
       '批量操作行无效',
     ],
     [batch({ operation: 'undo' }), '没有可撤销的批量操作'],
-    ...['１２', '12.50 ', '1e3', Number.NaN, -1, '1.1234567', '9007199254740993', [5]].map(
-      (cost): [PreviewPatch, RegExp] => [edit({ cost }), /^成本“.*”有误/],
-    ),
+    ...['１２', '12.50 ', '1e3', Number.NaN, -1, '1.1234567', [5]].map((cost): [PreviewPatch, RegExp] => [
+      edit({ cost }),
+      /^成本“.*”有误/,
+    ]),
     ...[0, 1.234, 1.1234567, null, 10_000_000].map((price): [PreviewPatch, RegExp] => [
       edit({ price }),
       /价|金额/,

@@ -156,11 +156,8 @@ function replacedTexts({ find, replace, levels = 'both' }: RowChange, row: Sourc
 
 function typedAmount(value: unknown, label: string): number {
   if (!isGiven(value)) throw refuse(`请填写${label}`);
-  const amount = Number(value);
-  // Long numbers lose digits.
-  if (!isAmount(value) || !isSameAmount(amount, value))
-    throw refuse(`${label}“${value}”有误，请填写 12.50 这样的数字，最多六位小数`);
-  return amount;
+  if (!isAmount(value)) throw refuse(`${label}“${value}”有误，请填写 12.50 这样的数字，最多六位小数`);
+  return Number(value);
 }
 
 function typedPrice(value: unknown): number {

@@ -3,9 +3,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { createOfferReader } from '../readers/offer-reader/index.ts';
-import { openSites, type Sites } from '../tests/setup/sites/index.ts';
+import { logIn, openSites, type Sites } from '../tests/setup/sites/index.ts';
 import { offerLink } from '../tests/setup/sites/wholesale.ts';
 import { applyRows, prepare, revise, templateRows } from './index.ts';
 
@@ -18,8 +17,7 @@ let sites: Sites;
 before(async () => {
   sites = await openSites();
   await assert.rejects(reader.readOffer(offerLink(STORAGE_BOX)), /请先在1688窗口登录/);
-  const page = await foreignPageOf(join(root, 'runtime', 'app-data', 'sourcing-1688'));
-  await Promise.all([page.waitForNavigation({ waitUntil: 'domcontentloaded' }), page.click('#login')]);
+  await logIn(join(root, 'runtime', 'app-data', 'sourcing-1688'));
 });
 
 after(async () => {
@@ -63,7 +61,7 @@ test('offers are read into rows with the right prices, also in packs of three an
 
 test('the seller fills in what a page doesn’t tell', async () => {
   const cloth = await collect('687402115523');
-  assert.deepEqual(cloth.missing, ['sku_matrix', 'per_sku_cost']);
+  assert.deepEqual(cloth.missing, ['per_sku_cost']);
   assert.deepEqual(cloth.errors, ['20条装：请补齐成本、运费和加价系数']);
   const [, , last] = cloth.expanded_skus;
   const filled = applyRows(cloth, { row_updates: [{ row_key: String(last?.row_key), cost: 16 }] });

@@ -2,9 +2,9 @@ import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
 const NOTES = /【[^】]*】/g;
-/** How much a buyer gets, such as “【5个装】” or “【1.8米】”. */
-const AMOUNT_OF_GOODS = /[\d０-９]|[二两三四五六七八九十]\s*[件个只条双套包片]/;
-const OTHER_NUMBERS = /20\d\d|\d+\s*(?:小时|天)|1\s*件代发/g;
+/** What a buyer gets, such as “【5个装】”, “【1.8米】” or “【仅灯罩】”. */
+const GOODS = /[\d０-９]|[一二两三四五六七八九十单半]\s*[件个只条双对套包片]|仅|不[含带]|配件|样品|定金|差价/;
+const OTHER_NUMBERS = /20\d\d|\d+\s*(?:小时|天)|[1一]\s*件代发/g;
 /** Pages look for its second half. */
 const KEPT_AS_READ = '去掉【】后会有重复的规格，已保留原规格';
 
@@ -61,6 +61,6 @@ export function numericMeaning(text: string): string {
  * would move up.
  */
 function withoutNotes(value: string): string {
-  const isOfGoods = (note: string) => AMOUNT_OF_GOODS.test(note.replace(OTHER_NUMBERS, ''));
+  const isOfGoods = (note: string) => GOODS.test(note.replace(OTHER_NUMBERS, ''));
   return inOneLine(value.replace(NOTES, note => (isOfGoods(note) ? note : ''))) || value;
 }

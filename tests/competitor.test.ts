@@ -5,11 +5,10 @@ import type { Page } from 'puppeteer-core';
 import type { PlanFacts } from '../contract/plan-proposal.ts';
 import type { ProductReference } from '../contract/product-reference.ts';
 import { sidecarRequests } from '../host/sop-api/test-service.ts';
-import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram } from './setup/program.ts';
-import { openSites, type Sites } from './setup/sites/index.ts';
+import { logIn, openSites, type Sites } from './setup/sites/index.ts';
 import { productLink } from './setup/sites/marketplace.ts';
 
 let sites: Sites;
@@ -36,12 +35,17 @@ test('a plan is told what buyers complain about at a competitor', async () => {
   await fill('.intake [placeholder=粘贴拼多多参考商品链接]', productLink('582914407315'));
   await press('读取参考商品');
   await says('请先在商品窗口登录，再点“读取参考商品”');
-  const shop = await foreignPageOf(join(program.root, 'runtime/app-data/product-reader'));
-  await Promise.all([shop.waitForNavigation(), shop.click('#login')]);
+  const shop = await logIn(join(program.root, 'runtime/app-data/product-reader'));
 
-  sites.answer = () => new Promise(() => {});
+  const asked = Promise.withResolvers<void>();
+  sites.answer = () => {
+    asked.resolve();
+    return new Promise(() => {});
+  };
   await press('读取参考商品');
   await says('关闭那个窗口就停止读取');
+  // Before that, closing the window wouldn't end a read: it would open another one.
+  await asked.promise;
   await shop.close();
   await says('商品窗口已关闭，读取已停止。要继续，请再点“读取参考商品”');
   sites.answer = () => undefined;

@@ -4,12 +4,11 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import type { Draft } from '../contract/drafts.ts';
-import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { clicksOn } from './setup/clicks.ts';
 import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts';
 import { invokeFrom } from './setup/sellers-program.ts';
-import { openSites, type Sites } from './setup/sites/index.ts';
+import { logIn, openSites, type Sites } from './setup/sites/index.ts';
 import { productLink } from './setup/sites/marketplace.ts';
 
 const ID = '582914407315';
@@ -32,8 +31,6 @@ async function open(): Promise<void> {
 
 before(async () => {
   sites = await openSites();
-  // The local sidecar fetches the pictures.
-  Object.assign(process.env, sites.environment);
   await open();
 });
 after(async () => {
@@ -67,15 +64,12 @@ test('the text that a phone shares becomes a filled listing, while the seller go
   await fill('.link-card textarea', SHARED);
   await button('读取商品').click();
   await says('请先在商品窗口登录，再点“读取商品”');
-  const window = await foreignPageOf(join(root, 'runtime/app-data/product-reader'));
-  await Promise.all([window.waitForNavigation(), window.click('#login')]);
+  await logIn(join(root, 'runtime/app-data/product-reader'));
 
   const showProduct = await readSlowly();
   await fill('#builder-title', '折叠箱');
   while ((await listing()).form.title !== '折叠箱') await pause(50);
   showProduct();
-  await button('确认使用这些资料').wait();
-  await page.waitForFunction(() => document.hasFocus());
   await button('确认使用这些资料').click();
   await answer('确认填入');
   await says(`当前表单保留此前导入的商品 ${ID} 的资料`);
@@ -94,6 +88,8 @@ test('the login outlasts a restart, until the seller logs out, which also ends a
   await fill('.link-card textarea', SHARED);
   await button('读取商品').click();
   await button('确认使用这些资料').wait();
+  // The reading window has stood before the program's.
+  await page.waitForFunction(() => document.hasFocus());
 
   await fill('.link-card textarea', productLink('1'));
   const showProduct = await readSlowly();

@@ -20,10 +20,16 @@ export interface SkuIssues {
 /** The formal check uses the same texts, so that each of them is shown only once. */
 export const SKU_FAULTS = {
   image: '缺少对应图片',
+  noPrice: '没有填写价格',
   price: '价格必须大于0，最多两位小数',
   lowPrice: (price: number) => `价格 ${yuanText(price)}，低于 ${LOW_PRICE} 元，请核对`,
   repeated: '规格组合重复',
 };
+
+/** What is wrong with a price that can't be used. */
+export function priceFault(price: unknown): string {
+  return trimmed(price) ? SKU_FAULTS.price : SKU_FAULTS.noPrice;
+}
 
 const SPECS = [
   { name: 'spec1', value: 'value1', label: '规格一' },
@@ -73,7 +79,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
     };
     for (const { field, fault } of emptyIn(sku)) add('缺失', fault, field, '未填写');
     if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
-    if (!hasPrice(sku)) add('缺失', SKU_FAULTS.price, 'price', trimmed(price) ? '无效' : '未填写');
+    if (!hasPrice(sku)) add('缺失', priceFault(price), 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)
       add('预警', SKU_FAULTS.lowPrice(Number(price)), 'price', `低于${LOW_PRICE}元`);
     if (!Number.isSafeInteger(stock) || stock <= 0)

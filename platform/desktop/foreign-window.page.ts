@@ -2,7 +2,7 @@
  * Gives the window of a foreign page its title, reports a key, and keeps the page from opening other programs. It runs in
  * the isolated world.
  */
-export default function labelWindow({ title }: { title: string }, reportKey: () => void): void {
+export default function prepareWindow({ title }: { title: string }, reportKey: () => void): void {
   openNoPrograms();
   if (window !== window.top) return;
 

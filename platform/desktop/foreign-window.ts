@@ -66,7 +66,7 @@ const STUCK_MS = 2000;
 
 const EXPORT_KEY = 'reportExportKey';
 
-const labelScript = await pageScript(new URL('./foreign-window.page.ts', import.meta.url));
+const prepareScript = await pageScript(new URL('./foreign-window.page.ts', import.meta.url));
 
 /** The pages of the open windows, by their profile. */
 const pagesOfProfiles = new Map<string, () => Promise<Page | undefined>>();
@@ -127,7 +127,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   session.on('Runtime.bindingCalled', ({ name }) => {
     if (name === EXPORT_KEY) onExportKey?.();
   });
-  const source = `(${labelScript})(${JSON.stringify({ title })}, () => ${EXPORT_KEY}(''))`;
+  const source = `(${prepareScript})(${JSON.stringify({ title })}, () => ${EXPORT_KEY}(''))`;
   await Promise.all([
     session.send('Page.enable'),
     addExportKey(),

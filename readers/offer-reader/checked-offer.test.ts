@@ -13,7 +13,7 @@ const OFFER = {
   ...{ supplier: null, category: null, attributes: [], skus: [SKU], tiers: [] },
   ...{ dropship_price: null, dropship_label: null, shipping_fee: 0, shipping_label: null, origin: null },
   ...{ images: { primary: [PICTURE], detail: [], sku: [PICTURE] }, missing: [] },
-  ...{ sku_matrix_complete: true, has_all_skus: true },
+  sku_matrix_complete: true,
 };
 
 test('an offer is used only when every part of the answer has its form', () => {

@@ -48,7 +48,6 @@ export function checkedOffer(answer: unknown): OfferExtract {
       sku: list(images.sku, picture),
     },
     sku_matrix_complete: offer.sku_matrix_complete === true,
-    has_all_skus: offer.has_all_skus === true,
     missing: list(offer.missing, gap => GAPS.find(known => known === gap) ?? fail()),
   };
 }

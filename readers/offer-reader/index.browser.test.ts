@@ -7,7 +7,7 @@ import type { OfferExtract, SearchCard } from '../../contract/offers.ts';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { offerLink, SEARCH_LINK } from '../../tests/setup/sites/wholesale.ts';
-import { createOfferReader, SEARCH_SCRIPT } from './index.ts';
+import { createOfferReader, EXTRACT_SCRIPT, SEARCH_SCRIPT } from './index.ts';
 
 const STORAGE_BOX = '712034518806';
 const SOCKS = '655871203994';
@@ -79,6 +79,33 @@ test('offers are read with all that their pages tell', async () => {
   for (const [id, expected] of Object.entries(OFFERS)) {
     const offer = await reader.readOffer(offerLink(id));
     assert.deepEqual(summary(offer), expected, offer.title ?? id);
+  }
+});
+
+test('prices and fees are read only when they hold for whoever buys', async () => {
+  const price = (text: string) => `<b class="price-info">${text}</b>`;
+  const cases: [prices: string[], tiers: [number, number][], shipping: string, fee: number | null][] = [
+    [[`<p>2-99双</p>${price('¥28')}`], [[2, 28]], '包邮 偏远地区不包邮', 0],
+    [[`<p>1,050-1,999个</p>${price('¥1,280<i>.50</i>')}`], [[1050, 1280.5]], '不包邮', null],
+    [[], [], '<i>承诺48小时发货</i><i>2件包邮</i>', null],
+    [[], [], '<i>已售860件</i><i>包邮</i>', 0],
+    // The price of the cheapest SKU, and of the dearest one.
+    [[`<p>≥2件</p>${price('¥9.80')}-${price('¥15.90')}`], [], '满99元包邮', null],
+    [[`<p>≥2件</p>${price('¥9.80 ~ 15.90')}`, `<p>≥0.5米</p>${price('¥3')}`], [], '满99元包邮 运费 ¥8', 8],
+  ];
+  const page = await foreignPageOf(profile);
+  for (const [prices, expected, shipping, fee] of cases) {
+    await page.evaluate(
+      (prices, shipping) => {
+        document.body.innerHTML = `<div id="mainPrice">${prices.map(text => `<div class="price-component">${text}</div>`).join('')}</div>
+          <div id="shippingServices">${shipping}</div>`;
+      },
+      prices,
+      shipping,
+    );
+    const offer = (await reader.getWindow()?.run(EXTRACT_SCRIPT, null, { inPage: true })) as OfferExtract;
+    const tiers = offer.tiers.map(({ min, price }) => [min, price]);
+    assert.deepEqual([tiers, offer.shipping_fee], [expected, fee], shipping);
   }
 });
 
@@ -185,7 +212,7 @@ const OFFERS: Record<string, Summary> = {
       ['规格:20条装', null, undefined, null],
     ],
     tiers: [[20, 4.9]],
-    ...{ fee: 0, pictures: [4, 2, 2], attributes: 1, missing: ['sku_matrix'] },
+    ...{ fee: 0, pictures: [4, 2, 2], attributes: 1, missing: [] },
   },
   // SKUs that don't cost the same: the one price of a single piece is none of theirs.
   [HEADLAMP]: {

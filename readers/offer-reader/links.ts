@@ -1,3 +1,4 @@
+import { isOnDomains } from '../../contract/domains.ts';
 import { WHOLESALE } from '../../contract/service-addresses.ts';
 import { refuse } from '../../platform/refusal.ts';
 
@@ -9,8 +10,7 @@ export function wholesaleURL(text: string): string {
   const url = URL.parse(text.trim());
   if (!url) throw refuse('请输入完整的1688链接', 400);
   if (url.protocol === 'http:') url.protocol = 'https:';
-  if (!isPlain(url) || !isBelow(url, WHOLESALE.domain))
-    throw refuse('这不是1688的链接，请到1688复制链接', 400);
+  if (!isOnDomains(url, [WHOLESALE.domain])) throw refuse('这不是1688的链接，请到1688复制链接', 400);
   return url.href;
 }
 
@@ -24,14 +24,15 @@ export function offerURL(link: string): string {
 /** Undefined for an address that isn't the page of an offer. */
 export function offerIdOf(address: string): string | undefined {
   const url = URL.parse(address);
-  if (!url || !isPlain(url) || url.hostname !== WHOLESALE.offerPages) return undefined;
+  if (url?.hostname !== WHOLESALE.offerPages || !isOnDomains(url, [WHOLESALE.domain])) return undefined;
   return /^\/offer\/(\d+)\.html$/.exec(url.pathname)?.[1];
 }
 
 /** The address of an offer's picture. */
 export function imageURL(link: string): string {
   const url = URL.parse(link);
-  if (!url || !isPlain(url) || !IMAGE_HOSTS.includes(url.hostname)) throw refuse('这不是1688商品图片', 400);
+  if (!isOnDomains(url, IMAGE_HOSTS) || !IMAGE_HOSTS.includes(url.hostname))
+    throw refuse('这不是1688商品图片', 400);
   return url.href;
 }
 
@@ -40,15 +41,6 @@ export function imageURL(link: string): string {
  * links begin.
  */
 export function isOnWholesaleSites(address: string): boolean {
-  const url = URL.parse(address.replace(/^http:/, 'https:'));
-  if (!url || !isPlain(url)) return false;
-  return [WHOLESALE.domain, ...WHOLESALE.loginDomains].some(domain => isBelow(url, domain));
-}
-
-function isPlain({ protocol, username, password, port }: URL): boolean {
-  return protocol === 'https:' && !username && !password && !port;
-}
-
-function isBelow({ hostname }: URL, domain: string): boolean {
-  return hostname === domain || hostname.endsWith(`.${domain}`);
+  const secure = URL.parse(address.replace(/^http:/, 'https:'));
+  return isOnDomains(secure, [WHOLESALE.domain, ...WHOLESALE.loginDomains]);
 }

@@ -1,5 +1,6 @@
 import type { OfferExtract, OfferGap, OfferSku } from '../../contract/offers.ts';
 import type figures from './figures.page.ts';
+import type shipping from './shipping.page.ts';
 
 interface Surroundings {
   /** The host of all pictures of products. */
@@ -35,12 +36,17 @@ interface StateHolder {
 }
 
 /** The offer that the page shows. It runs among the page's own variables, because only these have all SKUs. */
-export default function offer({ pictures }: Surroundings, figuresIn: typeof figures): OfferExtract {
-  const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
-  const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
-  const MINIMUM = /(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米]/;
+export default function offer(
+  { pictures }: Surroundings,
+  figuresIn: typeof figures,
+  shippingIn: typeof shipping,
+): OfferExtract {
+  const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)(\s*[-－~～—至]\s*[¥￥]?\s*\d)?/;
+  /** Before the units in which suppliers sell. */
+  const MINIMUM =
+    /(?<![\d.])(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米双对副台盒瓶罐桶箱袋张片块支把根本册打斤公千]/;
   /** Prices that a buyer of many pieces doesn't get. */
-  const OTHER_PRICES = /新人|预估|首件|优惠/;
+  const OTHER_PRICES = /新人|预估|首件|优惠|券后/;
   const LONGEST_DESCRIPTION = 5_000_000;
   const STATE_LEVELS = 5;
 
@@ -54,9 +60,10 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   const list = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
   const withoutRepeats = (links: (string | null)[]) => [...new Set(links.filter(link => link !== null))];
 
+  /** Null also for a range, such as “¥9.80-15.90”: nobody knows which SKU has which price. */
   function moneyIn(element: Element | null | undefined): number | null {
-    const [, amount] = (element && MONEY.exec(figuresIn(element))) ?? [];
-    return amount === undefined ? null : Number(amount);
+    const [, amount, isRange] = (element && MONEY.exec(figuresIn(element))) ?? [];
+    return amount === undefined || isRange ? null : Number(amount);
   }
 
   function picture(address: unknown, base = location.href): string | null {
@@ -84,10 +91,12 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
 
   function readTiers(): OfferExtract['tiers'] {
     return all('#mainPrice .price-component').flatMap(component => {
-      const label = textOf('p', component);
-      const min = Number(MINIMUM.exec(label)?.[1]);
-      const price = moneyIn(component.querySelector('.price-info'));
-      if (!min || price === null || OTHER_PRICES.test(clean(component.textContent))) return [];
+      const caption = component.querySelector('p');
+      const label = clean(caption?.textContent);
+      const min = Number(caption && MINIMUM.exec(figuresIn(caption))?.[1]);
+      // The two ends of a range may stand in elements of their own.
+      const price = moneyIn(component) && moneyIn(component.querySelector('.price-info'));
+      if (!min || !price || OTHER_PRICES.test(clean(component.textContent))) return [];
       return [{ min, price, label }];
     });
   }
@@ -96,14 +105,12 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
     const services = document.querySelector('#shippingServices');
     const text = clean(services?.textContent);
     const origin = /^(.{2,20}?)送至/.exec(text)?.[1]?.trim() ?? null;
-    const [, fee, from] = (services && FEE.exec(figuresIn(services))) ?? [];
-    if (fee !== undefined && from)
+    const { fee, isLeast } = (services && shippingIn(figuresIn(services))) ?? {};
+    if (fee === undefined) return { shipping_fee: null, shipping_label: null, origin };
+    if (isLeast)
       return { shipping_fee: null, shipping_label: `1688 页面运费，¥${fee} 起，请核对实际运费`, origin };
-    if (fee !== undefined)
-      return { shipping_fee: Number(fee), shipping_label: `1688 页面运费，¥${fee}，随收货地址变化`, origin };
-    if (text.includes('包邮'))
-      return { shipping_fee: 0, shipping_label: '1688 页面显示包邮，随收货地址变化', origin };
-    return { shipping_fee: null, shipping_label: null, origin };
+    const label = fee === '0' ? '显示包邮' : `运费，¥${fee}`;
+    return { shipping_fee: Number(fee), shipping_label: `1688 页面${label}，随收货地址变化`, origin };
   }
 
   function findState(): PageState | undefined {
@@ -155,10 +162,11 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
       };
     });
     const named = skus.filter(({ specs }) => specs.every(({ value }) => value !== ''));
-    // The page tells only one such price. It can't be that of SKUs that cost more than others.
-    if (dimensions.length === 1 && new Set(named.map(({ price }) => price)).size === 1)
+    // The page tells only one such price. It can't be that of SKUs that cost more than others, or may do so.
+    const [price, ...others] = new Set(named.map(({ price }) => price));
+    if (dimensions.length === 1 && others.length === 0 && (price ?? tiers[0]))
       for (const sku of named) sku.dropship_price = dropshipPrice;
-    return { skus: named, hasAll: hasAll && skus.length > 0 && named.length === skus.length };
+    return { skus: named, hasAll };
   }
 
   function readStateSkus(state: PageState, items: StateSku[], shown: OfferSku[]): OfferSku[] {
@@ -212,11 +220,11 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
     });
   }
 
-  function isMatrixComplete(skus: OfferSku[]): boolean {
-    if (skus.some(({ price }) => price === null)) return false;
-    // A product that is sold in one form only has no specs.
-    if (skus.length === 1) return skus[0]?.specs.every(({ value }) => value) ?? false;
-    return skus.every(({ specs }) => specs.length > 0 && specs.every(({ value }) => value));
+  function haveSpecs(skus: OfferSku[]): boolean {
+    // A product that is sold in one form only has none.
+    return skus.every(
+      ({ specs }) => (specs.length > 0 || skus.length === 1) && specs.every(({ value }) => value),
+    );
   }
 
   function readAttributes(): OfferExtract['attributes'] {
@@ -265,8 +273,7 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
   const state = findState();
   const items = list(state?.skuItems);
   const skus = state && items.length > 0 ? readStateSkus(state, items, shown.skus) : shown.skus;
-  const hasAllSkus = items.length > 0 || shown.hasAll;
-  const isComplete = hasAllSkus && isMatrixComplete(skus);
+  const isComplete = items.length > 0 ? haveSpecs(skus) : shown.hasAll;
 
   const id =
     /\/offer\/(\d+)\.html$/.exec(location.pathname)?.[1] ??
@@ -295,7 +302,6 @@ export default function offer({ pictures }: Surroundings, figuresIn: typeof figu
       sku: withoutRepeats(skus.map(({ image }) => image)),
     },
     sku_matrix_complete: isComplete,
-    has_all_skus: hasAllSkus,
   };
   const gaps: Record<OfferGap, boolean> = {
     title: found.title === null,

@@ -16,5 +16,6 @@ export const SCROLL_SCRIPT = await pageScript(new URL('scroll.page.ts', import.m
 async function onWholesale(module: string): Promise<string> {
   const script = await pageScript(new URL(module, import.meta.url));
   const figuresIn = await pageScript(new URL('figures.page.ts', import.meta.url));
-  return `() => (${script})(${JSON.stringify(WHOLESALE)}, ${figuresIn})`;
+  const shippingIn = await pageScript(new URL('shipping.page.ts', import.meta.url));
+  return `() => (${script})(${JSON.stringify(WHOLESALE)}, ${figuresIn}, ${shippingIn})`;
 }

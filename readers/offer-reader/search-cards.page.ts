@@ -1,5 +1,6 @@
 import type { SearchCard } from '../../contract/offers.ts';
 import type figures from './figures.page.ts';
+import type shipping from './shipping.page.ts';
 
 interface Surroundings {
   /** The host of the pages of offers. */
@@ -7,12 +8,15 @@ interface Surroundings {
 }
 
 /** The offers that a page of results shows, each one once. */
-export default function searchCards({ offerPages }: Surroundings, figuresIn: typeof figures): SearchCard[] {
+export default function searchCards(
+  { offerPages }: Surroundings,
+  figuresIn: typeof figures,
+  shippingIn: typeof shipping,
+): SearchCard[] {
   const CARDS = '.offer-list-row,.offer-card,.search-offer-wrapper,.offer-wrapper,.card-container';
   const TITLES = '.title,.offer-title,.offer-title-row,.title-text';
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
   const LEADING_PRICE = /^[¥￥]?\s*(\d+(?:\.\d{1,6})?)/;
-  const FEE = /运费\s*[¥￥]\s*(\d+(?:\.\d{1,6})?)\s*(起?)/;
   const SALES = /(?:成交|销量|已售|售|全网)\s*\d[\d.万千+]*(?:\s*[件笔个卷])?/;
   const REPURCHASES = /回头率\s*\d+(?:\.\d+)?\s*%/;
   const ORIGIN = /发货地\s*(\S{2,12})/;
@@ -29,12 +33,6 @@ export default function searchCards({ offerPages }: Surroundings, figuresIn: typ
     return /^\/offer\/(\d+)\.html$/.exec(url.pathname)?.[1];
   }
 
-  function shippingFee(text: string): number | null {
-    const [, fee, from] = FEE.exec(text) ?? [];
-    if (fee !== undefined) return from ? null : amount(fee);
-    return text.includes('包邮') ? 0 : null;
-  }
-
   const cards = new Map<string, SearchCard>();
   for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href*="/offer/"]')) {
     const id = offerId(link.href);
@@ -43,13 +41,14 @@ export default function searchCards({ offerPages }: Surroundings, figuresIn: typ
     const text = figuresIn(card);
     const price = card.querySelector('.price-item');
     const [, digits] = (price ? LEADING_PRICE.exec(figuresIn(price)) : MONEY.exec(text)) ?? [];
+    const shipping = shippingIn(text);
     const { x, y, width, height } = card.getBoundingClientRect();
     cards.set(id, {
       id,
       url: `https://${offerPages}/offer/${id}.html`,
       title: textOf(card.querySelector(TITLES)) || textOf(link) || null,
       list_price: amount(digits),
-      shipping_fee: shippingFee(text),
+      shipping_fee: shipping?.isLeast ? null : amount(shipping?.fee),
       dropship: /一件代发|1件代发/.test(text) || null,
       sales: SALES.exec(text)?.[0].trim() ?? null,
       repurchase_rate: REPURCHASES.exec(text)?.[0] ?? null,

@@ -43,7 +43,8 @@ export async function readShownOffer(window: ForeignWindow, id: string): Promise
 
 function isWhole(offer: OfferExtract | undefined): boolean {
   // Without a fee, a page still says something about it.
-  return Boolean(offer?.shipping_label) && !offer?.missing.some(gap => EXPECTED.includes(gap));
+  if (!offer?.shipping_label || offer.missing.some(gap => EXPECTED.includes(gap))) return false;
+  return offer.skus.every(({ price }) => price !== null);
 }
 
 /** What the seller has to do, or has done, in the window. Nothing here tries to do it for them. */

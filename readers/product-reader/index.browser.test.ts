@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
-import { openSites, type SiteReply, type Sites } from '../../tests/setup/sites/index.ts';
-import { page, productLink } from '../../tests/setup/sites/marketplace.ts';
+import { logIn, openSites, type SiteReply, type Sites } from '../../tests/setup/sites/index.ts';
+import { productLink } from '../../tests/setup/sites/marketplace.ts';
+import { page } from '../../tests/setup/sites/page.ts';
 import { sampleProducts } from '../../tests/setup/sites/products.ts';
 import { createReader, type StructureDiagnostic } from './index.ts';
 
@@ -33,16 +34,10 @@ after(async () => {
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** Logs in as the seller does, in the reader's window. */
-async function logIn(): Promise<void> {
-  const page = await foreignPageOf(profile);
-  await Promise.all([page.waitForNavigation(), page.click('#login')]);
-}
-
 test('a product is read after the seller has logged in, and again after the login was forgotten', async () => {
   const text = `【收纳箱】${productLink(ID)} 点击链接直接打开`;
   await assert.rejects(reader.read(text), /请先在商品窗口登录/);
-  await logIn();
+  await logIn(profile);
   const goods = await reader.read(text);
   assert.deepEqual([goods.goodsID, goods.skus?.length, goods.topGallery?.length], [ID, 6, 5]);
   // The seller has gone on to another product in the same window.
@@ -138,7 +133,7 @@ test('closing the window ends a read, and the next one finds the login again', a
   await reading;
   sites.answer = () => undefined;
   await assert.rejects(reader.read(productLink(ID)), /请先在商品窗口登录/);
-  await logIn();
+  await logIn(profile);
   await (await foreignPageOf(profile)).close().catch(() => {});
   assert.equal((await reader.read(productLink(ID))).goodsID, ID);
 });

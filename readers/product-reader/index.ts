@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { isOnDomains } from '../../contract/domains.ts';
 import type { LoggedOut } from '../../contract/link-preview.ts';
 import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../contract/phrases.ts';
 import type { Goods } from '../../contract/product-reference.ts';
@@ -13,7 +14,6 @@ import { read as readReviews } from '../product-review-reader/index.ts';
 import { createReadingWindow, isLoadedInTime, nullWhenChanged } from '../reading-window.ts';
 import { checkedGoods } from './checked-goods.ts';
 import { readDynamic } from './sku-picker.ts';
-import { withoutQuery } from './without-query.ts';
 
 export interface ReaderOptions {
   /** The folder for the files of the reading window's browser, and so for the seller's login. */
@@ -134,11 +134,30 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       ? '结构诊断已保存到本机，等待维护修复；无需反复读取。'
       : '诊断未保存，请联系维护人员检查日志目录。';
     return refuse(
-      `没有认出商品页的结构。请看商品窗口：要求验证时，验证后再读取；也可能商品已下架。如果都不是，${advice}`,
+      `没有在页面里找到商品。请看商品窗口：要求验证，就先验证再读取；商品下架了，就换一个链接。${advice}`,
     );
   }
 
-  /** `keepPage` is called when the seller can put something right in the page before it is read again. */
+  /** For a page that embeds no data. `keepPage` is called when the seller can put something right there before the next read. */
+  async function readPicker(
+    window: ForeignWindow,
+    link: string,
+    guard: Guard,
+    keepPage: (keep: boolean) => void,
+  ): Promise<Goods | undefined> {
+    const { hostname, searchParams } = new URL(await marketplacePage(window));
+    if (hostname === MARKETPLACE.backOffice)
+      throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
+    const id = searchParams.get('goods_id') ?? '';
+    if (!/^\d+$/.test(id)) return undefined;
+    if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
+    keepPage(true);
+    shownProduct = id;
+    const goods = await readDynamic(window, id, guard);
+    if (!goods) keepPage(false);
+    return goods;
+  }
+
   async function readPage(
     window: ForeignWindow,
     link: string,
@@ -149,19 +168,9 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     let { goods, page } = await findEmbedded(window, guard);
     guard();
     if (!goods) {
-      const current = new URL(await marketplacePage(window));
-      if (current.hostname === MARKETPLACE.backOffice)
-        throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
-      const id = current.searchParams.get('goods_id') ?? '';
-      if (/^\d+$/.test(id)) {
-        if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
-        keepPage(true);
-        shownProduct = id;
-        goods = await readDynamic(window, id, guard);
-        if (!goods) keepPage(false);
-        guard();
-        page = await marketplacePage(window);
-      }
+      goods = await readPicker(window, link, guard, keepPage);
+      guard();
+      page = await marketplacePage(window);
     }
     if (!goods) throw wentElsewhere ? refuse(ELSEWHERE) : await explainUnknown(window, link);
     const { goodsID } = goods;
@@ -181,17 +190,17 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     link?: string,
   ): Promise<Goods> {
     const { goodsID } = goods;
-    // The next read begins with a page that shows all reviews again.
     shown = '';
-    const page = link ? load(window, link) : Promise.resolve();
-    const reviewEvidence = await page
-      .then(() => readReviews(window, goodsID, guard))
-      .catch(error => {
-        guard();
-        return reviewsNotRead(goodsID, messageOf(error));
-      });
-    shown = '';
-    return { ...goods, reviewEvidence };
+    try {
+      if (link) await load(window, link);
+      return { ...goods, reviewEvidence: await readReviews(window, goodsID, guard) };
+    } catch (error) {
+      guard();
+      return { ...goods, reviewEvidence: reviewsNotRead(goodsID, messageOf(error)) };
+    } finally {
+      // The next read begins with a page that shows all reviews again.
+      shown = '';
+    }
   }
 
   return {
@@ -250,16 +259,18 @@ async function marketplacePage(window: ForeignWindow): Promise<string> {
 }
 
 function isOnMarketplace(address: string): boolean {
-  try {
-    return Boolean(platformURL(address));
-  } catch {
-    return false;
-  }
+  return isOnDomains(URL.parse(address), MARKETPLACE.domains);
 }
 
 function visitedPage(address: string): { page: string; goodsId?: string | null } {
   if (!isOnMarketplace(address)) return { page: OTHER_PAGE };
   return { page: withoutQuery(address), goodsId: goodsIdOf(address) };
+}
+
+/** An address without what may tell who has opened it. */
+function withoutQuery(address: string): string {
+  const { origin, pathname } = new URL(address);
+  return origin + pathname;
 }
 
 function goodsIdOf(address: string): string | null {

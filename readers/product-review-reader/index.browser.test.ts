@@ -50,8 +50,9 @@ async function openShop(profile: string): Promise<ForeignWindow> {
 }
 
 describe('what buyers complain about', { concurrency: true }, () => {
-  test('is read as far as the page shows it, and no praise is taken for a complaint', async () => {
+  test('is read as far as the page shows it, and no praise is taken for a complaint', async t => {
     const window = await openShop(join(folder, 'pages'));
+    t.after(window.close);
     for (const [area, ...expected] of CASES) {
       await window.load(`${productLink(ID)}&reviews=${area}`);
       const { status, tags, items } = await read(window, ID, () => {});
@@ -62,15 +63,14 @@ describe('what buyers complain about', { concurrency: true }, () => {
         area,
       );
     }
-    await window.close();
   });
 
-  test('is read also when the open choice of SKUs covers it', async () => {
+  test('is read also when the open choice of SKUs covers it', async t => {
     const profile = join(folder, 'picker');
     await (await openShop(profile)).close();
     const reader = createReader({ profile, writeDiagnostic: async () => true, exportPage: async () => {} });
+    t.after(reader.close);
     const { skus, reviewEvidence } = await reader.read(productLink('700000000003'), { reviews: true });
-    await reader.close();
     assert.deepEqual([skus?.length, reviewEvidence?.status], [2, READ]);
   });
 });

@@ -4,12 +4,16 @@ import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { pageScript } from '../../platform/page-script.ts';
 import { nullWhenChanged } from '../reading-window.ts';
 import { evidence, NOT_SELECTED } from './evidence.ts';
-import { EXPAND_ARROW, type ReviewSnapshot } from './snapshot.ts';
+import { type ClickPoint, EXPAND_ARROW, type ReviewSnapshot } from './snapshot.ts';
 
 export const SNAPSHOT = await pageScript(new URL('./snapshot.page.ts', import.meta.url));
 export const POINT = await pageScript(new URL('./point.page.ts', import.meta.url));
 
 const AFTER_CLICK_MS = 400;
+
+/** An element is clicked once it has stayed where it is so many times in a row, and the page as long as it is. */
+const AT_REST = 3;
+const REST_PAUSE_MS = 100;
 
 /** What a click brings may come from a server. */
 const WAITING = { tries: 20, pauseMs: 250 };
@@ -31,11 +35,21 @@ export async function read(
 
   /** False when there isn't exactly one such element that can be clicked. */
   async function click(...labels: string[]): Promise<boolean> {
-    guard();
-    const point = await window.run(POINT, { labels, id: goodsId });
+    const find = async () => {
+      guard();
+      return (await window.run(POINT, { labels, id: goodsId })) as ClickPoint | null;
+    };
+    let point = await find();
+    // Pictures that are still coming push the element away from under the mouse.
+    for (let tries = 0, same = 0; point && same < AT_REST && tries < WAITING.tries; tries += 1) {
+      await pause(REST_PAUSE_MS);
+      const next = await find();
+      same = JSON.stringify(next) === JSON.stringify(point) ? same + 1 : 0;
+      point = next;
+    }
     if (!point) return false;
     guard();
-    await window.click(point as { x: number; y: number });
+    await window.click(point);
     await pause(AFTER_CLICK_MS);
     return true;
   }

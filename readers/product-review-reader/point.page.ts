@@ -1,18 +1,19 @@
-import type { ClickTarget } from './snapshot.ts';
+import type { ClickPoint, ClickTarget } from './snapshot.ts';
 
 /** The middle of the one element that is meant, in CSS pixels. Null when there are none or several, or when it is covered. */
-export default function clickPoint({ labels, id }: ClickTarget): { x: number; y: number } | null {
+export default function clickPoint({ labels, id }: ClickTarget): ClickPoint | null {
   const clean = (text: string | null) =>
     (text ?? '')
       .replace(/[\uE000-\uF8FF]/g, '')
       .replace(/\s+/g, ' ')
       .trim();
 
-  function middleOf(element: Element | null | undefined): { x: number; y: number } | null {
+  function middleOf(element: Element | null | undefined): ClickPoint | null {
     if (!element) return null;
     element.scrollIntoView({ block: 'center', behavior: 'instant' });
     const { left, top, width, height } = element.getBoundingClientRect();
-    const point = { x: left + width / 2, y: top + height / 2 };
+    const pageLength = document.documentElement.scrollHeight;
+    const point = { x: left + width / 2, y: top + height / 2, pageLength };
     return element.contains(document.elementFromPoint(point.x, point.y)) ? point : null;
   }
 

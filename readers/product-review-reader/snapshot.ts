@@ -22,6 +22,13 @@ export interface ReviewCard {
   time: string | null;
 }
 
+/** In CSS pixels, with the length of the page at that moment. */
+export interface ClickPoint {
+  x: number;
+  y: number;
+  pageLength: number;
+}
+
 /** The one element to click: by what is written on it, or the arrow behind the tags. */
 export interface ClickTarget {
   labels: string[];

@@ -14,3 +14,8 @@ export function imageName(asset: Pick<DraftAsset, 'name'>): string {
 export function isSimulated({ name }: Pick<DraftAsset, 'name'>): boolean {
   return name.includes(SIMULATED_IMAGE);
 }
+
+/** Whether the seller may have paid for the image. */
+export function isMadeByAI(asset: Pick<DraftAsset, 'name'>): boolean {
+  return MADE_IMAGE.test(asset.name) && !isSimulated(asset);
+}

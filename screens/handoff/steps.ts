@@ -154,8 +154,10 @@ export function hasOwnImages({ preparation }: PlannedJob): boolean {
 function fieldStep({ job, draft, hints, issues }: Found): ListingStep {
   const step = { key: 'fields', name: '店铺与规格' } as const;
   // Calculated prices come with the content.
+  const isAboutPrice = ({ message }: CheckIssue) =>
+    [SKU_FAULTS.noPrice, SKU_FAULTS.price].some(fault => message.endsWith(fault));
   const isLater = (hint: CheckIssue) =>
-    isAboutImages(hint) || (!hasOwnPrices(job.preparation) && hint.message.endsWith(SKU_FAULTS.price));
+    isAboutImages(hint) || (!hasOwnPrices(job.preparation) && isAboutPrice(hint));
   const missing = hints.filter(hint => isFault(hint) && hint.target !== 'formal' && !isLater(hint));
   // The product was read before the last edit. One that isn't saved yet has no revision of its own.
   const isChosen = ({ field }: ReadinessIssue) => field === 'store_id' && Boolean(draft.form.store_id);

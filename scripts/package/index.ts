@@ -29,7 +29,15 @@ const CODE = [
 ];
 const LEFT_OUT = ['**/*.test.ts', '**/test-*.ts', '**/README.md'];
 /** All other modules are loaded with one of these. */
-const PARTS = ['host/start.ts', 'host/background.ts', 'host/commands.ts', 'sidecar/commands.ts'];
+const PARTS = [
+  'host/start.ts',
+  'host/background.ts',
+  'host/commands.ts',
+  'readers/product-reader/index.ts',
+  'readers/offer-reader/index.ts',
+  'sourcing/index.ts',
+  'sidecar/commands.ts',
+];
 const RESOURCES = {
   resources: '',
   'catalog/categories.json': 'catalog/categories.json',

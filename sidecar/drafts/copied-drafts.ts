@@ -17,13 +17,16 @@ import { addDraft, findDraft, listedDrafts } from './records.ts';
 
 /** A new draft with the same content and with its own copies of the images. */
 export function copyDraft(original: Draft, sidecar: Sidecar): Promise<Draft> {
-  const { id, assets } = original;
+  const { id, assets, source_goods_id, source_category, source_attributes } = original;
+  const source = { source_goods_id, source_category, source_attributes };
   const { root, records } = sidecar;
   const copyId = records.nextId('b');
   const paths = assets.map(({ file }) => join(imageFolder(root, id), file));
   return copyImages(paths, imageFolder(root, copyId), copies => {
     const copied = assets.map((asset, index): DraftAsset => ({ ...asset, file: copies[index]?.file ?? '' }));
-    return records.change(() => addDraft(records, copyId, { form: copyForm(original), assets: copied }));
+    return records.change(() =>
+      addDraft(records, copyId, { ...source, form: copyForm(original), assets: copied }),
+    );
   });
 }
 

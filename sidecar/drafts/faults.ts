@@ -17,6 +17,7 @@ import { isValidPublishDate } from '../../contract/readiness/index.ts';
 import {
   emptySpecs,
   missingSpecNames,
+  priceFault,
   SKU_FAULTS,
   skuTitle,
   valuesKey,
@@ -163,7 +164,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
     if (sameValues.get(valuesKey(sku))?.length !== 1)
       faults.push(error('SKU规格', SKU_FAULTS.repeated, '修改或删除其中一个', name));
 
-    if (!isPrice(price)) faults.push(error('SKU价格', SKU_FAULTS.price, '填写价格', place(own?.price)));
+    if (!isPrice(price)) faults.push(error('SKU价格', priceFault(price), '填写价格', place(own?.price)));
     else if (price < LOW_PRICE)
       faults.push({
         ...error('SKU价格', SKU_FAULTS.lowPrice(price), '核对价格', place(own?.price)),

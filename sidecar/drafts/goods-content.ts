@@ -94,7 +94,7 @@ function titleWarnings(title: string): string[] {
 }
 
 function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames): string[] {
-  if (skus.length === 0) return ['没有读到SKU。'];
+  if (skus.length === 0) return ['没有读到SKU，请自己填写。'];
   const unpriced = skus.filter(({ price }) => price === null).length;
   const unnamed = skus.length > 1 ? skus.filter(({ value1 }) => !value1).length : 0;
   const repeated = repeatedSkus(skus).length;

@@ -21,7 +21,7 @@ function storageBox(): Goods {
 
 /** A listing with content of its own, and a preview of another product for it. */
 async function withPreview(t: TestContext) {
-  const { root, sidecar, id, draft } = await withDraft(t, sites.environment);
+  const { root, sidecar, id, draft } = await withDraft(t);
   const form = {
     ...FORM,
     qualifications: [{ name: '质检报告', image: 'img0002' }],
@@ -65,6 +65,8 @@ test('a product takes the place of another one, and stores and publish date stay
   const { category1, category2, category3 } = saved.form;
   const { id, revision } = filled;
   await sidecar.invoke('builder.save', { id, revision, form: { ...form, category1, category2, category3 } });
+  const copy = await sidecar.invoke('builder.create', { copy_id: id });
+  assert.deepEqual([copy.source_goods_id, copy.source_attributes], ['582914407315', form.attributes]);
   const other = await sidecar.invoke('builder.create', {});
   const again = await sidecar.invoke('builder.link_preview', { ...other, goods: storageBox() });
   assert.deepEqual([again.form.category1, again.form.category3], [category1, category3]);
@@ -84,14 +86,20 @@ test('pictures that are gone hold up a listing only until the seller knows of th
     assert.deepEqual(files(), before);
   };
   // Without a connection, a listing must never lose its images, however often the seller tries.
+  const refuses = async () => {
+    for (const _ of [1, 2]) await assert.rejects(sidecar.invoke('builder.link_apply', consent), /请检查网络/);
+    await stays();
+  };
   const connect = sites.disconnect();
-  for (const _ of [1, 2]) await assert.rejects(sidecar.invoke('builder.link_apply', consent), /请检查网络/);
+  await refuses();
   connect();
-  await stays();
 
   t.after(() => {
     sites.answer = () => undefined;
   });
+  // The same holds when the site turns away everybody who asks too much.
+  sites.answer = () => ({ status: 403 });
+  await refuses();
   sites.answer = ({ pathname }) => {
     if (decodeURIComponent(pathname).endsWith('主图2.jpg')) return { status: 404 };
     return decodeURIComponent(pathname).endsWith('雾霾蓝.jpg') ? '<html>' : undefined;

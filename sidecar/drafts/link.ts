@@ -114,26 +114,27 @@ async function fillDraft(consent: LinkConsent, sidecar: Sidecar): Promise<DraftW
   };
   const urls = pictures.map(({ url }) => url);
   const save = (copies: (Omit<DraftAsset, 'id' | 'category'> | undefined)[]): DraftWithImages => {
-    const missing = pictures.filter((_, index) => !copies[index]);
-    const left_out = leftOut(
-      shown,
-      missing.map(({ name, url }) => ({ name, url, fault: faults.get(url) ?? '' })),
-    );
-    const draft = records.change(() => {
+    const filled = records.change(() => {
       const draft = findRevision(records, id, revision);
+      const missing = pictures.filter((_, index) => !copies[index]);
+      const left_out = leftOut(
+        shown,
+        missing.map(({ name, url }) => ({ name, url, fault: faults.get(url) ?? '' })),
+      );
       const images = pictures.flatMap(({ category, name, skus }, index) => {
         const copy = copies[index];
         if (!copy) return [];
         const image = { ...copy, category, name: name + extname(copy.file) };
         return { skus, asset: newAsset(image, records) };
       });
-      return reviseDraft(records, withoutOldProduct(draft, shown), {
+      const content = {
         assets: images.map(({ asset }) => asset),
         form: filledForm(draft.form, shown.form, images),
-      });
+      };
+      return { ...reviseDraft(records, withoutOldProduct(draft, shown), content), left_out };
     });
     shownProducts.delete(token);
-    return { ...draft, left_out };
+    return filled;
   };
   return copyFiles(urls, fetchPhoto, imageFolder(root, id), save, queueDownload);
 }
@@ -143,7 +144,7 @@ function leftOut({ pictures, missing }: ShownProduct, faulty: (FaultyFile & { ur
   // Without a connection, the draft would lose its images and get none.
   const nothingCame = faulty.length === pictures.length;
   if (nothingCame && faulty.some(({ fault }) => fault === NOT_FETCHED))
-    throw refuse('图片没有下载成功，商品资料没有更改。请检查网络后再次填入', 'offline');
+    throw refuse('图片没有下载成功，商品资料没有更改。请检查网络，稍后再次填入', 'offline');
   const reasons = faultSentences(faulty);
   const isKnown = faulty.every(({ url }) => missing.has(url));
   for (const { url } of faulty) missing.add(url);

@@ -56,14 +56,19 @@ export function findRevision(records: Records, id: string, revision: number): Dr
   return draft;
 }
 
-export function addDraft(records: Records, id: string, content: Pick<Draft, 'form' | 'assets'>): Draft {
+/** What a draft begins with. A copy also knows which product its content came from. */
+type FirstContent = Pick<
+  Draft,
+  'form' | 'assets' | 'source_goods_id' | 'source_category' | 'source_attributes'
+>;
+
+export function addDraft(records: Records, id: string, content: FirstContent): Draft {
   return saveDraft(records, {
     id,
     code: DRAFT_MARK + records.nextId('SP-'),
     revision: 1,
     state: 'editing',
     phase: 'editing',
-    ...content,
     last_check: null,
     steps: {},
     task_record: null,
@@ -74,6 +79,7 @@ export function addDraft(records: Records, id: string, content: Pick<Draft, 'for
     copy_notices: [],
     copy_title_pending: false,
     folder_batches: [],
+    ...content,
   });
 }
 

@@ -46,11 +46,11 @@ export const FORM: DraftForm = {
 };
 
 /** A draft with two images: the main image img0001 and the SKU image img0002. */
-export async function withDraft(t: TestContext, env: NodeJS.ProcessEnv = {}) {
+export async function withDraft(t: TestContext) {
   const root = testRoot();
   writeScript(root, { now: `${TODAY}T12:00:00Z` });
   const materials = writeFiles(join(root, '素材'), { '主图/1.png': png('main'), 'SKU/1.png': png('sku') });
-  const sidecar = startSidecar(t, root, env);
+  const sidecar = startSidecar(t, root);
   const { id } = await sidecar.invoke('builder.create', {});
   const draft = await sidecar.invoke('builder.import_folder', { id, folder: materials });
   return { root, sidecar, id, draft };

@@ -96,7 +96,8 @@ export function AttributePanel({ item, editable, change, onState }: Props) {
         />
       )}
       {fromSource && <SourceReference category={source_category} />}
-      <CategoryChange form={form} />
+      {/* Another product brings values of its own. */}
+      <CategoryChange key={item.source_goods_id} form={form} />
       <RuleWarnings warnings={schema.warnings} reading={reading} reload={reload} />
       <Recommendations category={source_category} form={form} editable={editable} change={change} />
 

@@ -1,14 +1,14 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, type AlertProps, Input } from 'antd';
-import { memo, useId } from 'react';
+import { memo, useEffect, useId } from 'react';
 import type { Draft } from '../../../contract/drafts.ts';
-import { LOGIN_NEEDED } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { Duration } from '../../kit/duration.tsx';
 import { Card } from '../../kit/page/index.ts';
+import { helpWhileReading, unreadNews } from '../../kit/page-read.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { DraftEditor } from '../draft-editor/index.ts';
-import type { LinkRead, LinkReads, Unread } from './link-reads.ts';
+import type { LinkRead, LinkReads } from './link-reads.ts';
 import { LinkPreview } from './preview.tsx';
 import { useLinkReads, useSteadyField } from './use-link-reads.ts';
 import './link.css';
@@ -23,8 +23,9 @@ const READ = '读取商品';
 
 /** Fills a listing with a product that the marketplace has already. The seller can go on with the listing meanwhile. */
 export const LinkCard = memo((props: Props) => {
-  const { item } = props;
+  const { item, editor } = props;
   const [reads, read, isTaken] = useLinkReads(item.id);
+  useEffect(() => void reads.rejoin(item.id, editor), [reads, item.id, editor]);
   const isOpen = item.state === 'editing';
   const { task_record: task, copy_notices: notices = [], source_goods_id: source } = item;
   return (
@@ -59,7 +60,7 @@ export const LinkCard = memo((props: Props) => {
           key={read.preview.token}
           preview={read.preview}
           editable={props.editable}
-          fill={() => reads.fill(item, props.editor)}
+          fill={() => reads.fill(item, editor)}
         />
       )}
     </Card>
@@ -147,12 +148,11 @@ function News({ read: { since, unread } }: { read: LinkRead }) {
 const READING: AlertProps = {
   type: 'info',
   title: '正在读取，可以接着填写',
-  description: `要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`,
+  description: helpWhileReading(READ),
 };
 
-function newsOf({ kind, reason }: Unread): AlertProps {
-  if (kind === 'login') return { type: 'warning', title: `${LOGIN_NEEDED}，再点“${READ}”` };
-  if (kind === 'closed') return { type: 'info', title: reason, description: `要继续，请再点“${READ}”。` };
-  const sentence = reason.replace(/。$/, '');
-  return { type: 'error', title: '没有读到商品', description: `${sentence}。已填写的资料没有变化。` };
+function newsOf(reason: string): AlertProps {
+  const news = unreadNews(reason, READ);
+  if (news.type !== 'error') return news;
+  return { type: 'error', title: '没有读到商品', description: `${news.title}。已填写的资料没有变化。` };
 }

@@ -78,9 +78,14 @@ test('one page is read at a time, for the link that stands there, until the sell
 
 test('a product takes the place only of what the seller has seen and agreed to replace', async () => {
   let agrees = false;
-  const reads = createLinkReads(async () => agrees);
+  const asked: unknown[] = [];
+  const reads = createLinkReads(async ({ content }) => {
+    asked.push(content);
+    return agrees;
+  });
   const shown = testDraft({ id: 'd', revision: 1 });
-  const image = { id: 'a', name: 'AI图片', category: 'main', file: 'a.png', sha256: '' } as const;
+  const name = `single-${'0'.repeat(40)}.png`;
+  const image = { id: 'a', name, category: 'main', file: 'a.png', sha256: '' } as const;
   reads.enter('d', LINK);
   await reads.read('d', editorOf(shown));
   await answer({ token: 't', revision: 1 });
@@ -91,6 +96,10 @@ test('a product takes the place only of what the seller has seen and agreed to r
   const withImage = editorOf(testDraft({ id: 'd', revision: 2, assets: [image] }));
   await reads.fill(shown, withImage);
   assert.deepEqual([sent.length, withImage.failures.length], [0, 1]);
+  agrees = false;
+  await reads.fill(testDraft({ id: 'd', assets: [image] }), withImage);
+  assert.match(String(asked.at(-1)), /1 张AI图片也会换掉/);
+  agrees = true;
 
   const edited = editorOf(testDraft({ id: 'd', revision: 6 }));
   let filling = reads.fill(shown, edited);
@@ -105,7 +114,10 @@ test('a product takes the place only of what the seller has seen and agreed to r
     { id: 'd', revision: 6, token: 't', confirm: true },
   ]);
   const filled = testDraft({ id: 'd', revision: 7, source_goods_id: '1' });
+  // The seller has left the page and come back, so it has another editor.
+  const reopened = editorOf(shown);
+  const rejoined = reads.rejoin('d', reopened);
   await answer(filled);
-  await filling;
-  assert.deepEqual([edited.filled, reads.state().d], [[filled], { text: LINK }]);
+  await Promise.all([filling, rejoined]);
+  assert.deepEqual([edited.filled, reopened.filled, reads.state().d], [[filled], [filled], { text: LINK }]);
 });

@@ -1,13 +1,7 @@
 import { message } from 'antd';
-import type { Draft } from '../../../contract/drafts.ts';
-import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
-import {
-  DRAFT_GONE,
-  DRAFT_LOCKED,
-  LOGIN_NEEDED,
-  PREVIEW_EXPIRED,
-  READING_WINDOW_CLOSED,
-} from '../../../contract/phrases.ts';
+import type { Draft, DraftWithImages } from '../../../contract/drafts.ts';
+import type { BuilderLinkPreview, LinkConsent } from '../../../contract/link-preview.ts';
+import { DRAFT_GONE, DRAFT_LOCKED, leavesDoubt, PREVIEW_EXPIRED } from '../../../contract/phrases.ts';
 import type { Ask, Question } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -16,6 +10,7 @@ import { same } from '../../kit/merge-changes.ts';
 import { SERVICE_READ_LIMIT } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 import type { DraftEditor } from '../draft-editor/index.ts';
+import { isMadeByAI } from '../image-name.ts';
 import { listingImages } from '../image-tool/index.ts';
 
 /** The link that the seller has pasted for a listing, and what its page has brought. */
@@ -24,16 +19,11 @@ export interface LinkRead {
   /** Since when the page is being read, in milliseconds since the epoch. */
   since?: number;
   preview?: BuilderLinkPreview;
-  unread?: Unread;
+  /** Why the page has brought nothing. */
+  unread?: string;
 }
 
-/** Why the page has brought nothing. */
-export interface Unread {
-  kind: 'login' | 'closed' | 'failed';
-  reason: string;
-}
-
-export type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
+type FilledEditor = Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>;
 
 /** The reads of product pages. They go on when the seller looks at another page, and nothing here throws. */
 export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> {
@@ -42,10 +32,9 @@ export interface LinkReads extends Followed<Readonly<Record<string, LinkRead>>> 
   /** Saves the open listing and reads the page of its link. Resolves as soon as the read has begun. */
   read(draft: string, editor: Pick<DraftEditor, 'runBuilderAction' | 'followStored'>): Promise<void>;
   /** When the seller agrees, the product that was read takes the place of what they see of the listing. */
-  fill(
-    shown: Draft,
-    editor: Pick<DraftEditor, 'runBuilderAction' | 'acceptBuilderItem' | 'forgetLeftOut'>,
-  ): Promise<void>;
+  fill(shown: Draft, editor: FilledEditor): Promise<void>;
+  /** The seller has left the page while this listing was being filled, and has come back. It isn't edited meanwhile. */
+  rejoin(draft: string, editor: FilledEditor): Promise<void>;
   /** When the seller agrees, forgets the account of the reading window, and ends the read that is under way. */
   logOut(): Promise<void>;
 }
@@ -57,7 +46,7 @@ const READ_LIMIT = { limitMs: 15 * 60_000, unanswered: '读取没有完成，请
 /** All images of the product are fetched. */
 const FILL_LIMIT = {
   limitMs: 10 * 60_000,
-  unanswered: '没有收到填入的结果。请看商品资料是否已经换新，没有就再填入一次。',
+  unanswered: '填入的结果未知。请看商品资料是否已经换新，没有就重新读取商品。',
 };
 
 const FILL: Question = {
@@ -68,6 +57,7 @@ const FILL: Question = {
   cancelText: '取消',
 };
 const IMAGE_TO_COME = 'AI图片还在制作或还没有取回，以后会放进填入的新商品。';
+const FILLING = '填入商品资料';
 const LOG_OUT: Question = {
   title: '强制退出读取账号？',
   content: '终止当前商品读取并清除读取窗口的登录状态；再次读取时登录其他账号。已填写商品资料保留。',
@@ -79,6 +69,8 @@ const LOG_OUT: Question = {
 export function createLinkReads(ask: Ask): LinkReads {
   const { state, subscribe, change } = followedState<Readonly<Record<string, LinkRead>>>({});
   const readOf = (draft: string) => state()[draft] ?? NO_LINK;
+  /** The listings that are being filled. */
+  const fillings = new Map<string, Promise<DraftWithImages>>();
 
   async function follow({ id, revision }: Draft, followStored: () => Promise<void>): Promise<void> {
     const { text } = readOf(id);
@@ -91,13 +83,28 @@ export function createLinkReads(ask: Ask): LinkReads {
       READ_LIMIT,
     ).then(
       preview => ({ preview }),
-      failure => ({ unread: unreadFor(failure) }),
+      failure => (isGone(failure) ? {} : { unread: userErrorText(failure) }),
     );
     // Otherwise the seller has ended it.
     if (readOf(id) !== reading) return;
     change({ [id]: { text, ...outcome } });
     // The page then says what has become of the listing, and how the seller goes on.
     if (!outcome.preview && !outcome.unread) await followStored();
+  }
+
+  async function fillWith(consent: LinkConsent): Promise<DraftWithImages> {
+    const { id } = consent;
+    const { text } = readOf(id);
+    try {
+      const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT);
+      change({ [id]: { text } });
+      return filled;
+    } catch (failure) {
+      const reason = failureText(failure);
+      // Without an answer, what was read is used up, or was lost with the sidecar.
+      if (reason.includes(PREVIEW_EXPIRED) || leavesDoubt(reason)) change({ [id]: { text } });
+      throw failure;
+    }
   }
 
   /** Leaves only the links of the reads for which this holds. */
@@ -118,24 +125,22 @@ export function createLinkReads(ask: Ask): LinkReads {
         if (open.id === draft && !isReading) void follow(open, followStored);
       });
     },
-    async fill(shown, { runBuilderAction, acceptBuilderItem, forgetLeftOut }) {
-      const { text, preview } = readOf(shown.id);
+    async fill(shown, editor) {
+      const { preview } = readOf(shown.id);
       if (!preview) return;
-      const content = listingImages.isAwaited(shown.id) ? `${FILL.content}\n${IMAGE_TO_COME}` : FILL.content;
-      if (!(await ask({ ...FILL, content }))) return;
-      await runBuilderAction(async ({ id, revision, assets }) => {
+      if (!(await ask({ ...FILL, content: [FILL.content, ...aboutImages(shown)].join('\n') }))) return;
+      await editor.runBuilderAction(async ({ id, revision, assets }) => {
         // It may be one that the seller has paid for.
         if (!same(assets, shown.assets))
           throw new Error('商品刚刚有了新图片，填入会换掉它。请看过图片再填入');
-        const consent = { id, revision, token: preview.token, confirm: true } as const;
-        const filled = await invokeInBackground('builder.link_apply', consent, FILL_LIMIT).catch(failure => {
-          if (failureText(failure).includes(PREVIEW_EXPIRED)) change({ [id]: { text } });
-          throw failure;
-        });
-        forgetLeftOut();
-        acceptBuilderItem(filled);
-        change({ [id]: { text } });
-      }, '填入商品资料');
+        const filling = fillWith({ id, revision, token: preview.token, confirm: true });
+        fillings.set(id, filling);
+        await showFilled(filling, editor).finally(() => fillings.delete(id));
+      }, FILLING);
+    },
+    async rejoin(draft, editor) {
+      const filling = fillings.get(draft);
+      if (filling) await editor.runBuilderAction(() => showFilled(filling, editor), FILLING);
     },
     async logOut() {
       if (!(await ask(LOG_OUT))) return;
@@ -152,14 +157,23 @@ export function createLinkReads(ask: Ask): LinkReads {
   };
 }
 
-/** Undefined when the listing was deleted or created elsewhere meanwhile. */
-function unreadFor(failure: unknown): Unread | undefined {
+/** What becomes of images that the seller may have paid for. */
+function aboutImages({ id, assets }: Draft): string[] {
+  const made = assets.filter(isMadeByAI).length;
+  return [
+    ...(made > 0 ? [`现有图片里的 ${made} 张AI图片也会换掉。`] : []),
+    ...(listingImages.isAwaited(id) ? [IMAGE_TO_COME] : []),
+  ];
+}
+
+async function showFilled(filling: Promise<DraftWithImages>, editor: FilledEditor): Promise<void> {
+  const filled = await filling;
+  editor.forgetLeftOut();
+  editor.acceptBuilderItem(filled);
+}
+
+/** The listing was deleted or created elsewhere meanwhile. */
+function isGone(failure: unknown): boolean {
   const text = failureText(failure);
-  if (text.includes(DRAFT_GONE) || text.includes(DRAFT_LOCKED)) return undefined;
-  const kind = text.includes(LOGIN_NEEDED)
-    ? 'login'
-    : text.includes(READING_WINDOW_CLOSED)
-      ? 'closed'
-      : 'failed';
-  return { kind, reason: userErrorText(failure) };
+  return text.includes(DRAFT_GONE) || text.includes(DRAFT_LOCKED);
 }

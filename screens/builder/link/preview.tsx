@@ -1,5 +1,6 @@
 import { Alert, Table, type TableProps } from 'antd';
-import type { DraftSku } from '../../../contract/drafts.ts';
+import { useEffect, useRef } from 'react';
+import { type DraftSku, skuLabel } from '../../../contract/drafts.ts';
 import type { BuilderLinkPreview } from '../../../contract/link-preview.ts';
 import { amountText } from '../../../contract/money.ts';
 import { builderImageCategories } from '../../../contract/readiness/index.ts';
@@ -28,9 +29,15 @@ export function LinkPreview({ preview, editable, fill }: Props) {
     SKU: `${skus.length} 个`,
     图片: images.join(' · '),
   };
+  const place = useRef<HTMLDivElement>(null);
+  // The button may be below the window. A seller who has gone on to another card stays there.
+  useEffect(() => {
+    const card = place.current?.closest('.link-card');
+    if (card?.contains(document.activeElement)) place.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   return (
     <div className="link-preview">
-      <div className="link-facts">
+      <div ref={place} className="link-facts">
         <h3>{title || source_id}</h3>
         <p className="hint">来源商品 {source_goods_id}</p>
         <dl>
@@ -62,7 +69,11 @@ export function LinkPreview({ preview, editable, fill }: Props) {
 function columnsOf({ spec1, spec2, skus = [] }: BuilderLinkPreview['form']): TableProps<DraftSku>['columns'] {
   const hasSecond = Boolean(spec2) || skus.some(({ value2 }) => value2);
   return [
-    { title: spec1 || '规格一', dataIndex: 'value1' },
+    {
+      title: spec1 || '规格一',
+      dataIndex: 'value1',
+      render: (value: string) => value || (skus.length === 1 ? skuLabel({}) : '—'),
+    },
     ...(hasSecond ? [{ title: spec2 || '规格二', dataIndex: 'value2' }] : []),
     {
       title: '价格（元）',

@@ -1,13 +1,13 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
 import { useEffect, useId, useRef } from 'react';
-import { LOGIN_NEEDED, READING_WINDOW_CLOSED } from '../../../contract/phrases.ts';
 import {
   isComplaint,
   type ReferencePreview,
   type ReferenceSpecification,
 } from '../../../contract/product-reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { helpWhileReading, unreadNews } from '../../kit/page-read.ts';
 import type { Fold } from './folds.tsx';
 import type { NewProduct, NewProductState } from './new-product/index.ts';
 
@@ -28,8 +28,9 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
 
 const READ = '读取参考商品';
 const PURPOSE = '只参考它的结构和差评。价格、库存和品牌都用你自己的。';
-const READING = `正在读取，可以接着填写。要求登录时，请在商品窗口登录，再点“${READ}”。关闭那个窗口就停止读取。`;
+const READING = `正在读取，可以接着填写。${helpWhileReading(READ)}`;
 const WITHOUT = '不参考它，就清空链接。';
+const TONES = { warning: 'intake-open', info: undefined, error: 'intake-failure' };
 
 interface Props {
   intake: NewProduct;
@@ -101,10 +102,8 @@ function News({ isReading, failure }: { isReading: boolean; failure: string }) {
 
 /** Says how the seller goes on. */
 function explained(failure: string): [text: string, tone?: string] {
-  if (failure.includes(LOGIN_NEEDED)) return [`${LOGIN_NEEDED}，再点“${READ}”。`, 'intake-open'];
-  // Closing the window is the seller's own wish.
-  if (failure.includes(READING_WINDOW_CLOSED)) return [`${failure}。要继续，请再点“${READ}”。${WITHOUT}`];
-  return [`${failure.replace(/。$/, '')}。${WITHOUT}`, 'intake-failure'];
+  const { type, title, description = '' } = unreadNews(failure, READ);
+  return [`${title}。${description}${type === 'warning' ? '' : WITHOUT}`, TONES[type]];
 }
 
 function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
@@ -126,6 +125,9 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
             .join('、')}
           。
         </p>
+      )}
+      {reviews.tags.length === 0 && (
+        <p className="intake-open">没有读到买家的评价。要参考差评，请再点“{READ}”。</p>
       )}
       {coverage && (
         <p className="hint">

@@ -3,7 +3,8 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import type { IncomingMessage } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
+import type { Page } from 'puppeteer-core';
+import { foreignPageOf } from '../../../platform/desktop/foreign-window.ts';
 import { findBrowser } from '../../../platform/desktop/index.ts';
 import { CERTIFICATE_FILE, type LocalHosts, openLocalHosts } from '../local-hosts.ts';
 import { marketplace } from './marketplace.ts';
@@ -32,12 +33,11 @@ export interface Sites extends LocalHosts {
 const SITES: Site[] = [marketplace, wholesale, picture];
 
 /**
- * Plays the sites on this machine, under their real names. The program's browsers find them too, as long as they are started
- * with `environment`, which this process has from now on.
+ * Plays the sites on this machine, under their real names. Until they are closed, this process and the programs that it starts
+ * find them there, browsers included.
  */
 export async function openSites(): Promise<Sites> {
   const folder = mkdtempSync(join(tmpdir(), 'vendara-sites-'));
-  const before = process.env.VENDARA_BROWSER;
   const hosts = await openLocalHosts(async (request, response) => {
     const url = new URL(`https://${request.headers.host}${request.url}`);
     sites.asked.push(url.href);
@@ -45,22 +45,21 @@ export async function openSites(): Promise<Sites> {
     const { status = 200, headers, body = '' } = typeof reply === 'string' ? { body: reply } : reply;
     response.writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', ...headers }).end(body);
   });
-  const browser = join(folder, 'browser');
-  const { HTTPS_PROXY } = hosts.environment;
-  // The program's own windows are cut off from the network: their switches come later, and so they hold.
-  const switches = `--proxy-server="${HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
-  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
-  chmodSync(browser, 0o755);
-  process.env.VENDARA_BROWSER = browser;
+  const environment = { ...hosts.environment };
+  // Windows starts no script in place of a browser, so the tests that open one don't run there.
+  if (process.platform !== 'win32') environment.VENDARA_BROWSER = browserFor(hosts, folder);
+  const before = { ...process.env };
+  Object.assign(process.env, environment);
 
   const sites: Sites = {
     ...hosts,
-    environment: { ...hosts.environment, VENDARA_BROWSER: browser },
     asked: [],
     answer: () => undefined,
     async close() {
-      if (before === undefined) delete process.env.VENDARA_BROWSER;
-      else process.env.VENDARA_BROWSER = before;
+      for (const name of Object.keys(environment)) {
+        if (before[name] === undefined) delete process.env[name];
+        else process.env[name] = before[name];
+      }
       await hosts.close();
       rmSync(folder, { recursive: true });
     },
@@ -76,9 +75,21 @@ export async function openSites(): Promise<Sites> {
   return sites;
 }
 
-/** A page that takes its time. */
-export async function late(ms: number): Promise<undefined> {
-  await pause(ms);
+/** Writes a script that starts the usual browser, for which these are all hosts that there are. */
+function browserFor({ environment }: LocalHosts, folder: string): string {
+  const browser = join(folder, 'browser');
+  // The program's own windows are cut off from the network: their switches come later, and so they hold.
+  const switches = `--proxy-server="${environment.HTTPS_PROXY}" --ignore-certificate-errors-spki-list=${keyDigest()}`;
+  writeFileSync(browser, `#!/bin/sh\nexec "${findBrowser()}" ${switches} "$@"\n`);
+  chmodSync(browser, 0o755);
+  return browser;
+}
+
+/** Logs in as the seller does, in the reading window that has this profile. Returns its page. */
+export async function logIn(profile: string): Promise<Page> {
+  const page = await foreignPageOf(profile);
+  await Promise.all([page.waitForNavigation(), page.click('#login')]);
+  return page;
 }
 
 function cookiesOf({ headers }: IncomingMessage): Map<string, string> {

@@ -1,5 +1,5 @@
 import { pageScript } from '../../../platform/page-script.ts';
-import { escaped, page } from './marketplace.ts';
+import { escaped, page } from './page.ts';
 import type { PickerPage, PickerProduct } from './picker.page.ts';
 import { pictureAddress } from './pictures.ts';
 
@@ -60,7 +60,7 @@ export function pickerPage(id: string): string | undefined {
   const entry = '<div role="button"><span class="HyShlaxD">发起拼单</span></div>';
   return page(
     name,
-    `<style>${STYLE}</style>
+    `<style>${STYLE}</style><a href="/">小河集市</a>
     <div class="PPuOGFfM">${gallery('main', '商品大图', 3)}</div>
     <h1 class="tLYIg_Ju enable-select">${escaped(name)}</h1>
     <p class="iUUH2sOQ"><span class="rMnkPxwx">材质</span> <span class="KjtdjVU2">PP</span></p>

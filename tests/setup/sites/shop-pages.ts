@@ -1,6 +1,5 @@
-import { escaped, page, productLink } from './marketplace.ts';
-import { PICKER_PRODUCTS } from './picker-pages.ts';
-import { type SampleProduct, sampleProducts } from './products.ts';
+import { escaped, page } from './page.ts';
+import type { SampleProduct } from './products.ts';
 
 /** Products whose pages have no usable data, by their numbers. */
 export const FAULTY_PRODUCTS: Record<string, { name: string; shows: string; body: string }> = {
@@ -19,17 +18,6 @@ export const FAULTY_PRODUCTS: Record<string, { name: string; shows: string; body
     shows: '页面转到另一个网站，不会打开',
     body: '<h1>蓝牙耳机</h1><script>location.href = "https://elsewhere.example/"</script>',
   },
-};
-
-/** What a person can see at the products. The others are as they should be. */
-const REMARKS: Record<string, string> = {
-  '611200830047': '100个SKU',
-  '700000000002': '100个SKU，要读几分钟',
-  '598310226604': '只有一个SKU，没有规格',
-  '604477195120': '有一个SKU没有价格',
-  '620058841936': '标题和规格都很长',
-  '587736014482': '图片地址没有写 https:',
-  '593820471158': '有一张图片不在商品网站上，不会下载',
 };
 
 const STYLE = `
@@ -57,32 +45,6 @@ const STYLE = `
 /** A page of the shop, made for phones. */
 export function shopPage(title: string, body: string): string {
   return page(title, `<style>${STYLE}</style><header><a href="/">小河集市</a></header><main>${body}</main>`);
-}
-
-/** All products, with the text that the phone's app would copy for each of them. */
-export function startPage(): string {
-  const usual = sampleProducts().map(({ goodsID, goodsName, topGallery }) =>
-    entry(goodsID, goodsName, REMARKS[goodsID], topGallery[0]?.url),
-  );
-  const picked = Object.entries(PICKER_PRODUCTS).map(([id, { name }]) => entry(id, name, REMARKS[id]));
-  const faulty = Object.entries(FAULTY_PRODUCTS).map(([id, { name, shows }]) => entry(id, name, shows));
-  return shopPage(
-    '小河集市',
-    `<p>这些商品都是编的。点一下文案就会复制，再到“商品填写”里粘贴。</p>${usual.join('')}
-    <h2>要逐个点选SKU的商品</h2>${picked.join('')}
-    <h2>读不到的商品</h2>${faulty.join('')}`,
-  );
-}
-
-/** What the phone's app copies for somebody who shares a product. */
-export function shareText(id: string, name: string): string {
-  return `【小河集市】${name} ${productLink(id)} 点击链接直接打开`;
-}
-
-function entry(id: string, name: string, remark = '', picture = ''): string {
-  const image = picture && `<img src="${picture}" alt="">`;
-  return `<a class="product" href="${productLink(id)}">${image}<span>${escaped(name)}<br><small>${remark}</small></span></a>
-    <textarea readonly onclick="this.select(); document.execCommand('copy')">${escaped(shareText(id, name))}</textarea>`;
 }
 
 export function shownProduct(product: SampleProduct): string {

@@ -32,8 +32,8 @@ export interface SampleOffer {
 export type SampleDimension =
   { name: string; choices: string[] } | { name: string; rows: { value: string; price: string }[] };
 
-const cdn = (kind: string, text: string) => pictureAddress(kind, text, 'cbu01.alicdn.com');
-const pictures = (name: string) => [1, 2, 3, 4].map(number => cdn('main', `${name}主图${number}`));
+export const offerPicture = (kind: string, text: string) => pictureAddress(kind, text, 'cbu01.alicdn.com');
+const pictures = (name: string) => [1, 2, 3, 4].map(number => offerPicture('main', `${name}主图${number}`));
 
 const BOX_COLORS = ['奶油白', '雾霾蓝'];
 const BOX_SIZES = { '小号 28L': '9.80', '中号 45L': '12.60', '大号 60L': '15.90' };
@@ -157,7 +157,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
       featureItems: [
         {
           featureName: '规格',
-          dataList: [{ label: '5条装', imageUrl: cdn('sku', '5条装') }, { label: '10条装' }],
+          dataList: [{ label: '5条装', imageUrl: offerPicture('sku', '5条装') }, { label: '10条装' }],
         },
       ],
       skuItems: [

@@ -1,7 +1,6 @@
 import type { Site, SiteReply } from './index.ts';
-import { escaped, page } from './marketplace.ts';
-import { pictureAddress } from './pictures.ts';
-import { SAMPLE_OFFERS, type SampleDimension, type SampleOffer } from './wholesale-offers.ts';
+import { escaped, leadTo, page } from './page.ts';
+import { offerPicture, SAMPLE_OFFERS, type SampleDimension, type SampleOffer } from './wholesale-offers.ts';
 
 const START = 'https://www.1688.com/';
 const SEARCH = 'https://s.1688.com/selloffer/offer_search.html';
@@ -9,7 +8,6 @@ const LOGIN = 'https://login.1688.com/member/signin.html';
 const CHECK = 'https://detail.1688.com/offer/_____tmd_____/punish';
 const BUYER = 'sample_buyer';
 const PERSON = 'sample_person';
-const A_YEAR = 365 * 24 * 60 * 60;
 
 /** The wholesale market. Everybody sees its start page. Offers are for buyers who have logged in. */
 export const wholesale: Site = (url, { cookies }) => {
@@ -17,14 +15,15 @@ export const wholesale: Site = (url, { cookies }) => {
   if (!hostname.endsWith('.1688.com')) return undefined;
   const from = searchParams.get('from') ?? START;
   const name = cookies.has(BUYER) ? '小店进货' : '';
-  if (url.href.startsWith(LOGIN)) return searchParams.has('name') ? goTo(from, BUYER) : loginPage(from);
-  if (url.href.startsWith(CHECK)) return searchParams.has('person') ? goTo(from, PERSON) : checkPage(from);
+  if (url.href.startsWith(LOGIN)) return searchParams.has('name') ? leadBack(from, BUYER) : loginPage(from);
+  if (url.href.startsWith(CHECK))
+    return searchParams.has('person') ? leadBack(from, PERSON) : checkPage(from);
   if (url.href === START) return shopPage('批发市场', name, '<p>热门：<a href="/">收纳</a></p>');
-  if (!name) return goTo(`${LOGIN}?from=${encodeURIComponent(url.href)}`);
+  if (!name) return leadTo(`${LOGIN}?from=${encodeURIComponent(url.href)}`);
   if (url.href.startsWith(SEARCH)) return shopPage('搜索结果', name, resultList());
   const offer = SAMPLE_OFFERS.find(({ id }) => pathname === `/offer/${id}.html`);
   if (!offer) return undefined;
-  if (offer.isGuarded && !cookies.has(PERSON)) return goTo(`${CHECK}?from=${encodeURIComponent(url.href)}`);
+  if (offer.isGuarded && !cookies.has(PERSON)) return leadTo(`${CHECK}?from=${encodeURIComponent(url.href)}`);
   return shopPage(offer.title, name, offerPage(offer));
 };
 
@@ -36,13 +35,9 @@ export function offerLink(id: string): string {
   return `https://detail.1688.com/offer/${id}.html?spm=a2615.7691456.co_0_0.1`;
 }
 
-/** With the name of a cookie, it is set on all hosts of the market. */
-function goTo(address: string, cookie?: string): SiteReply {
-  const life = `Domain=1688.com; Path=/; Max-Age=${A_YEAR}; Secure; HttpOnly`;
-  return {
-    status: 302,
-    headers: { Location: address, ...(cookie && { 'Set-Cookie': `${cookie}=yes; ${life}` }) },
-  };
+/** Sets a cookie on all hosts of the market. */
+function leadBack(address: string, cookie: string): SiteReply {
+  return leadTo(address, `${cookie}=yes; Domain=1688.com`);
 }
 
 function loginPage(from: string): string {
@@ -154,7 +149,7 @@ function dimension(dimension: SampleDimension): string {
   }
   const rows = dimension.rows.map(
     ({ value, price }) => `<div class="expand-view-item">
-      <img src="${pictureAddress('sku', value, 'cbu01.alicdn.com')}" width="40" alt=""><span class="item-label">${value}</span>
+      <img src="${offerPicture('sku', value)}" width="40" alt=""><span class="item-label">${value}</span>
       <span class="item-price-stock">¥${price}</span><span class="item-price-stock">库存5000</span></div>`,
   );
   return `<div class="feature-item">${heading}${rows.join('')}</div>`;
@@ -176,7 +171,7 @@ function description({ title, description }: SampleOffer): string {
   const images = [1, 2]
     .map(
       number =>
-        `<img src="${pictureAddress('detail', `${title.slice(0, 6)}详情${number}`, 'cbu01.alicdn.com')}?a=1&amp;b=2" alt="">`,
+        `<img src="${offerPicture('detail', `${title.slice(0, 6)}详情${number}`)}?a=1&amp;b=2" alt="">`,
     )
     .join('');
   if (description === 'shown') return `<div id="description">${images}</div>`;
