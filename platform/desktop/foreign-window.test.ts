@@ -44,6 +44,14 @@ after(async () => {
 /** A window on the shop, and its page as the seller has it. */
 async function openShop(options: Partial<ForeignWindowOptions> = {}): Promise<[ForeignWindow, Page]> {
   const profile = join(folder, `${opened.length}`);
+  const window = await openWindow(profile, options);
+  return [window, await foreignPageOf(profile)];
+}
+
+async function openWindow(
+  profile: string,
+  options: Partial<ForeignWindowOptions> = {},
+): Promise<ForeignWindow> {
   const mayOpen = (address: string) => new URL(address).origin === SHOP;
   const window = await openForeignWindow({
     ...{ profile, title: '读取', width: 1000, height: 700, mayOpen },
@@ -51,7 +59,7 @@ async function openShop(options: Partial<ForeignWindowOptions> = {}): Promise<[F
   });
   opened.push(window);
   await window.load(`${SHOP}/`);
-  return [window, await foreignPageOf(profile)];
+  return window;
 }
 
 async function until(condition: () => unknown): Promise<void> {
@@ -166,11 +174,11 @@ test('while a page asks the seller something, the wait for it has an end', async
 });
 
 test('a page that hangs or never stops asking gives way to the next one', async () => {
-  const [window] = await openShop();
+  // Puppeteer would wait for minutes for the answers of a page that was ended.
+  const window = await openWindow(join(folder, 'stuck'));
   for (const script of ['while (true);', 'while (true) alert(1);']) {
-    await window.run(`() => { document.body.innerHTML = '<p>'; }`);
-    void window.run(`() => { setTimeout(() => { ${script} }); }`, null, { inPage: true });
-    await pause(100);
+    await window.run(`() => { setTimeout(() => { ${script} }, 50); }`, null, { inPage: true });
+    await pause(150);
     await window.load(`${SHOP}/offer`);
     assert.equal(await window.run('() => document.body.innerText'), 'Offer');
   }
