@@ -89,7 +89,8 @@ function reviewsOf(product_id: string, evidence?: ReviewEvidence): ReviewEvidenc
 
 function specification({ skuId, specs, groupPrice, thumbUrl }: GoodsSku): ReferenceSpecification {
   const id = String(skuId);
-  const price = Number(groupPrice);
+  // Of anything else, such as "0x10", a number could be made as well.
+  const price = /^\s*\d+(?:\.\d+)?\s*$/.test(String(groupPrice)) ? Number(groupPrice) : 0;
   return {
     source_sku_id: NO_SKU_ID.includes(id) ? '' : id,
     values: (specs ?? []).map(({ spec_key, spec_value }) => ({
@@ -97,7 +98,7 @@ function specification({ skuId, specs, groupPrice, thumbUrl }: GoodsSku): Refere
       value: String(spec_value ?? ''),
     })),
     raw_group_price: groupPrice ?? null,
-    reference_price_yuan: Number.isFinite(price) && price > 0 ? price : null,
+    reference_price_yuan: price > 0 ? price : null,
     image_url: thumbUrl ?? '',
   };
 }
