@@ -31,7 +31,7 @@ test('a plan is told what buyers complain about at a competitor', async () => {
   await page.locator('.nav-menu button[data-page=new-product]').click();
   await page.waitForSelector('main[data-action-page=plan-basic]');
   await button('录入新商品资料').click();
-  await page.locator('.intake ::-p-xpath(//button[starts-with(., "参考拼多多商品")])').click();
+  await press('参考拼多多商品');
   await fill('.intake [placeholder=粘贴拼多多参考商品链接]', productLink('582914407315'));
   await press('读取参考商品');
   await says('请先在商品窗口登录，再点“读取参考商品”');
