@@ -107,6 +107,15 @@ test('prices and fees are read only when they hold for whoever buys', async () =
     const tiers = offer.tiers.map(({ min, price }) => [min, price]);
     assert.deepEqual([tiers, offer.shipping_fee], [expected, fee], shipping);
   }
+
+  // With a price for each colour and for each size, nobody knows what a large red one costs.
+  await page.evaluate(() => {
+    const dimension = `<div class="feature-item"><h3>规格</h3><div class="expand-view-item">
+      <i class="item-label">红</i><i class="item-price-stock">¥3</i></div></div>`;
+    document.body.innerHTML = `<div id="skuSelection">${dimension.repeat(2)}</div>`;
+  });
+  const offer = (await reader.getWindow()?.run(EXTRACT_SCRIPT, null, { inPage: true })) as OfferExtract;
+  assert.deepEqual([offer.skus.length, offer.sku_matrix_complete], [2, false]);
 });
 
 test('a human check is left to the seller, and an offer that is gone is told from it', async () => {
