@@ -1,4 +1,4 @@
-import { asList, isRecord } from '../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../contract/payload.ts';
 import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/product-reference.ts';
 import { refuse } from '../../platform/refusal.ts';
 
@@ -36,18 +36,18 @@ function checkedSku(sku: unknown): GoodsSku {
   return {
     skuId: isText(skuId) ? skuId : '',
     thumbUrl: isText(thumbUrl) ? thumbUrl : '',
-    groupPrice: isText(groupPrice) || typeof groupPrice === 'number' ? groupPrice : null,
+    groupPrice: isWritten(groupPrice) ? groupPrice : null,
     isOnsale,
     specs: asList(specs).map(spec => {
-      if (!isRecord(spec) || !isText(spec.spec_key) || !isText(spec.spec_value)) throw unusable();
-      return { spec_key: spec.spec_key, spec_value: spec.spec_value };
+      if (!isRecord(spec) || !isWritten(spec.spec_key) || !isWritten(spec.spec_value)) throw unusable();
+      return { spec_key: asText(spec.spec_key), spec_value: asText(spec.spec_value) };
     }),
   };
 }
 
 function checkedProperty(property: unknown): GoodsProperty[] {
   if (!isRecord(property) || !isText(property.key)) return [];
-  return [{ key: property.key, values: asList(property.values).filter(isText) }];
+  return [{ key: property.key, values: asList(property.values).filter(isWritten).map(asText) }];
 }
 
 function images(found: unknown): GoodsImage[] {
@@ -56,6 +56,11 @@ function images(found: unknown): GoodsImage[] {
 
 function isText(value: unknown): value is string {
   return typeof value === 'string';
+}
+
+/** Some pages write a size such as 38 as a number. */
+function isWritten(value: unknown): value is string | number {
+  return isText(value) || typeof value === 'number';
 }
 
 function unusable(): Error {
