@@ -7,6 +7,17 @@ export const TITLE_LENGTH = 30;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
+/** Behind a digit, this makes an emoji of it. */
+const KEYCAP = /\uFE0F?\u20E3/gu;
+/** Whole emojis with all their parts, and signs that nobody sees. */
+const DECORATION = /\p{RGI_Emoji}|\p{Emoji_Presentation}|\p{Cf}|\uFE0F/gv;
+
+/** A text from elsewhere as stores take it: without emojis, in one line. Stays as it is when it has nothing else. */
+export function withoutEmoji(text: string): string {
+  const plain = text.replace(KEYCAP, '').replace(DECORATION, '').replace(/\s+/g, ' ').trim();
+  return plain || text.trim();
+}
+
 /** A value of a SKU as the seller typed or pasted it. Removes spaces around it, which nobody sees. */
 export function typedSpecValue(text: string): string {
   return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
