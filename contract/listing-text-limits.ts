@@ -28,9 +28,9 @@ export function typedTitle(text: string): string {
 }
 
 /** Why no store takes a text of a SKU that nobody has typed, such as one from a table. Empty when stores take it. */
-export function specValueFault(text: string): string {
-  if ([...text].length > LONGEST_SPEC_VALUE) return `规格文字超过 ${LONGEST_SPEC_VALUE} 个字`;
-  return EMOJI.test(text) ? '规格文字有表情符号' : '';
+export function specValueFault(text: string, name = '规格文字'): string {
+  if ([...text].length > LONGEST_SPEC_VALUE) return `${name}超过 ${LONGEST_SPEC_VALUE} 个字`;
+  return EMOJI.test(text) ? `${name}有表情符号` : '';
 }
 
 /** Refuses a text that no store would take. Counts characters, not UTF-16 units. */

@@ -1,3 +1,6 @@
+import { typedPrice } from './money.ts';
+import { asText } from './payload.ts';
+
 /** A product page of the marketplace as it was read. Its values are as the page gives them. */
 export interface Goods {
   goodsID: string;
@@ -28,6 +31,15 @@ export interface GoodsSku {
 export interface GoodsProperty {
   key: string;
   values: string[];
+}
+
+/** The price of a SKU, in yuan. Null when its page doesn't name exactly one, but "9.9-12" or "面议". */
+export function priceOf({ groupPrice }: GoodsSku): number | null {
+  try {
+    return typedPrice(asText(groupPrice));
+  } catch {
+    return null;
+  }
 }
 
 /** Labels under which the marketplace collects complaints. A tag with another label is none. */

@@ -1,5 +1,5 @@
 import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../drafts.ts';
-import { specValueFault } from '../listing-text-limits.ts';
+import { EMOJI, specValueFault } from '../listing-text-limits.ts';
 import { isPrice, LOW_PRICE, yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
@@ -59,9 +59,11 @@ export function emptySpecs(form: DraftForm) {
 
 /** The texts of a SKU that no store takes. Fields refuse them, but a product that was read or copied may have them. */
 export function unfitSpecs(sku: SkuRow) {
-  return SPECS.map(({ value: field }) => ({ field, fault: specValueFault(trimmed(sku[field])) })).filter(
-    ({ fault }) => fault,
-  );
+  return SPECS.flatMap(({ value: field, label }) => {
+    const text = trimmed(sku[field]);
+    const fault = specValueFault(text, label);
+    return fault ? [{ field, fault, mark: EMOJI.test(text) ? '有表情' : '太长' }] : [];
+  });
 }
 
 /** How a fault names its SKU. */
@@ -86,7 +88,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
       marks[field] ??= mark;
     };
     for (const { field, fault } of emptyIn(sku)) add('缺失', fault, field, '未填写');
-    for (const { field, fault } of unfitSpecs(sku)) add('冲突', fault, field, '不能用');
+    for (const { field, fault, mark } of unfitSpecs(sku)) add('冲突', fault, field, mark);
     if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
     if (!hasPrice(sku)) add('缺失', priceFault(price), 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)

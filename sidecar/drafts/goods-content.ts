@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { type AssetCategory, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
-import { typedTitle, withoutEmoji } from '../../contract/listing-text-limits.ts';
+import { specValueFault, typedTitle, withoutEmoji } from '../../contract/listing-text-limits.ts';
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
-import { typedPrice } from '../../contract/money.ts';
-import { asText } from '../../contract/payload.ts';
-import type { Goods, GoodsImage, GoodsSku } from '../../contract/product-reference.ts';
+import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/product-reference.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
-import { repeatedSkus, unfitSpecs } from '../../contract/readiness/skus.ts';
+import { repeatedSkus } from '../../contract/readiness/skus.ts';
 import { messageOf } from '../../platform/failure.ts';
 
 /** What a listing takes over from the page of a product. */
@@ -70,7 +68,8 @@ function withPlainTexts(skus: DraftSku[]): DraftSku[] {
   return repeatedSkus(plain).length > repeatedSkus(skus).length ? skus : plain;
 }
 
-function draftSku({ specs = [], groupPrice, isOnsale }: GoodsSku, { spec1, others }: SpecNames): DraftSku {
+function draftSku(sku: GoodsSku, { spec1, others }: SpecNames): DraftSku {
+  const { specs = [], isOnsale } = sku;
   // SKUs may have their specs in different orders.
   const valueFor = (...names: string[]) =>
     names
@@ -81,7 +80,7 @@ function draftSku({ specs = [], groupPrice, isOnsale }: GoodsSku, { spec1, other
     ...emptySku(randomUUID()),
     value1: valueFor(spec1),
     value2: valueFor(...others),
-    price: priceOf(groupPrice),
+    price: priceOf(sku),
     // Buyers can't have it, until the seller says how many there are.
     ...(isOffSale(isOnsale) && { stock: 0 }),
   };
@@ -90,15 +89,6 @@ function draftSku({ specs = [], groupPrice, isOnsale }: GoodsSku, { spec1, other
 /** Pages write it in different ways, or not at all. */
 function isOffSale(isOnsale: unknown): boolean {
   return ['0', 'false'].includes(String(isOnsale));
-}
-
-/** Null for what isn't one price, such as "9.9-12" or "面议". */
-function priceOf(groupPrice: unknown): number | null {
-  try {
-    return typedPrice(asText(groupPrice));
-  } catch {
-    return null;
-  }
 }
 
 function titleWarnings(title: string): string[] {
@@ -117,8 +107,8 @@ function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames)
   const repeated = repeatedSkus(skus).length;
   const offSale = skus.filter(({ stock }) => stock === 0).length;
   const unfit = Map.groupBy(
-    skus.flatMap(sku => unfitSpecs(sku).slice(0, 1)),
-    ({ fault }) => fault,
+    skus.map(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).filter(Boolean),
+    fault => fault,
   );
   return [
     ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
