@@ -75,7 +75,7 @@ test('a SKU that buyers can’t get any more has no stock', () => {
     skus: states.map((isOnsale, index) => sku({ 颜色: `${index}` }, { isOnsale })),
   });
   assert.deepEqual(stocks, [5000, 5000, 5000, 0, 0, 0]);
-  assert.deepEqual(warnings, ['3 个SKU已停售，库存会填为 0。']);
+  assert.deepEqual(warnings, ['3 个SKU已停售，库存会填为 0。上架前请补库存或移除。']);
 });
 
 test('pictures come once each, and only from the marketplace', () => {

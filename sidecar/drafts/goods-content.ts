@@ -112,7 +112,7 @@ function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames)
   );
   return [
     ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
-    ...(offSale > 0 ? [`${offSale} 个SKU已停售，库存会填为 0。`] : []),
+    ...(offSale > 0 ? [`${offSale} 个SKU已停售，库存会填为 0。上架前请补库存或移除。`] : []),
     ...(more.length > 0 ? [`“${more.join('”、“')}”已并入规格“${second}”。`] : []),
     ...(unnamed > 0 ? [`${unnamed} 个SKU没有读到规格文字。`] : []),
     ...(repeated > 0 ? [`${repeated} 个SKU的规格与其他SKU相同。`] : []),

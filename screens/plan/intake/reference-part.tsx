@@ -1,6 +1,7 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
 import { useEffect, useId, useRef } from 'react';
+import { skuLabel } from '../../../contract/drafts.ts';
 import {
   isComplaint,
   type ReferencePreview,
@@ -16,7 +17,7 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
     title: '参考规格',
     dataIndex: 'values',
     render: (values: ReferenceSpecification['values']) =>
-      values.map(({ name, value }) => `${name}：${value}`).join('，'),
+      values.map(({ name, value }) => `${name}：${value}`).join('，') || skuLabel({}),
   },
   {
     title: '参考价',
