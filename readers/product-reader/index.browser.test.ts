@@ -89,7 +89,11 @@ test('what a page answers is refused or mended before anything uses it', async (
     pageWith({ skus: 'none', topGallery: [{ url: 7 }, { url: '//img.pddpic.com/1.jpg' }] });
   const { skus, topGallery } = await reader.read(link);
   assert.deepEqual([skus, topGallery], [[], [{ url: '//img.pddpic.com/1.jpg' }]]);
-  sites.answer = () => pageWith({ skus: [{ specs: [{ spec_key: '鞋码', spec_value: 38 }] }] });
+  const shoes = pageWith({ skus: [{ specs: [{ spec_key: '鞋码', spec_value: 38 }] }], shareDesc: '“}”"' });
+  sites.answer = () =>
+    shoes
+      .replace('<script>', '<script>window.rawData = null;</script>$&')
+      .replace(/;(?=<\/script>$)/, '; start();');
   const shoe = await reader.read(`${link}&numbers`);
   assert.deepEqual(shoe.skus?.[0]?.specs, [{ spec_key: '鞋码', spec_value: '38' }]);
 });

@@ -128,7 +128,7 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         </p>
       )}
       {reviews.tags.length === 0 && (
-        <p className="intake-open">没有读到买家的评价。要参考差评，请再点“{READ}”。</p>
+        <p className="intake-open">没有读到买家的评价，可能还没有人评价。要再试一次，请点“{READ}”。</p>
       )}
       {coverage && (
         <p className="hint">
