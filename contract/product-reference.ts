@@ -48,6 +48,9 @@ const COMPLAINTS = new Set([
   ...['尺寸不符', '容量不足', '发错货', '少件', '缺件', '不耐用', '不好用'],
 ]);
 
+/** Labels that choose reviews by something else than what they say. */
+export const REVIEW_FILTERS = ['最新', '追加', '有图', '视频'];
+
 export function isComplaint({ label }: Pick<ReviewTag, 'label'>): boolean {
   return COMPLAINTS.has(label);
 }
