@@ -22,7 +22,7 @@ test('a preview says what a page did not tell', async () => {
     [{}, []],
     [{ skus: undefined, topGallery: [], detailGallery: [] }, ['SKU组合', '主图', '详情图']],
     [{ skus: [sku('大'), sku('大')] }, ['重复SKU的区别']],
-    ...[0, ' ', undefined, null, '面议'].map((groupPrice): [Partial<Goods>, string[]] => [
+    ...[0, ' ', undefined, null, '面议', '0x10'].map((groupPrice): [Partial<Goods>, string[]] => [
       { skus: [sku('大', { groupPrice }), sku('小')] },
       ['SKU价格'],
     ]),

@@ -21,6 +21,7 @@ const PAGES: Record<string, string> = {
   '/': `<title>Shop</title><a href="${ELSEWHERE}">away</a><a id="offer" href="/offer" target="_blank">offer</a>
     <form action="${ELSEWHERE}" method="post"></form><button onclick="alert('Sure?')">ask</button>`,
   '/offer': '<h1>Offer</h1>',
+  '/button': '<script>onclick = () => { window.clicked = true; }</script>Button',
   '/advert': `<script>location.href = '${ELSEWHERE}'</script><h1>Offer</h1>`,
 };
 
@@ -43,6 +44,14 @@ after(async () => {
 /** A window on the shop, and its page as the seller has it. */
 async function openShop(options: Partial<ForeignWindowOptions> = {}): Promise<[ForeignWindow, Page]> {
   const profile = join(folder, `${opened.length}`);
+  const window = await openWindow(profile, options);
+  return [window, await foreignPageOf(profile)];
+}
+
+async function openWindow(
+  profile: string,
+  options: Partial<ForeignWindowOptions> = {},
+): Promise<ForeignWindow> {
   const mayOpen = (address: string) => new URL(address).origin === SHOP;
   const window = await openForeignWindow({
     ...{ profile, title: '读取', width: 1000, height: 700, mayOpen },
@@ -50,7 +59,7 @@ async function openShop(options: Partial<ForeignWindowOptions> = {}): Promise<[F
   });
   opened.push(window);
   await window.load(`${SHOP}/`);
-  return [window, await foreignPageOf(profile)];
+  return window;
 }
 
 async function until(condition: () => unknown): Promise<void> {
@@ -131,9 +140,17 @@ test('a minimised page keeps its pace and takes clicks, until it is shown again'
   assert.equal(await state(), 'normal');
 });
 
+test('a click counts as soon as the page has come', async () => {
+  const [window] = await openShop();
+  await window.load(`${SHOP}/button`);
+  await window.click({ x: 300, y: 200 });
+  assert.equal(await window.run('() => window.clicked', null, { inPage: true }), true);
+});
+
 test('the seller can ask to keep the page', async () => {
   let pressed = 0;
-  const [, page] = await openShop({ onExportKey: () => pressed++ });
+  const [window, page] = await openShop({ onExportKey: () => pressed++, mayOpen: () => true });
+  await window.load(ELSEWHERE);
   await page.keyboard.down('Control');
   await page.keyboard.press('KeyS');
   await page.keyboard.down('Shift');
@@ -154,6 +171,23 @@ test('while a page asks the seller something, the wait for it has an end', async
   const running = assert.rejects(window.run('() => 1'), /是否在等你回答/);
   t.mock.timers.tick(30_000);
   await running;
+});
+
+test('a page that hangs or never stops asking gives way to the next one', async () => {
+  // Puppeteer would wait for minutes for the answers of a page that was ended.
+  const window = await openWindow(join(folder, 'stuck'));
+  for (const script of ['while (true);', 'while (true) alert(1);']) {
+    await window.run(`() => { setTimeout(() => { ${script} }, 50); }`, null, { inPage: true });
+    await pause(150);
+    await window.load(`${SHOP}/offer`);
+    assert.equal(await window.run('() => document.body.innerText'), 'Offer');
+  }
+});
+
+test('an answer that is longer than the program could hold is refused, and the next one comes', async () => {
+  const [window] = await openShop();
+  await assert.rejects(window.run(`() => 'x'.repeat(150e6)`, null, { inPage: true }));
+  assert.equal(await window.run('() => 1'), 1);
 });
 
 test('what waits for a page fails when the page is left or its window closed', async () => {

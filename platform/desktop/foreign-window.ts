@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page, Protocol } from 'puppeteer-core';
 import { pageScript } from '../page-script.ts';
 import { refuse } from '../refusal.ts';
@@ -54,8 +55,14 @@ const STAYS_AWAKE = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/** Else a click is lost while the page that was loaded hasn't been drawn yet. */
+const TAKES_EARLY_CLICKS = '--allow-pre-commit-input';
+
 /** A page may ask the seller something before it answers. */
 const ANSWER_LIMIT_MS = 30_000;
+
+/** A page that hasn't answered for so long isn't waited for when it is left anyway. */
+const STUCK_MS = 2000;
 
 const EXPORT_KEY = 'reportExportKey';
 
@@ -74,7 +81,7 @@ export async function foreignPageOf(profile: string): Promise<Page> {
 export async function openForeignWindow(options: ForeignWindowOptions): Promise<ForeignWindow> {
   const { profile, title, width, height, mayOpen, staysInWindow, onExportKey } = options;
   // Not in application mode: the seller sees where they log in, and can go back.
-  const switches = [...STAYS_AWAKE, `--window-size=${width},${height}`, 'about:blank'];
+  const switches = [...STAYS_AWAKE, TAKES_EARLY_CLICKS, `--window-size=${width},${height}`, 'about:blank'];
   const { process, pages } = await startBrowser(profile, switches, { mayOpen });
   const { session, frame } = pages.first;
   const { browser } = process.pipe;
@@ -83,6 +90,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   /** Settles when nothing more of the document comes that was asked for. */
   let loading: PromiseWithResolvers<void> | undefined;
   let isCommitted = false;
+  let hasCrashed = false;
 
   // The browser has no other window.
   pages.first.onClosed(() => {
@@ -92,7 +100,14 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
     void process.end();
   });
   session.on('Page.frameNavigated', ({ frame }) => {
-    if (!frame.parentId) isCommitted = true;
+    if (frame.parentId) return;
+    isCommitted = true;
+    hasCrashed = false;
+    // A page of another site has another process, which doesn't know it yet.
+    addExportKey().catch(() => {});
+  });
+  session.on('Inspector.targetCrashed', () => {
+    hasCrashed = true;
   });
   session.on('Page.domContentEventFired', () => {
     if (isCommitted) loading?.resolve();
@@ -115,8 +130,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   const source = `(${prepareScript})(${JSON.stringify({ title })}, () => ${EXPORT_KEY}(''))`;
   await Promise.all([
     session.send('Page.enable'),
-    session.send('Runtime.enable'),
-    session.send('Runtime.addBinding', { name: EXPORT_KEY, executionContextName: ISOLATED_WORLD }),
+    addExportKey(),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: ISOLATED_WORLD }),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     // All are refused, without a question to the seller.
@@ -128,6 +142,11 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
   ]);
 
   pagesOfProfiles.set(profile, async () => (await (await process.puppeteer()).pages())[0]);
+
+  // Without `Runtime.enable`: with it, all that a page writes to its console would come here.
+  async function addExportKey(): Promise<void> {
+    await session.send('Runtime.addBinding', { name: EXPORT_KEY, executionContextName: ISOLATED_WORLD });
+  }
 
   async function visited(): Promise<Protocol.Page.GetNavigationHistoryResponse> {
     return session.send('Page.getNavigationHistory');
@@ -145,7 +164,8 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
     },
     async load(url) {
       // Else the browser refuses to ask again for an address that it still waits for.
-      await session.send('Page.stopLoading');
+      await session.send('Page.stopLoading').catch(() => {});
+      await endStuckPage();
       loading = Promise.withResolvers();
       loading.promise.catch(() => {});
       isCommitted = false;
@@ -178,6 +198,22 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
     },
   };
 
+  /** A page that hangs, or asks the seller something, would keep the next one from coming. */
+  async function endStuckPage(): Promise<void> {
+    if (hasCrashed) return;
+    const answer = session.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => false,
+    );
+    if (await waitAtMost(STUCK_MS, answer)) return;
+    // This command has no answer.
+    session.send('Page.crash').catch(() => {});
+    for (const began = Date.now(); !hasCrashed; await pause(50)) {
+      // Only a new window helps then.
+      if (Date.now() - began > STUCK_MS) return process.end();
+    }
+  }
+
   async function evaluate(script: string, argument: unknown, inPage: boolean) {
     const world = { frameId: frame, worldName: ISOLATED_WORLD };
     try {
@@ -192,7 +228,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       });
     } catch (cause) {
       if (cause instanceof WindowClosedError) throw cause;
-      throw new PageChangedError('The page has changed', { cause });
+      throw new PageChangedError('商品窗口里的页面刚刚变了，请等它打开后再试', { cause });
     }
   }
 }

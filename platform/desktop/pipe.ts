@@ -37,6 +37,9 @@ interface Command {
 /** Puppeteer's command ids begin with 1. Ours must be different. */
 const FIRST_COMMAND = 1_000_000_000;
 
+/** In bytes. A foreign page could answer more than the program has memory for. */
+const LONGEST_MESSAGE = 100_000_000;
+
 /** A command was sent to a closed window. */
 export class WindowClosedError extends Error {
   constructor() {
@@ -101,17 +104,34 @@ export function openPipe(child: ChildProcess): Pipe {
     }
   }
 
+  /** An answer that is too long fails its command. Of anything else that long, nobody hears. */
+  function refuseLong(beginning: Buffer): void {
+    const id = Number(/^\{"id":(\d+)/.exec(beginning.toString('latin1', 0, 100))?.[1]);
+    commands.get(id)?.answer.reject(new Error('The answer is too long'));
+    commands.delete(id);
+  }
+
   let parts: Buffer[] = [];
+  let length = 0;
+  function add(part: Buffer): void {
+    if (part.length === 0) return;
+    length += part.length;
+    if (length <= LONGEST_MESSAGE) parts.push(part);
+    else parts.length = 1;
+  }
   output.on('data', (chunk: Buffer) => {
     let start = 0;
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
-      parts.push(chunk.subarray(start, end));
-      const text = Buffer.concat(parts).toString();
+      add(chunk.subarray(start, end));
+      const message = Buffer.concat(parts);
+      const isTooLong = length > LONGEST_MESSAGE;
       parts = [];
+      length = 0;
       start = end + 1;
-      receive(text);
+      if (isTooLong) refuseLong(message);
+      else receive(message.toString());
     }
-    parts.push(chunk.subarray(start));
+    add(chunk.subarray(start));
   });
   output.on('close', () => {
     endSession();

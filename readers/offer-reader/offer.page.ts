@@ -175,9 +175,10 @@ export default function offer(
     const joined = (specs: OfferSku['specs']) => specs.map(({ value }) => value).join(';');
 
     function priceOf({ price }: StateSku, match: OfferSku | undefined): number | null {
-      if (typeof price !== 'number' && clean(price) === '') return match?.price ?? null;
-      const amount = Number(price);
-      return Number.isFinite(amount) ? amount : null;
+      const text = clean(price);
+      if (text === '') return match?.price ?? null;
+      // Of anything else, such as true or "0x10", a number could be made as well.
+      return /^\d+(?:\.\d+)?$/.test(text) ? Number(text) : null;
     }
     function productPicture(address: unknown): string | null {
       const isInFolder = typeof address === 'string' && address.startsWith('img/');
