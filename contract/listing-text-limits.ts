@@ -7,6 +7,17 @@ export const TITLE_LENGTH = 30;
 
 export const EMOJI = /\p{Emoji_Presentation}|\uFE0F|\u20E3/u;
 
+/** Behind a digit, this makes an emoji of it. */
+const KEYCAP = /\uFE0F?\u20E3/gu;
+/** Whole emojis with all their parts, and signs that nobody sees. */
+const DECORATION = /\p{RGI_Emoji}|\p{Emoji_Presentation}|\p{Cf}|\uFE0F/gv;
+
+/** A text from elsewhere as stores take it: without emojis, in one line. Stays as it is when it has nothing else. */
+export function withoutEmoji(text: string): string {
+  const plain = text.replace(KEYCAP, '').replace(DECORATION, '').replace(/\s+/g, ' ').trim();
+  return plain || text.trim();
+}
+
 /** A value of a SKU as the seller typed or pasted it. Removes spaces around it, which nobody sees. */
 export function typedSpecValue(text: string): string {
   return listingText(text.trim(), '规格值', LONGEST_SPEC_VALUE);
@@ -17,9 +28,9 @@ export function typedTitle(text: string): string {
 }
 
 /** Why no store takes a text of a SKU that nobody has typed, such as one from a table. Empty when stores take it. */
-export function specValueFault(text: string): string {
-  if ([...text].length > LONGEST_SPEC_VALUE) return `规格文字超过 ${LONGEST_SPEC_VALUE} 个字`;
-  return EMOJI.test(text) ? '规格文字有表情符号' : '';
+export function specValueFault(text: string, name = '规格文字'): string {
+  if ([...text].length > LONGEST_SPEC_VALUE) return `${name}超过 ${LONGEST_SPEC_VALUE} 个字`;
+  return EMOJI.test(text) ? `${name}有表情符号` : '';
 }
 
 /** Refuses a text that no store would take. Counts characters, not UTF-16 units. */

@@ -1,3 +1,6 @@
+import { typedPrice } from './money.ts';
+import { asText } from './payload.ts';
+
 /** A product page of the marketplace as it was read. Its values are as the page gives them. */
 export interface Goods {
   goodsID: string;
@@ -30,11 +33,23 @@ export interface GoodsProperty {
   values: string[];
 }
 
+/** The price of a SKU, in yuan. Null when its page doesn't name exactly one, but "9.9-12" or "面议". */
+export function priceOf({ groupPrice }: GoodsSku): number | null {
+  try {
+    return typedPrice(asText(groupPrice));
+  } catch {
+    return null;
+  }
+}
+
 /** Labels under which the marketplace collects complaints. A tag with another label is none. */
 const COMPLAINTS = new Set([
   ...['差评', '中差评', '负面评价', '不满意', '质量差', '破损', '漏水', '有异味', '太薄'],
   ...['尺寸不符', '容量不足', '发错货', '少件', '缺件', '不耐用', '不好用'],
 ]);
+
+/** Labels that choose reviews by something else than what they say. */
+export const REVIEW_FILTERS = ['最新', '追加', '有图', '视频'];
 
 export function isComplaint({ label }: Pick<ReviewTag, 'label'>): boolean {
   return COMPLAINTS.has(label);

@@ -38,7 +38,7 @@ test('a preview says what a page did not tell', async () => {
 });
 
 test('the SKUs of a reference keep their values, their price and the ids that the page gave', () => {
-  const skus = [sku('大'), sku('小', { skuId: 'undefined', groupPrice: 0 }), { skuId: '' }];
+  const skus = [sku('大'), sku('小', { skuId: 'undefined', groupPrice: '¥1,299.00' }), { skuId: '' }];
   const { specifications, coverage } = reference({ ...GOODS, skus }, LINK);
   assert.deepEqual(specifications, [
     {
@@ -51,8 +51,8 @@ test('the SKUs of a reference keep their values, their price and the ids that th
     {
       source_sku_id: '',
       values: [{ name: '尺寸', value: '小' }],
-      raw_group_price: 0,
-      reference_price_yuan: null,
+      raw_group_price: '¥1,299.00',
+      reference_price_yuan: 1299,
       image_url: '',
     },
     { source_sku_id: '', values: [], raw_group_price: null, reference_price_yuan: null, image_url: '' },

@@ -1,12 +1,13 @@
 import { text } from '../contract/payload.ts';
-import type {
-  Goods,
-  GoodsSku,
-  ProductReference,
-  ReferenceCoverage,
-  ReferencePreview,
-  ReferenceSpecification,
-  ReviewEvidence,
+import {
+  type Goods,
+  type GoodsSku,
+  type ProductReference,
+  priceOf,
+  type ReferenceCoverage,
+  type ReferencePreview,
+  type ReferenceSpecification,
+  type ReviewEvidence,
 } from '../contract/product-reference.ts';
 import { keepPreview } from '../platform/preview-tokens.ts';
 import { refuse } from '../platform/refusal.ts';
@@ -87,10 +88,9 @@ function reviewsOf(product_id: string, evidence?: ReviewEvidence): ReviewEvidenc
   };
 }
 
-function specification({ skuId, specs, groupPrice, thumbUrl }: GoodsSku): ReferenceSpecification {
+function specification(sku: GoodsSku): ReferenceSpecification {
+  const { skuId, specs, groupPrice, thumbUrl } = sku;
   const id = String(skuId);
-  // Of anything else, such as "0x10", a number could be made as well.
-  const price = /^\s*\d+(?:\.\d+)?\s*$/.test(String(groupPrice)) ? Number(groupPrice) : 0;
   return {
     source_sku_id: NO_SKU_ID.includes(id) ? '' : id,
     values: (specs ?? []).map(({ spec_key, spec_value }) => ({
@@ -98,7 +98,7 @@ function specification({ skuId, specs, groupPrice, thumbUrl }: GoodsSku): Refere
       value: String(spec_value ?? ''),
     })),
     raw_group_price: groupPrice ?? null,
-    reference_price_yuan: price > 0 ? price : null,
+    reference_price_yuan: priceOf(sku),
     image_url: thumbUrl ?? '',
   };
 }

@@ -52,6 +52,7 @@ test('a plan is told what buyers complain about at a competitor', async () => {
 
   await press('读取参考商品');
   await says('买家常说的不足：差评（36）、破损（12）、有异味（9）。');
+  await says('买家的评价：容量很大（1045）。');
   await fill('.intake [placeholder^=已选商品自动带入]', '我的收纳箱');
   await press('创建并生成方案');
   await page.waitForSelector('.intake', { hidden: true });

@@ -146,6 +146,7 @@ test('a complete draft has nothing open, and whatever is wrong is said once, wit
     [red({ stock: 0 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ stock: 1.5 }), 'sku', 'blocked', [{ kind: '缺失', sku_id: 'red' }]],
     [red({ value1: '蓝色 ' }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'red' }, { sku_id: 'blue' }]],
+    [red({ value1: '红'.repeat(31) }), 'sku', 'blocked', [{ kind: '冲突', sku_id: 'red' }]],
     [red({ code: '' }), 'sku', 'ready', [{ kind: '可自动处理' }]],
     [
       draft({}, { assets: unused }),

@@ -1,4 +1,5 @@
 import { type Draft, type DraftForm, type DraftSku, skuLabel, USUAL_STOCK } from '../drafts.ts';
+import { EMOJI, specValueFault } from '../listing-text-limits.ts';
 import { isPrice, LOW_PRICE, yuanText } from '../money.ts';
 import { rowsOf, trimmed } from './draft-parts.ts';
 import { usableImages } from './images.ts';
@@ -56,6 +57,15 @@ export function emptySpecs(form: DraftForm) {
   return (sku: SkuRow) => named.filter(({ field }) => !trimmed(sku[field]));
 }
 
+/** The texts of a SKU that no store takes. Fields refuse them, but a product that was read or copied may have them. */
+export function unfitSpecs(sku: SkuRow) {
+  return SPECS.flatMap(({ value: field, label }) => {
+    const text = trimmed(sku[field]);
+    const fault = specValueFault(text, label);
+    return fault ? [{ field, fault, mark: EMOJI.test(text) ? '有表情' : '太长' }] : [];
+  });
+}
+
 /** How a fault names its SKU. */
 export function skuTitle(sku: SkuRow, index: number): string {
   return `第${index + 1}个SKU“${skuLabel(sku)}”`;
@@ -78,6 +88,7 @@ export function builderSkuIssues({ form, assets }: DraftSkus): SkuIssues[] {
       marks[field] ??= mark;
     };
     for (const { field, fault } of emptyIn(sku)) add('缺失', fault, field, '未填写');
+    for (const { field, fault, mark } of unfitSpecs(sku)) add('冲突', fault, field, mark);
     if (!images.has(image)) add('缺失', SKU_FAULTS.image, 'image', '缺图');
     if (!hasPrice(sku)) add('缺失', priceFault(price), 'price', trimmed(price) ? '无效' : '未填写');
     else if (Number(price) < LOW_PRICE)

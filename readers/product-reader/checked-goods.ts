@@ -1,4 +1,4 @@
-import { asList, isRecord } from '../../contract/payload.ts';
+import { asList, asText, isRecord } from '../../contract/payload.ts';
 import type { Goods, GoodsImage, GoodsProperty, GoodsSku } from '../../contract/product-reference.ts';
 import { refuse } from '../../platform/refusal.ts';
 
@@ -36,7 +36,7 @@ function checkedSku(sku: unknown): GoodsSku {
   return {
     skuId: isText(skuId) ? skuId : '',
     thumbUrl: isText(thumbUrl) ? thumbUrl : '',
-    groupPrice: isText(groupPrice) || typeof groupPrice === 'number' ? groupPrice : null,
+    groupPrice: isWritten(groupPrice) ? groupPrice : null,
     isOnsale,
     specs: asList(specs).map(spec => {
       if (!isRecord(spec)) throw unusable();
@@ -46,16 +46,14 @@ function checkedSku(sku: unknown): GoodsSku {
 }
 
 /** Sizes may be numbers. Whoever uses the SKU says when one of its texts is missing. */
-function specText(found: unknown = null): string {
-  if (found === null) return '';
-  if (!isText(found) && typeof found !== 'number') throw unusable();
-  return String(found);
+function specText(found: unknown = ''): string {
+  if (found !== null && !isWritten(found)) throw unusable();
+  return asText(found);
 }
 
 function checkedProperty(property: unknown): GoodsProperty[] {
   if (!isRecord(property) || !isText(property.key)) return [];
-  const values = asList(property.values).filter(value => isText(value) || typeof value === 'number');
-  return [{ key: property.key, values: values.map(String) }];
+  return [{ key: property.key, values: asList(property.values).filter(isWritten).map(asText) }];
 }
 
 function images(found: unknown): GoodsImage[] {
@@ -64,6 +62,11 @@ function images(found: unknown): GoodsImage[] {
 
 function isText(value: unknown): value is string {
   return typeof value === 'string';
+}
+
+/** Some pages write a size such as 38 as a number. */
+function isWritten(value: unknown): value is string | number {
+  return isText(value) || typeof value === 'number';
 }
 
 function unusable(): Error {

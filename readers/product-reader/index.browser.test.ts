@@ -72,7 +72,7 @@ function pageWith(changes: object | string): string {
 test('what a page answers is refused or mended before anything uses it', async () => {
   const link = productLink(ID);
   const refused: [SiteReply, RegExp][] = [
-    [pageWith('{"store": '), /数据已损坏/],
+    [pageWith(`{"store": "${'长'.repeat(100)}`), /数据已损坏/],
     [pageWith({ goodsName: ['收纳箱'] }), /资料有误/],
     [pageWith({ skus: [{ specs: [{ spec_key: '颜色', spec_value: { text: '红' } }] }] }), /资料有误/],
     [pageWith({ goodsID: '611200830047' }), /不是这个商品/],
@@ -90,11 +90,15 @@ test('what a page answers is refused or mended before anything uses it', async (
   const { skus, topGallery } = await reader.read(link);
   assert.deepEqual([skus, topGallery], [[], [{ url: '//img.pddpic.com/1.jpg' }]]);
 
-  const specs = [{ spec_key: '尺码', spec_value: 38 }, { spec_key: '颜色' }];
-  sites.answer = () => pageWith({ skus: [{ specs }] });
-  const [shoe] = (await reader.read(`${link}&shoe`)).skus ?? [];
+  const specs = [{ spec_key: '鞋码', spec_value: 38 }, { spec_key: '颜色' }];
+  const shoes = pageWith({ skus: [{ specs }], shareDesc: '“}”"' });
+  sites.answer = () =>
+    shoes
+      .replace('<script>', '<script>window.rawData = null;</script>$&')
+      .replace(/;(?=<\/script>$)/, '; start();');
+  const shoe = await reader.read(`${link}&numbers`);
   assert.deepEqual(
-    shoe?.specs?.map(({ spec_value }) => spec_value),
+    shoe.skus?.[0]?.specs?.map(({ spec_value }) => spec_value),
     ['38', ''],
   );
 });

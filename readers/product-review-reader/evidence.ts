@@ -1,12 +1,14 @@
-import { isComplaint, type ReviewEvidence, type ReviewItem } from '../../contract/product-reference.ts';
+import {
+  isComplaint,
+  REVIEW_FILTERS,
+  type ReviewEvidence,
+  type ReviewItem,
+} from '../../contract/product-reference.ts';
 import { textDigest } from '../../platform/digest.ts';
 import type { ReviewSnapshot } from './snapshot.ts';
 
 export const NOT_SELECTED = '已显示负面标签，筛选状态未确认';
 const COVERAGE = '只包含读取时页面上显示的评价，不是全部评价';
-
-/** Other tags that only a list of reviews has. */
-const USUAL_TAGS = ['最新', '追加', '有图', '视频'];
 
 /** What the reviews of a product say against it, as far as the page shows it and no further. */
 export function evidence(
@@ -17,7 +19,7 @@ export function evidence(
   if (product_id !== goodsId) return nothingRead(goodsId, '评价商品身份未核实');
   const merged = [...new Map(tags.map(tag => [tag.label, tag])).values()];
   const has = (label: string) => merged.some(tag => tag.label === label);
-  if (!has('全部') || !USUAL_TAGS.some(has)) return nothingRead(goodsId, '没有认出评价标签');
+  if (!has('全部') || !REVIEW_FILTERS.some(has)) return nothingRead(goodsId, '没有认出评价标签');
 
   const complaints = merged.filter(isComplaint);
   const filter = complaints.find(({ text }) => selected.includes(text))?.label ?? null;
@@ -58,7 +60,7 @@ function itemOf(
 }
 
 function statusOf(hasComplaints: boolean, filter: string | null, items: number, collapsed: boolean): string {
-  if (!hasComplaints) return collapsed ? '评价标签没有全部展开，未看到负面标签' : '没有负面标签';
+  if (!hasComplaints) return collapsed ? '评价标签没有全部展开，未看到负面标签' : '没有认出负面标签';
   if (filter === null) return NOT_SELECTED;
   return items > 0 ? '已读取当前负面标签可见样本' : '已选负面标签，但没有看到评价';
 }

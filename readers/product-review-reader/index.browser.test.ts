@@ -35,7 +35,7 @@ const CASES: [ReviewArea, status: string, complaints: string, reviews: number][]
   // Of the first hundred, one is there twice.
   ['many', READ, '差评 36、破损 12、有异味 9', 99],
   ['covered', '已显示负面标签，筛选状态未确认', '差评 36、破损 12、有异味 9', 0],
-  ['content', '没有负面标签', '', 0],
+  ['content', '没有认出负面标签', '', 0],
   ['none', '没有认出评价标签', '', 0],
 ];
 

@@ -96,10 +96,7 @@ test('a check names every fault in the words of the page, and only warnings can 
     ],
     [
       { skus: [sku('红', { value1: '红😀' }), sku('蓝', { value1: '大'.repeat(31) })] },
-      [
-        '第1个SKU“红😀”：规格值不能包含表情符号',
-        `第2个SKU“${'大'.repeat(31)}”：规格值最多 30 个字，现在有 31 个`,
-      ],
+      ['第1个SKU“红😀”：规格一有表情符号', `第2个SKU“${'大'.repeat(31)}”：规格一超过 30 个字`],
     ],
     [{ skus: Array.from({ length: 101 }, (_, index) => sku(`${index}`)) }, ['SKU：最多100个，现在有101个']],
     [

@@ -8,7 +8,7 @@ import {
   type ReviewItem,
   storeOffer,
 } from '../../contract/drafts.ts';
-import { typedSpecValue, typedTitle } from '../../contract/listing-text-limits.ts';
+import { typedTitle } from '../../contract/listing-text-limits.ts';
 import { isPrice, LOW_PRICE } from '../../contract/money.ts';
 import { ATTRIBUTE_MISSING, missingCategories } from '../../contract/readiness/attributes.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
@@ -20,6 +20,7 @@ import {
   priceFault,
   SKU_FAULTS,
   skuTitle,
+  unfitSpecs,
   valuesKey,
 } from '../../contract/readiness/skus.ts';
 import { storeEnabled, storeName } from '../../contract/stores.ts';
@@ -157,10 +158,7 @@ function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
       value === undefined || !store ? name : `${name}在“${storeName(store)}”`;
 
     for (const { fault } of emptyIn(sku)) faults.push(error('SKU规格', fault, '填写规格值', name));
-    const badValue = [sku.value1, sku.value2]
-      .map(value => refusalOf(typedSpecValue, trimmed(value)))
-      .find(Boolean);
-    if (badValue) faults.push(error('SKU规格', badValue, '修改规格值', name));
+    for (const { fault } of unfitSpecs(sku)) faults.push(error('SKU规格', fault, '修改规格值', name));
     if (sameValues.get(valuesKey(sku))?.length !== 1)
       faults.push(error('SKU规格', SKU_FAULTS.repeated, '修改或删除其中一个', name));
 

@@ -15,7 +15,8 @@ function contentOf(goods: Partial<Goods>) {
   const known = { goodsID: '1', goodsName: '收纳箱', topGallery: gallery, detailGallery: gallery };
   const { form, pictures, warnings } = goodsContent({ ...known, ...goods });
   const rows = form.skus.map(({ value1, value2, price }) => [value1, value2, price]);
-  return { names: [form.spec1, form.spec2], rows, pictures, warnings };
+  const stocks = form.skus.map(({ stock }) => stock);
+  return { title: form.title, names: [form.spec1, form.spec2], rows, stocks, pictures, warnings };
 }
 
 test('a SKU has a price only when its page names exactly one', () => {
@@ -48,10 +49,33 @@ test('whatever specs a product has, its SKUs keep all that tells them apart', ()
   assert.deepEqual(odd.warnings, [
     '1 个SKU没有读到规格文字。',
     '1 个SKU的规格与其他SKU相同。',
-    '1 个SKU的规格文字太长或有表情符号。',
+    '1 个SKU的规格文字超过 30 个字。',
   ]);
   assert.deepEqual(contentOf({ skus: [sku({})] }).rows, [['', '', 19.9]]);
   assert.deepEqual(contentOf({ skus: [] }).rows, [['', '', null]]);
+});
+
+test('texts come without emojis, unless only these tell two SKUs apart', () => {
+  const { title, rows } = contentOf({
+    goodsName: '🔥【包邮】手持挂烫机 ⚡',
+    skus: [sku({ 颜色: '🤍奶油白', 数量: '1️⃣0️⃣ 支❤️装' }), sku({ 颜色: '奶油白+🧤手套', 数量: '👨‍👩‍👧' })],
+  });
+  assert.equal(title, '【包邮】手持挂烫机');
+  assert.deepEqual(rows, [
+    ['奶油白', '10 支装', 19.9],
+    ['奶油白+手套', '👨‍👩‍👧', 19.9],
+  ]);
+  const hearts = contentOf({ skus: [sku({ 颜色: '❤️款' }), sku({ 颜色: '💙款' })] });
+  assert.deepEqual([hearts.rows[1]?.[0], hearts.warnings], ['💙款', ['2 个SKU的规格文字有表情符号。']]);
+});
+
+test('a SKU that buyers can’t get any more has no stock', () => {
+  const states = [1, true, undefined, 0, '0', false];
+  const { stocks, warnings } = contentOf({
+    skus: states.map((isOnsale, index) => sku({ 颜色: `${index}` }, { isOnsale })),
+  });
+  assert.deepEqual(stocks, [5000, 5000, 5000, 0, 0, 0]);
+  assert.deepEqual(warnings, ['3 个SKU已停售，库存会填为 0。上架前请补库存或移除。']);
 });
 
 test('pictures come once each, and only from the marketplace', () => {

@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { type AssetCategory, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
-import { specValueFault, typedTitle } from '../../contract/listing-text-limits.ts';
+import { specValueFault, typedTitle, withoutEmoji } from '../../contract/listing-text-limits.ts';
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
-import { typedPrice } from '../../contract/money.ts';
-import { asText } from '../../contract/payload.ts';
-import type { Goods, GoodsImage, GoodsSku } from '../../contract/product-reference.ts';
+import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/product-reference.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';
 import { messageOf } from '../../platform/failure.ts';
@@ -33,9 +31,9 @@ type SpecNames = { spec1: string; others: string[] };
 export function goodsContent(goods: Goods): GoodsContent {
   const { goodsName, shareDesc = '', goodsProperty = [], skus: read = [] } = goods;
   const names = specNames(read);
-  const skus = read.map(sku => draftSku(sku, names));
+  const skus = withPlainTexts(read.map(sku => draftSku(sku, names)));
   const { pictures, warnings } = picturesOf(goods, skus);
-  const title = trimmed(goodsName);
+  const title = withoutEmoji(goodsName);
   return {
     form: {
       title,
@@ -60,7 +58,18 @@ function specNames(skus: GoodsSku[]): SpecNames {
   return { spec1, others };
 }
 
-function draftSku({ specs = [], groupPrice }: GoodsSku, { spec1, others }: SpecNames): DraftSku {
+/** No store takes emojis. When they are all that tells two SKUs apart, the seller has to find words for them. */
+function withPlainTexts(skus: DraftSku[]): DraftSku[] {
+  const plain = skus.map(sku => ({
+    ...sku,
+    value1: withoutEmoji(sku.value1),
+    value2: withoutEmoji(sku.value2),
+  }));
+  return repeatedSkus(plain).length > repeatedSkus(skus).length ? skus : plain;
+}
+
+function draftSku(sku: GoodsSku, { spec1, others }: SpecNames): DraftSku {
+  const { specs = [], isOnsale } = sku;
   // SKUs may have their specs in different orders.
   const valueFor = (...names: string[]) =>
     names
@@ -71,17 +80,15 @@ function draftSku({ specs = [], groupPrice }: GoodsSku, { spec1, others }: SpecN
     ...emptySku(randomUUID()),
     value1: valueFor(spec1),
     value2: valueFor(...others),
-    price: priceOf(groupPrice),
+    price: priceOf(sku),
+    // Buyers can't have it, until the seller says how many there are.
+    ...(isOffSale(isOnsale) && { stock: 0 }),
   };
 }
 
-/** Null for what isn't one price, such as "9.9-12" or "面议". */
-function priceOf(groupPrice: unknown): number | null {
-  try {
-    return typedPrice(asText(groupPrice));
-  } catch {
-    return null;
-  }
+/** Pages write it in different ways, or not at all. */
+function isOffSale(isOnsale: unknown): boolean {
+  return ['0', 'false'].includes(String(isOnsale));
 }
 
 function titleWarnings(title: string): string[] {
@@ -98,13 +105,18 @@ function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames)
   const unpriced = skus.filter(({ price }) => price === null).length;
   const unnamed = skus.length > 1 ? skus.filter(({ value1 }) => !value1).length : 0;
   const repeated = repeatedSkus(skus).length;
-  const unfit = skus.filter(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).length;
+  const offSale = skus.filter(({ stock }) => stock === 0).length;
+  const unfit = Map.groupBy(
+    skus.map(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).filter(Boolean),
+    fault => fault,
+  );
   return [
     ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
+    ...(offSale > 0 ? [`${offSale} 个SKU已停售，库存会填为 0。上架前请补库存或移除。`] : []),
     ...(more.length > 0 ? [`“${more.join('”、“')}”已并入规格“${second}”。`] : []),
     ...(unnamed > 0 ? [`${unnamed} 个SKU没有读到规格文字。`] : []),
     ...(repeated > 0 ? [`${repeated} 个SKU的规格与其他SKU相同。`] : []),
-    ...(unfit > 0 ? [`${unfit} 个SKU的规格文字太长或有表情符号。`] : []),
+    ...[...unfit].map(([fault, { length }]) => `${length} 个SKU的${fault}。`),
   ];
 }
 

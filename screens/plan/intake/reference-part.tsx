@@ -1,10 +1,13 @@
 import { DownloadOutlined } from '@ant-design/icons';
 import { Alert, Input, Table, type TableColumnsType } from 'antd';
 import { useEffect, useId, useRef } from 'react';
+import { skuLabel } from '../../../contract/drafts.ts';
 import {
   isComplaint,
+  REVIEW_FILTERS,
   type ReferencePreview,
   type ReferenceSpecification,
+  type ReviewTag,
 } from '../../../contract/product-reference.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { helpWhileReading, unreadNews } from '../../kit/page-read.ts';
@@ -16,7 +19,7 @@ const COLUMNS: TableColumnsType<ReferenceSpecification> = [
     title: '参考规格',
     dataIndex: 'values',
     render: (values: ReferenceSpecification['values']) =>
-      values.map(({ name, value }) => `${name}：${value}`).join('，'),
+      values.map(({ name, value }) => `${name}：${value}`).join('，') || skuLabel({}),
   },
   {
     title: '参考价',
@@ -106,9 +109,17 @@ function explained(failure: string): [text: string, tone?: string] {
   return [`${title}。${description}${type === 'warning' ? '' : WITHOUT}`, TONES[type]];
 }
 
+function tagsText(tags: ReviewTag[]): string {
+  return tags.map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : '')).join('、');
+}
+
 function ReferenceResult({ valid, issues, coverage, reference }: ReferencePreview) {
   const { title, specifications, negative_reviews: reviews } = reference;
   const complaints = reviews.tags.filter(isComplaint);
+  // Only the seller can tell whether “偏小” is a fault.
+  const others = reviews.tags.filter(
+    tag => !isComplaint(tag) && !['全部', ...REVIEW_FILTERS].includes(tag.label),
+  );
   return (
     <div className="intake-result">
       <Alert
@@ -117,17 +128,10 @@ function ReferenceResult({ valid, issues, coverage, reference }: ReferencePrevie
         title={title}
         description={issues.map(({ message }) => message).join('；')}
       />
-      {complaints.length > 0 && (
-        <p>
-          买家常说的不足：
-          {complaints
-            .map(({ label, count_text }) => label + (count_text ? `（${count_text}）` : ''))
-            .join('、')}
-          。
-        </p>
-      )}
+      {complaints.length > 0 && <p>买家常说的不足：{tagsText(complaints)}。</p>}
+      {others.length > 0 && <p className="hint">买家的评价：{tagsText(others)}。</p>}
       {reviews.tags.length === 0 && (
-        <p className="intake-open">没有读到买家的评价。要参考差评，请再点“{READ}”。</p>
+        <p className="intake-open">没有读到买家的评价，可能还没有人评价。要再试一次，请点“{READ}”。</p>
       )}
       {coverage && (
         <p className="hint">

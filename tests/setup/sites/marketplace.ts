@@ -17,6 +17,7 @@ const REMARKS: Record<string, string> = {
   '620058841936': '标题和规格都很长',
   '587736014482': '图片地址没有写 https:',
   '593820471158': '有一张图片不在商品网站上，不会下载',
+  '628417730956': '标题和规格有表情符号，有一个SKU已停售',
 };
 
 /** The marketplace. It shows products only to buyers who have logged in. */

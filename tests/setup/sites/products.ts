@@ -36,6 +36,8 @@ interface Described {
   /** In yuan, by the position of the SKU. The first spec changes last. */
   priceOf(index: number): string | undefined;
   attributes: Record<string, string[]>;
+  /** The positions of the SKUs that buyers can't get any more. */
+  offSale?: number[];
   /** Changes the address of a picture. */
   address?(usual: string, index: number): string;
 }
@@ -133,11 +135,22 @@ const PRODUCTS: Described[] = [
     priceOf: index => ['15.80', '18.80', '22.80', '27.80', '36.80', '45.80'][index],
     attributes: { 产地: ['四川'], 包装方式: ['纸箱'] },
   },
+  {
+    id: '628417730956',
+    title: '🔥【送隔热手套】手持挂烫机家用小型蒸汽熨斗 ⚡30秒出汽',
+    description: '出差放行李箱也不占地方',
+    name: '挂烫机',
+    categories: [6128, 6150, 6177],
+    specs: { 颜色分类: ['🤍奶油白', '💚墨绿色', '🌸樱花粉【停产】'] },
+    priceOf: () => '69.00',
+    offSale: [2],
+    attributes: { 额定功率: ['1200W'], 水箱容量: ['150ml'] },
+  },
 ];
 
 export function sampleProducts(): SampleProduct[] {
   return PRODUCTS.map(({ id, title, description, name, categories, attributes, ...product }) => {
-    const { address = usual => usual } = product;
+    const { address = usual => usual, offSale = [] } = product;
     const gallery = (kind: string, text: string, count: number) =>
       Array.from({ length: count }, (_, index) => ({
         url: address(pictureAddress(kind, `${name}${text}${index + 1}`), index),
@@ -154,7 +167,7 @@ export function sampleProducts(): SampleProduct[] {
         skuId: 1_540_000_001 + index,
         thumbUrl: address(pictureAddress('sku', `${name} ${specs[0]?.spec_value ?? ''}`.trim()), 0),
         groupPrice: product.priceOf(index),
-        isOnsale: 1,
+        isOnsale: offSale.includes(index) ? 0 : 1,
         specs,
       })),
       goodsProperty: Object.entries(attributes).map(([key, values]) => ({ key, values })),
