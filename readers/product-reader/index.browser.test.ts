@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
 import { logIn, openSites, type SiteReply, type Sites } from '../../tests/setup/sites/index.ts';
 import { productLink } from '../../tests/setup/sites/marketplace.ts';
@@ -157,4 +158,15 @@ test('logging out also ends a read whose window is only being opened', async () 
   await reading;
   assert.equal(existsSync(profile), false);
   await assert.rejects(reader.read(productLink(ID)), /请先在商品窗口登录/);
+});
+
+test('a read waits for the login that the seller has just sent', async () => {
+  sites.answer = async ({ pathname }) => {
+    if (pathname === '/login') await pause(1000);
+    return undefined;
+  };
+  const shop = await foreignPageOf(profile);
+  await shop.type('[name=phone]', '13800138000');
+  await shop.click('#login');
+  assert.equal((await reader.read(productLink(ID))).goodsID, ID);
 });

@@ -65,6 +65,7 @@ const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登
 export const EXTRACT_SCRIPT = await pageScript(new URL('./embedded-goods.page.ts', import.meta.url));
 /** Tells what a page is made of, without anything that it shows. */
 export const DIAGNOSTIC_SCRIPT = await pageScript(new URL('./page-structure.page.ts', import.meta.url));
+const LOGIN_ENTRIES = await pageScript(new URL('./login-entries.page.ts', import.meta.url));
 
 export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOptions): ProductReader {
   const reading = createReadingWindow({
@@ -95,8 +96,19 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     return reading.open();
   }
 
-  async function load(window: ForeignWindow, link: string): Promise<void> {
+  /** Another page would take away what the seller has typed, and a login that still waits for its answer. */
+  async function letLogIn(window: ForeignWindow, guard: Guard): Promise<void> {
+    for (let tries = 1; isLoginPage(await window.address()); tries += 1) {
+      guard();
+      if (!(await window.run(LOGIN_ENTRIES).catch(() => false))) return;
+      if (tries === TRIES) throw refuse(LOGIN_NEEDED);
+      await pause(TRY_PAUSE_MS);
+    }
+  }
+
+  async function load(window: ForeignWindow, link: string, guard: Guard): Promise<void> {
     await window.show();
+    await letLogIn(window, guard);
     // The seller may have gone on to another product there.
     const hasLeft = shownProduct !== undefined && goodsIdOf(await window.address()) !== shownProduct;
     if (link === shown && !hasLeft) return;
@@ -111,8 +123,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
   async function findEmbedded(window: ForeignWindow, guard: Guard): Promise<{ goods?: Goods; page: string }> {
     for (let tries = 1; ; tries += 1) {
       guard();
-      const { pathname } = new URL(await marketplacePage(window));
-      if (pathname.includes('login')) throw refuse(LOGIN_NEEDED);
+      if (isLoginPage(await marketplacePage(window))) throw refuse(LOGIN_NEEDED);
       const goods = checkedGoods(await window.run(EXTRACT_SCRIPT).catch(nullWhenChanged));
       // A share link leads on to the product's page, perhaps only now.
       if (goods || tries === TRIES) return { goods, page: await marketplacePage(window) };
@@ -164,7 +175,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     guard: Guard,
     keepPage: (keep: boolean) => void,
   ): Promise<Goods> {
-    await load(window, link);
+    await load(window, link, guard);
     let { goods, page } = await findEmbedded(window, guard);
     guard();
     if (!goods) {
@@ -192,7 +203,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     const { goodsID } = goods;
     shown = '';
     try {
-      if (link) await load(window, link);
+      if (link) await load(window, link, guard);
       return { ...goods, reviewEvidence: await readReviews(window, goodsID, guard) };
     } catch (error) {
       guard();
@@ -260,6 +271,10 @@ async function marketplacePage(window: ForeignWindow): Promise<string> {
 
 function isOnMarketplace(address: string): boolean {
   return isOnDomains(URL.parse(address), MARKETPLACE.domains);
+}
+
+function isLoginPage(address: string): boolean {
+  return isOnMarketplace(address) && new URL(address).pathname.includes('login');
 }
 
 function visitedPage(address: string): { page: string; goodsId?: string | null } {
