@@ -65,6 +65,7 @@ describe('a product whose SKUs stand only in the picker of its page', { concurre
       assert.deepEqual(skus, [
         ['颜色 奶油白,尺寸 大号 60L', 9.9, 'https://img.pddpic.com/sku/奶油白.jpg'],
         ['颜色 雾霾蓝,尺寸 大号 60L', 10.97, 'https://img.pddpic.com/sku/雾霾蓝.jpg'],
+        ['颜色 墨绿,尺寸 大号 60L', 12.04, 'https://img.pddpic.com/sku/墨绿.jpg'],
       ]);
       assert.deepEqual([goods?.topGallery?.length, goods?.detailGallery?.length], [3, 2]);
       assert.deepEqual(goods?.goodsProperty, [{ key: '材质', values: ['PP'] }]);

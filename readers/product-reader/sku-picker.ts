@@ -13,6 +13,7 @@ const script = await pageScript(new URL('./picker.page.ts', import.meta.url));
 /** At least. Many combinations get more time. */
 const TIME_LIMIT_MS = 240_000;
 const COMBINATION_LIMIT_MS = 5_000;
+const LATE_COMBINATION_LIMIT_MS = 8_500;
 
 /** An element is clicked once it has been found at the same place so many times in a row, after the first. */
 const AT_REST = 3;
@@ -22,7 +23,11 @@ const POINT_PAUSE_MS = 100;
 const OPENING = { tries: 20, pauseMs: 200 };
 const AFTER_CLICK_MS = 200;
 /** Prices follow the selection. One counts when it has stayed the same. */
-const SETTLING = { firstMs: 1200, tries: 25, pauseMs: 250, same: 3 };
+const SETTLING = { firstMs: 1200, tries: 40, pauseMs: 250, same: 3 };
+/** With a bad line, another price may stay for seconds before that of the SKU comes. */
+const SAME_WHEN_LATE = 16;
+/** So many SKUs are watched for that. The first may have been selected already. */
+const WATCHED = 2;
 
 const PRICE = /^[¥￥]\s*(\d+(?:\.\d{1,2})?)$/;
 
@@ -45,6 +50,7 @@ export async function readDynamic(
   let page: string | undefined;
   /** What the picker has offered when it was read first. */
   let offer: string | undefined;
+  let pricesComeLate = false;
 
   /** Fails as soon as the page shows something else than what is being read. */
   async function look(request: PickerRequest | null = null): Promise<PickerView> {
@@ -105,15 +111,17 @@ export async function readDynamic(
   }
 
   /** The price and the picture of the selected SKU, never those of the product. */
-  async function settled(values: Values): Promise<Sample> {
+  async function settled(values: Values, isWatched: boolean): Promise<Sample> {
     await pause(SETTLING.firstMs);
+    const enough = isWatched || pricesComeLate ? SAME_WHEN_LATE : SETTLING.same;
     let last: Sample | undefined;
     for (let tries = 0, same = 0; tries < SETTLING.tries; tries += 1) {
       const sample = sampleOf(await look(), values);
       const stays = sample && last?.groupPrice === sample.groupPrice && last?.thumbUrl === sample.thumbUrl;
+      pricesComeLate ||= !stays && same >= SETTLING.same;
       same = stays ? same + 1 : 0;
       last = sample;
-      if (sample && same === SETTLING.same) return sample;
+      if (sample && same === enough) return sample;
       await pause(SETTLING.pauseMs);
     }
     throw refuse('规格组合或对应价格未稳定，已保留页面，请核对后重新读取；未使用主页展示价代填');
@@ -133,9 +141,10 @@ export async function readDynamic(
   const skus: GoodsSku[] = [];
   for (const values of combinationsOf(groups)) {
     await select(groups, values);
-    const sample = await settled(values);
+    const sample = await settled(values, skus.length < WATCHED);
     const specs = values.map((spec_value, index) => ({ spec_key: groups[index]?.name, spec_value }));
     skus.push({ skuId: '', isOnsale: 1, ...sample, specs });
+    if (pricesComeLate) limitMs = Math.max(limitMs, count * LATE_COMBINATION_LIMIT_MS);
   }
   await look();
   return {

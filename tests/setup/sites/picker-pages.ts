@@ -14,7 +14,10 @@ export const PICKER_PRODUCTS: Record<string, PickerProduct> = {
   '700000000002': { name: '一百种收纳箱', groups: [tenOf('颜色', '色'), tenOf('尺寸', '号')] },
   '700000000003': {
     name: '价格晚到的收纳箱',
-    groups: [COLORS, { name: '尺寸', values: ['大号 60L'] }],
+    groups: [
+      { name: '颜色', values: ['奶油白', '雾霾蓝', '墨绿'] },
+      { name: '尺寸', values: ['大号 60L'] },
+    ],
     price: 'flickers once',
   },
   '700000000004': { name: '价格一直变化的收纳箱', groups: [SIZES], isOpen: true, price: 'never settles' },

@@ -27,7 +27,7 @@ export default function playPicker(product: PickerPage): void {
   const SELECTED = 'hr353bdX';
   const OPENING_MS = 300;
   const PRICE_DELAY_MS = product.price === 'comes very late' ? 3000 : 300;
-  const FLICKER_MS = 1600;
+  const FLICKER_MS = 2800;
 
   const find = (selector: string) => document.querySelector(selector) as HTMLElement;
   const all = (selector: string, within: ParentNode = document) =>
