@@ -64,6 +64,9 @@ const ANSWER_LIMIT_MS = 30_000;
 /** A page that hasn't answered for so long isn't waited for when it is left anyway. */
 const STUCK_MS = 2000;
 
+/** A slow computer takes seconds to end such a page. */
+const ENDING_MS = 10_000;
+
 const EXPORT_KEY = 'reportExportKey';
 
 const prepareScript = await pageScript(new URL('./foreign-window.page.ts', import.meta.url));
@@ -210,7 +213,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
     session.send('Page.crash').catch(() => {});
     for (const began = Date.now(); !hasCrashed; await pause(50)) {
       // Only a new window helps then.
-      if (Date.now() - began > STUCK_MS) return process.end();
+      if (Date.now() - began > ENDING_MS) return process.end();
     }
   }
 
