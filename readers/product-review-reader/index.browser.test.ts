@@ -75,12 +75,12 @@ describe('what buyers complain about', { concurrency: true }, () => {
   }
 
   test('is read also when the open choice of SKUs covers it', async t => {
-    const { skus, reviewEvidence } = await readPicked(t, productLink('700000000003'));
+    const { skus, reviewEvidence } = await readPicked(t, productLink('700000000006'));
     assert.deepEqual([skus?.length, reviewEvidence?.status], [2, READ]);
   });
 
   test('may be missing, and the product is read all the same', async t => {
-    const link = `${productLink('700000000003')}&once`;
+    const link = `${productLink('700000000006')}&once`;
     const away = { status: 302, headers: { Location: 'https://elsewhere.example/' } };
     sites.answer = ({ href }) =>
       href === link && sites.asked.filter(address => address === link).length > 1 ? away : undefined;
