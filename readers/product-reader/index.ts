@@ -58,6 +58,7 @@ const OTHER_PAGE = '其他页面';
 
 const BUSY = '商品读取或账号退出正在进行，请稍候';
 const CANCELLED = '已强制退出账号，本次读取已取消';
+const NOT_LOADED = '商品页连接中断或加载超时，请查看读取窗口后重新读取';
 const ELSEWHERE = '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接';
 const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登录';
 
@@ -104,7 +105,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     shownProduct = undefined;
     wentElsewhere = false;
     if (await isLoadedInTime(window, link)) return;
-    throw refuse(wentElsewhere ? ELSEWHERE : '商品页连接中断或加载超时，请查看读取窗口后重新读取');
+    throw refuse(wentElsewhere ? ELSEWHERE : NOT_LOADED);
   }
 
   /** The product's data, and the address of the page that had it. */
@@ -254,7 +255,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
 /** Where the window is. A page that can't be reached is on no site. */
 async function marketplacePage(window: ForeignWindow): Promise<string> {
   const address = await window.address();
-  if (!isOnMarketplace(address)) throw refuse('商品页没有打开，请查看读取窗口后重新读取');
+  if (!isOnMarketplace(address)) throw refuse(NOT_LOADED);
   return address;
 }
 
