@@ -42,16 +42,20 @@ export interface OfferTier {
   price: number;
 }
 
-export type OfferGap =
-  | 'title'
-  | 'supplier'
-  | 'category'
-  | 'shipping_fee'
-  | 'skus'
-  | 'sku_matrix'
-  | 'primary_images'
-  | 'detail_images'
-  | 'attributes';
+/** Parts of an offer that its page can leave out. */
+export const OFFER_GAPS = [
+  'title',
+  'supplier',
+  'category',
+  'shipping_fee',
+  'skus',
+  'sku_matrix',
+  'primary_images',
+  'detail_images',
+  'attributes',
+] as const;
+
+export type OfferGap = (typeof OFFER_GAPS)[number];
 
 /** An offer as the results of a search show it. */
 export interface SearchCard {

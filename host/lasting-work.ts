@@ -3,7 +3,7 @@ import type { Host, Workbench } from './collaborators.ts';
 /** The parts of the program that are open so far. */
 type Open = Partial<Workbench & Pick<Host, 'productReader'>>;
 
-/** Work that outlives its command. What is paid also outlives the window: it is brought to its end. */
+/** Work that an update waits for. What is paid also outlives the window: it is brought to its end. */
 export interface LastingWork {
   /** The number of its pieces under way. An update waits until there are none. */
   underWay(): number;

@@ -12,7 +12,6 @@ test('the link to a product is found in what the seller pastes', () => {
     `${PRODUCT}🔥快来看`,
     `“${PRODUCT}”、(${PRODUCT}).`,
     `[收纳箱](${PRODUCT}) | ${PRODUCT}* | ${PRODUCT}: 19.9元`,
-    `${PRODUCT},19.9元`,
     `${PRODUCT}\n${PRODUCT}`,
     'https://MOBILE.yangkeduo.com:443/goods.html?goods_id=123',
   ];

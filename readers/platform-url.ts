@@ -4,7 +4,7 @@ import { refuse } from '../platform/refusal.ts';
 
 /** Chinese text that follows without a space doesn't belong to a link, unless the link's next part comes behind it. */
 const LINKS = /https?:\/\/(?:[^\s<>"'\u{80}-\u{10FFFF}]|\p{Script=Han}+(?=&))+/gu;
-const PUNCTUATION_BEHIND = /[^\w=/-]+$/;
+const PUNCTUATION_BEHIND = /(?<=[\w=/-])[^\w=/-]+$/;
 
 /**
  * The address of a page of the marketplace, the only pages that the window with the seller's login may open. The strict
@@ -15,11 +15,7 @@ export function platformURL(text: string, strict = false): string {
   if (!url) throw refuse('请输入完整的拼多多商品链接', 400);
   if (!isOnDomains(url, MARKETPLACE.domains))
     throw refuse('这不是拼多多的链接，请到拼多多商品页复制链接', 400);
-  if (!strict) return url.href;
-  // Some texts go on right behind the number: "goods_id=123,19.9元".
-  const [id] = /^\d+(?=\D)/.exec(url.searchParams.get('goods_id') ?? '') ?? [];
-  if (id) url.searchParams.set('goods_id', id);
-  if (!isProduct(url)) throw refuse('这不是商品链接，请打开商品页再复制链接', 400);
+  if (strict && !isProduct(url)) throw refuse('这不是商品链接，请打开商品页再复制链接', 400);
   return url.href;
 }
 

@@ -55,7 +55,7 @@ export function create(read: (url: string) => Promise<Goods>) {
 /** What can be learned from a product page. */
 export function reference(goods: Goods, url: string): ProductReference {
   if (!goods.goodsID || !goods.goodsName)
-    throw refuse('没有读到商品编号或标题，请在读取窗口打开商品页后重新读取');
+    throw refuse('没有读到商品编号或标题，请在商品窗口打开商品页，再读取一次');
   const product_id = String(goods.goodsID);
   const content = {
     specifications: (goods.skus ?? []).map(specification),

@@ -48,8 +48,11 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       [`红【新】/ 【新】；${kept}`, '红/ '],
     ],
     [
-      ['红【5个装】', '白【仅灯罩】', '黑【2026新款】'],
-      ['红【5个装】/ 【5个装】', '白【仅灯罩】/ 【仅灯罩】', '黑/ 【2026新款】'],
+      ['红【5个装】', '白【仅灯罩】', '蓝【2000ml】', '黑【2026新款】', '灰【48小时发货】'],
+      [
+        ...['红【5个装】/ 【5个装】', '白【仅灯罩】/ 【仅灯罩】', '蓝【2000ml】/ 【2000ml】'],
+        ...['黑/ 【2026新款】', '灰/ 【48小时发货】'],
+      ],
     ],
     [
       ['【红】>L', '白>L'],
@@ -63,6 +66,13 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       rows,
     );
   }
+});
+
+test('long texts of a page hold up nothing', () => {
+  const texts = ['【'.repeat(1e5), `【${'1'.repeat(1e5)}】`];
+  const began = performance.now();
+  prepare(sampleOffer({ skus: texts.map(text => sampleSku([text])) }), SETTINGS);
+  assert.ok(performance.now() - began < 2000);
 });
 
 test('SKUs whose ids are missing or repeated have rows of their own', () => {

@@ -80,7 +80,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
 }
 
 /** The levels of a category as all pages write them. */
-export function categoryPath(path: string): string {
+function categoryPath(path: string): string {
   return path
     .split(/[→>]/)
     .map(level => level.trim())

@@ -1,4 +1,4 @@
-import { money, yuan } from '../contract/money.ts';
+import { typedPrice } from '../contract/money.ts';
 import { asList } from '../contract/payload.ts';
 import type {
   PreviewPatch,
@@ -113,7 +113,8 @@ function changedOverride(
     delete next.price;
   }
   if (edit.price !== undefined) {
-    next.price = typedPrice(edit.price);
+    if (!isGiven(edit.price)) throw refuse('请填写售价');
+    next.price = typedPrice(String(edit.price));
     next.manual_price = true;
   }
   return next;
@@ -158,11 +159,4 @@ function typedAmount(value: unknown, label: string): number {
   if (!isGiven(value)) throw refuse(`请填写${label}`);
   if (!isAmount(value)) throw refuse(`${label}“${value}”有误，请填写 12.50 这样的数字，最多六位小数`);
   return Number(value);
-}
-
-function typedPrice(value: unknown): number {
-  if (!isGiven(value)) throw refuse('请填写售价');
-  const cents = money(value);
-  if (cents === 0) throw refuse('售价必须大于0');
-  return yuan(cents);
 }

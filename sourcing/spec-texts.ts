@@ -1,10 +1,11 @@
 import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
-const NOTES = /【[^】]*】/g;
+const NOTES = /【[^【】]*】/g;
 /** What a buyer gets, such as “【5个装】”, “【1.8米】” or “【仅灯罩】”. */
 const GOODS = /[\d０-９]|[一二两三四五六七八九十单半]\s*[件个只条双对套包片]|仅|不[含带]|配件|样品|定金|差价/;
-const OTHER_NUMBERS = /20\d\d|\d+\s*(?:小时|天)|[1一]\s*件代发/g;
+/** They say nothing of the goods. */
+const OTHER_NUMBERS = /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|[1一]\s*件代发)/g;
 /** Pages look for its second half. */
 const KEPT_AS_READ = '去掉【】后会有重复的规格，已保留原规格';
 

@@ -231,7 +231,7 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       });
     } catch (cause) {
       if (cause instanceof WindowClosedError) throw cause;
-      throw new PageChangedError('商品窗口里的页面刚刚变了，请等它打开后再试', { cause });
+      throw new PageChangedError('网页刚刚变了，请等它打开后再试', { cause });
     }
   }
 }
@@ -239,6 +239,6 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
 /** What the page answers. */
 async function answered<T extends object | true>(answer: Promise<T>): Promise<T> {
   const given = await waitAtMost(ANSWER_LIMIT_MS, answer);
-  if (!given) throw refuse('商品窗口里的页面没有反应，请看看那里是否在等你回答');
+  if (!given) throw refuse('网页没有反应，请看看它是否在等你回答');
   return given;
 }

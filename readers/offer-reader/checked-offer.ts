@@ -1,19 +1,7 @@
-import type { OfferExtract, OfferGap, OfferSku, OfferTier } from '../../contract/offers.ts';
+import { OFFER_GAPS, type OfferExtract, type OfferSku, type OfferTier } from '../../contract/offers.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { imageURL, offerURL } from './links.ts';
-
-const GAPS: readonly OfferGap[] = [
-  'title',
-  'supplier',
-  'category',
-  'shipping_fee',
-  'skus',
-  'sku_matrix',
-  'primary_images',
-  'detail_images',
-  'attributes',
-];
 
 /**
  * What a page has answered about its offer, if all of it has the right form. A page can change what it is read with, and
@@ -48,7 +36,7 @@ export function checkedOffer(answer: unknown): OfferExtract {
       sku: list(images.sku, picture),
     },
     sku_matrix_complete: offer.sku_matrix_complete === true,
-    missing: list(offer.missing, gap => GAPS.find(known => known === gap) ?? fail()),
+    missing: list(offer.missing, gap => OFFER_GAPS.find(known => known === gap) ?? fail()),
   };
 }
 

@@ -58,6 +58,7 @@ const OTHER_PAGE = '其他页面';
 
 const BUSY = '商品读取或账号退出正在进行，请稍候';
 const CANCELLED = '已强制退出账号，本次读取已取消';
+const NOT_LOADED = '商品页连接中断或加载超时，请查看读取窗口后重新读取';
 const ELSEWHERE = '这个链接转到了拼多多以外的网站，没有打开。请到商品页重新复制链接';
 const LOGGED_OUT = '已退出读取账号。下次读取商品时，请重新登录';
 
@@ -76,8 +77,10 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
   });
   /** The link that the window was last led to. Its page stays as the seller has left it. */
   let shown = '';
-  /** The number of the product that it has shown, once that is known. */
-  let shownProduct: string | undefined;
+  /** The number of the product that it has shown there, once that is known. */
+  let shownProduct: string | null = null;
+  /** The seller can put something right in the page's choice of SKUs before the next read. */
+  let usesPicker = false;
   let busy = false;
   let loggingOut = false;
   /** Counts the logins. A read belongs to one of them. */
@@ -110,13 +113,13 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     await window.show();
     await letLogIn(window, guard);
     // The seller may have gone on to another product there.
-    const hasLeft = shownProduct !== undefined && goodsIdOf(await window.address()) !== shownProduct;
+    const hasLeft = shownProduct !== null && goodsIdOf(await window.address()) !== shownProduct;
     if (link === shown && !hasLeft) return;
     shown = link;
-    shownProduct = undefined;
+    shownProduct = null;
     wentElsewhere = false;
     if (await isLoadedInTime(window, link)) return;
-    throw refuse(wentElsewhere ? ELSEWHERE : '商品页连接中断或加载超时，请查看读取窗口后重新读取');
+    throw refuse(wentElsewhere ? ELSEWHERE : NOT_LOADED);
   }
 
   /** The product's data, and the address of the page that had it. */
@@ -149,37 +152,32 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     );
   }
 
-  /** For a page that embeds no data. `keepPage` is called when the seller can put something right there before the next read. */
+  /** For a page that embeds no data. */
   async function readPicker(
     window: ForeignWindow,
+    page: string,
     link: string,
     guard: Guard,
-    keepPage: (keep: boolean) => void,
   ): Promise<Goods | undefined> {
-    const { hostname, searchParams } = new URL(await marketplacePage(window));
+    const { hostname, searchParams } = new URL(page);
     if (hostname === MARKETPLACE.backOffice)
       throw refuse('这是商家后台的页面，读不到商品资料。请粘贴买家看到的商品链接');
     const id = searchParams.get('goods_id') ?? '';
     if (!/^\d+$/.test(id)) return undefined;
     if ((goodsIdOf(link) ?? id) !== id) throw refuse('当前页面与请求商品不一致，请重新打开商品链接');
-    keepPage(true);
-    shownProduct = id;
+    usesPicker = true;
     const goods = await readDynamic(window, id, guard);
-    if (!goods) keepPage(false);
+    usesPicker = goods !== undefined;
     return goods;
   }
 
-  async function readPage(
-    window: ForeignWindow,
-    link: string,
-    guard: Guard,
-    keepPage: (keep: boolean) => void,
-  ): Promise<Goods> {
+  async function readPage(window: ForeignWindow, link: string, guard: Guard): Promise<Goods> {
     await load(window, link, guard);
     let { goods, page } = await findEmbedded(window, guard);
     guard();
+    shownProduct = goodsIdOf(page);
     if (!goods) {
-      goods = await readPicker(window, link, guard, keepPage);
+      goods = await readPicker(window, page, link, guard);
       guard();
       page = await marketplacePage(window);
     }
@@ -189,21 +187,20 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
     if (goodsIdOf(page) !== goodsID || others.some(id => id !== null && id !== goodsID))
       throw refuse('页面显示的不是这个商品，没有使用它的资料。请核对链接，再重新读取');
     guard();
-    shownProduct = goodsID;
     return goods;
   }
 
-  /** `link` is given when the page has to be loaded anew before its reviews can be read. */
   async function withReviews(
     window: ForeignWindow,
     goods: Goods,
+    link: string,
     guard: Guard,
-    link?: string,
   ): Promise<Goods> {
     const { goodsID } = goods;
     shown = '';
     try {
-      if (link) await load(window, link, guard);
+      // The open choice of SKUs would cover the reviews.
+      if (usesPicker) await load(window, link, guard);
       return { ...goods, reviewEvidence: await readReviews(window, goodsID, guard) };
     } catch (error) {
       guard();
@@ -223,22 +220,19 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
       const link = platformURL(text, true);
       const own = login;
       let window: ForeignWindow | undefined;
-      let keepsPage = false;
       const guard = () => {
         if (own !== login) throw refuse(CANCELLED);
         if (window?.closed) throw refuse(READING_WINDOW_CLOSED);
       };
       busy = true;
+      usesPicker = false;
       try {
         window = await openWindow();
         guard();
-        const goods = await readPage(window, link, guard, keep => {
-          keepsPage = keep;
-        });
-        // The open choice of SKUs would cover the reviews.
-        return reviews ? await withReviews(window, goods, guard, keepsPage ? link : undefined) : goods;
+        const goods = await readPage(window, link, guard);
+        return reviews ? await withReviews(window, goods, link, guard) : goods;
       } catch (error) {
-        if (own === login && !keepsPage) shown = '';
+        if (own === login && !usesPicker) shown = '';
         // Whatever fails then, this is the reason.
         guard();
         throw error;
@@ -265,7 +259,7 @@ export function createReader({ profile, writeDiagnostic, exportPage }: ReaderOpt
 /** Where the window is. A page that can't be reached is on no site. */
 async function marketplacePage(window: ForeignWindow): Promise<string> {
   const address = await window.address();
-  if (!isOnMarketplace(address)) throw refuse('商品页没有打开，请查看读取窗口后重新读取');
+  if (!isOnMarketplace(address)) throw refuse(NOT_LOADED);
   return address;
 }
 

@@ -43,14 +43,10 @@ test('whatever specs a product has, its SKUs keep all that tells them apart', ()
   assert.deepEqual(box.warnings, ['“材质”已并入规格“尺寸”。']);
 
   const odd = contentOf({
-    skus: [...['白', '白 ', '白'.repeat(31)].map(颜色 => sku({ 颜色 })), sku({ 款式: '带盖' })],
+    skus: [...['白', '白 '].map(颜色 => sku({ 颜色 })), sku({ 款式: '带盖' })],
   });
-  assert.deepEqual([odd.names, odd.rows.length, odd.rows[3]], [['颜色', '款式'], 4, ['', '带盖', 19.9]]);
-  assert.deepEqual(odd.warnings, [
-    '1 个SKU没有读到规格文字。',
-    '1 个SKU的规格与其他SKU相同。',
-    '1 个SKU的规格文字超过 30 个字。',
-  ]);
+  assert.deepEqual([odd.names, odd.rows.length, odd.rows[2]], [['颜色', '款式'], 3, ['', '带盖', 19.9]]);
+  assert.deepEqual(odd.warnings, ['1 个SKU没有读到规格文字。', '1 个SKU的规格与其他SKU相同。']);
   assert.deepEqual(contentOf({ skus: [sku({})] }).rows, [['', '', 19.9]]);
   assert.deepEqual(contentOf({ skus: [] }).rows, [['', '', null]]);
 });
@@ -66,7 +62,7 @@ test('texts come without emojis, unless only these tell two SKUs apart', () => {
     ['奶油白+手套', '👨‍👩‍👧', 19.9],
   ]);
   const hearts = contentOf({ skus: [sku({ 颜色: '❤️款' }), sku({ 颜色: '💙款' })] });
-  assert.deepEqual([hearts.rows[1]?.[0], hearts.warnings], ['💙款', ['2 个SKU的规格文字有表情符号。']]);
+  assert.equal(hearts.rows[1]?.[0], '💙款');
 });
 
 test('a SKU that buyers can’t get any more has no stock', () => {

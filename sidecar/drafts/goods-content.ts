@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { type AssetCategory, type DraftForm, type DraftSku, emptySku } from '../../contract/drafts.ts';
 import { MOST_IMAGES } from '../../contract/image-limits.ts';
-import { specValueFault, typedTitle, withoutEmoji } from '../../contract/listing-text-limits.ts';
+import { withoutEmoji } from '../../contract/listing-text-limits.ts';
 import { marketplacePicture } from '../../contract/marketplace-pictures.ts';
 import { type Goods, type GoodsImage, type GoodsSku, priceOf } from '../../contract/product-reference.ts';
 import { trimmed } from '../../contract/readiness/draft-parts.ts';
 import { repeatedSkus } from '../../contract/readiness/skus.ts';
-import { messageOf } from '../../platform/failure.ts';
 
 /** What a listing takes over from the page of a product. */
 export interface GoodsContent {
@@ -33,10 +32,9 @@ export function goodsContent(goods: Goods): GoodsContent {
   const names = specNames(read);
   const skus = withPlainTexts(read.map(sku => draftSku(sku, names)));
   const { pictures, warnings } = picturesOf(goods, skus);
-  const title = withoutEmoji(goodsName);
   return {
     form: {
-      title,
+      title: withoutEmoji(goodsName),
       description: trimmed(shareDesc),
       spec1: names.spec1,
       spec2: names.others[0] ?? '',
@@ -47,7 +45,7 @@ export function goodsContent(goods: Goods): GoodsContent {
       skus: skus.length > 0 ? skus : [emptySku(randomUUID())],
     },
     pictures,
-    warnings: [...titleWarnings(title), ...skuWarnings(skus, names), ...warnings],
+    warnings: [...skuWarnings(skus, names), ...warnings],
   };
 }
 
@@ -91,32 +89,18 @@ function isOffSale(isOnsale: unknown): boolean {
   return ['0', 'false'].includes(String(isOnsale));
 }
 
-function titleWarnings(title: string): string[] {
-  try {
-    typedTitle(title);
-    return [];
-  } catch (fault) {
-    return [`${messageOf(fault)}。`];
-  }
-}
-
 function skuWarnings(skus: DraftSku[], { others: [second, ...more] }: SpecNames): string[] {
   if (skus.length === 0) return ['没有读到SKU，请自己填写。'];
   const unpriced = skus.filter(({ price }) => price === null).length;
   const unnamed = skus.length > 1 ? skus.filter(({ value1 }) => !value1).length : 0;
   const repeated = repeatedSkus(skus).length;
   const offSale = skus.filter(({ stock }) => stock === 0).length;
-  const unfit = Map.groupBy(
-    skus.map(({ value1, value2 }) => specValueFault(value1) || specValueFault(value2)).filter(Boolean),
-    fault => fault,
-  );
   return [
     ...(unpriced > 0 ? [`${unpriced} 个SKU没有读到价格。`] : []),
     ...(offSale > 0 ? [`${offSale} 个SKU已停售，库存会填为 0。上架前请补库存或移除。`] : []),
     ...(more.length > 0 ? [`“${more.join('”、“')}”已并入规格“${second}”。`] : []),
     ...(unnamed > 0 ? [`${unnamed} 个SKU没有读到规格文字。`] : []),
     ...(repeated > 0 ? [`${repeated} 个SKU的规格与其他SKU相同。`] : []),
-    ...[...unfit].map(([fault, { length }]) => `${length} 个SKU的${fault}。`),
   ];
 }
 
