@@ -21,8 +21,8 @@ interface Surroundings {
   log: Log;
 }
 
-/** After a longer read, the seller has turned to something else. */
-const AWAITED_MS = 15_000;
+/** After a longer read, the seller has turned to something else. With a bad line, most pages come in this time. */
+const AWAITED_MS = 30_000;
 
 /** Nothing of the reader is loaded before a page is read. */
 export function openProductReader({ root, desktop, comeBack, log }: Surroundings): HostReader {

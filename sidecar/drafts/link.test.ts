@@ -79,7 +79,7 @@ test('a product takes the place of another one, and stores and publish date stay
 
   const elsewhere = { ...consent, revision: revision + 1, token: again.token };
   await assert.rejects(sidecar.invoke('builder.link_apply', elsewhere), /请重新读取商品/);
-  writeScript(root, { now: `${TODAY}T12:11:00Z` });
+  writeScript(root, { now: `${TODAY}T13:01:00Z` });
   const late = { ...elsewhere, id: other.id, revision: 1 };
   await assert.rejects(sidecar.invoke('builder.link_apply', late), /请重新读取商品/);
 });

@@ -42,7 +42,8 @@ interface ShownProduct extends Omit<BuilderLinkPreview, 'token'> {
   expires: number;
 }
 
-const SHOWN_FOR_MS = 10 * 60_000;
+/** Some pages take ten minutes to read, so the seller does something else and comes back later. */
+const SHOWN_FOR_MS = 60 * 60_000;
 /** For all pictures together. The page waits longer. */
 const DOWNLOAD_LIMIT_MS = 5 * 60_000;
 
