@@ -15,8 +15,9 @@ const AFTER_CLICK_MS = 400;
 const AT_REST = 3;
 const REST_PAUSE_MS = 100;
 
-/** What a click brings may come from a server. */
 const WAITING = { tries: 20, pauseMs: 250 };
+/** What a click brings may come from a server, and with a bad line that takes long. */
+const TRIES_AFTER_CLICK = 60;
 
 const ALL_REVIEWS = ['查看全部', '查看全部评价'];
 const EXPAND = ['展开', '展开全部', '展开更多', '更多标签', '全部标签'];
@@ -27,6 +28,8 @@ export async function read(
   goodsId: string,
   guard: () => void,
 ): Promise<ReviewEvidence> {
+  let hasClicked = false;
+
   async function look(): Promise<ReviewSnapshot> {
     guard();
     // The page can't reach the script, so the answer has this form.
@@ -50,6 +53,7 @@ export async function read(
     if (!point) return false;
     guard();
     await window.click(point);
+    hasClicked = true;
     await pause(AFTER_CLICK_MS);
     return true;
   }
@@ -58,7 +62,7 @@ export async function read(
   async function lookUntil(
     isReached: (shown: ReviewSnapshot) => boolean | Promise<boolean>,
   ): Promise<ReviewSnapshot | undefined> {
-    for (let tries = 0; tries < WAITING.tries; tries += 1) {
+    for (let tries = 0; tries < (hasClicked ? TRIES_AFTER_CLICK : WAITING.tries); tries += 1) {
       const found = await look()
         .then(async shown => ((await isReached(shown)) ? shown : null))
         .catch(nullWhenChanged);

@@ -7,7 +7,7 @@ import { pageScript } from '../../../platform/page-script.ts';
  * - `content`: nobody complains
  * - `wide`: counts in full-width brackets
  * - `covered`: a window of the shop lies over the tags
- * - `slow`: the reviews behind a tag take two seconds
+ * - `slow`: the reviews behind a tag take six seconds
  * - `many`: 150 complaints
  * - `none`: no reviews
  */

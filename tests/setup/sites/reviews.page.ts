@@ -25,7 +25,7 @@ export default function playReviews({ area, reviews, tags }: ReviewSettings): vo
       cards.innerHTML = behind.map(card).join('');
     };
     if (cards.innerHTML === '') show();
-    else setTimeout(show, area === 'slow' ? 2000 : 100);
+    else setTimeout(show, area === 'slow' ? 6000 : 100);
   }
 
   function showAll(): void {
