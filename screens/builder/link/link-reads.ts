@@ -45,7 +45,7 @@ export const NO_LINK: LinkRead = { text: '' };
 const READ_LIMIT = { limitMs: 15 * 60_000, unanswered: '读取没有完成，请再读取一次。' };
 /** All images of the product are fetched. */
 const FILL_LIMIT = {
-  limitMs: 10 * 60_000,
+  limitMs: 6 * 60_000,
   unanswered: '填入的结果未知。请看商品资料是否已经换新，没有就重新读取商品。',
 };
 
