@@ -5,6 +5,8 @@ import type { BuilderLinkPreview } from '../contract/link-preview.ts';
 import { requiredText } from '../contract/payload.ts';
 import { REVISION_CONFLICT } from '../contract/phrases.ts';
 import { messageOf } from '../platform/failure.ts';
+import { refuse } from '../platform/refusal.ts';
+import { waitAtMost } from '../platform/wait.ts';
 import type { Host, HostAnswers } from './collaborators.ts';
 
 /** For these commands on drafts, the host opens a dialog or reads a web page. Then the sidecar does the rest. */
@@ -14,6 +16,9 @@ export const draftsCommands = {
   'builder.link_read': readLink,
   'builder.link_logout': (_, { productReader }) => productReader.logout(),
 } satisfies Partial<HostAnswers>;
+
+/** The page allows many minutes, which only the reading may take. */
+const PREVIEW_LIMIT_MS = 60_000;
 
 const IMAGES = [{ name: '图片', extensions: PICTURE_EXTENSIONS }];
 
@@ -61,5 +66,8 @@ async function readLink(
 ): Promise<BuilderLinkPreview> {
   const id = requiredText(payload, 'id');
   const goods = await productReader.read(String(payload.url ?? ''));
-  return invoke('builder.link_preview', { id, revision: payload.revision, goods });
+  const answer = invoke('builder.link_preview', { id, revision: payload.revision, goods });
+  const preview = await waitAtMost(PREVIEW_LIMIT_MS, answer);
+  if (!preview) throw refuse('软件没有回应，请再读取一次');
+  return preview;
 }
