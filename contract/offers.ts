@@ -84,3 +84,15 @@ export interface OfferWindowStatus {
   /** What it shows. */
   url_kind: 'detail' | 'search' | 'other';
 }
+
+/** How the collection of offers goes. */
+export interface SourcingStatus extends OfferWindowStatus {
+  /** An offer is being read. */
+  is_collecting: boolean;
+  /** A batch waits until the seller has logged in, or has answered a check. */
+  batch_paused: boolean;
+  /** The offers of the batch that weren't read yet. */
+  batch_remaining: number;
+  /** An offer that was read waits for the seller's decision; else empty. */
+  awaiting_record_id: string;
+}

@@ -12,11 +12,12 @@ export interface SourcingContent {
   /** One for each SKU of the offer, in its order. */
   skus: SourcingRow[];
   images: SourcingImage[];
+  image_summary: ImageSummary;
   /** `per_sku_cost`: the page doesn't tell what each of the SKUs costs. */
   missing: (OfferGap | 'per_sku_cost')[];
   /** Why pictures weren't saved, in words. */
   omitted: string[];
-  category_recommendations: { path: string; [field: string]: unknown }[];
+  category_recommendations: CategoryRecommendation[];
   image_mode: ImageMode | null;
   /** The seller has chosen it for all offers. */
   image_mode_inherited: boolean;
@@ -57,8 +58,23 @@ export interface SourcingImage {
   name: string;
   size: number;
   sha256: string;
+  /** `limited`: the offer has more pictures than are kept. */
   status: 'saved' | 'failed' | 'limited';
+  /** It goes with the plan. */
   selected_for_ai: boolean;
+  /** Only in answers: where the file lies, below the project root. Null when there is none. */
+  src?: string | null;
+}
+
+/** How many pictures an offer has, and what has become of them. */
+export interface ImageSummary {
+  total: number;
+  saved: number;
+  failed: number;
+  limited: number;
+  /** Those that go with the plan, and of which kinds they are. */
+  ai_selected: number;
+  selected_counts: Record<SourcingImage['kind'], number>;
 }
 
 /** A SKU of an offer, with what it costs and sells for. Amounts may be texts, as the seller has typed them. */
@@ -193,6 +209,12 @@ export interface RowBatch extends Omit<RowChange, 'operation'> {
 
 export type RowOperation =
   'exclude' | 'include' | 'multiplier' | 'shipping_fee' | 'price' | 'stock' | 'replace';
+
+/** A category that may be the offer's, with the reason in words. */
+export interface CategoryRecommendation {
+  path: string;
+  note?: string;
+}
 
 /** What the seller uses for all offers. */
 export interface SourcingSettings {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { USUAL_STOCK } from '../contract/drafts.ts';
 import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import type {
+  ImageSummary,
   PreviewPatch,
   SkuPatch,
   SourcingContent,
@@ -18,6 +19,15 @@ import { finalValues, inOneLine, normalizeSkuFacts, sourceSpecs } from './spec-t
 
 const ONLY_SKU = '默认';
 
+const NO_IMAGES: ImageSummary = {
+  total: 0,
+  saved: 0,
+  failed: 0,
+  limited: 0,
+  ai_selected: 0,
+  selected_counts: { primary: 0, sku: 0, detail: 0 },
+};
+
 /** An offer as the seller first sees it: every SKU with its cost and its price. */
 export function prepare(
   offer: OfferExtract,
@@ -33,6 +43,7 @@ export function prepare(
     source_url: offer.url,
     skus,
     images: [],
+    image_summary: NO_IMAGES,
     missing: [...offer.missing, ...(hasUnknownCost ? (['per_sku_cost'] as const) : [])],
     omitted: [],
     category_recommendations: [],

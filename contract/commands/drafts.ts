@@ -38,6 +38,7 @@ import type { ClassificationOrder } from '../product-basics.ts';
 import type { ProductTemplate, UploadedFile } from '../product-template.ts';
 import type { SkuCopyCandidate, SkuCopyOrder } from '../sku-copy.ts';
 import type { LiveTable, ProductSource, SourceOrder, SourceRecords } from '../source-tables.ts';
+import type { CategoryRecommendation } from '../sourcing-preview.ts';
 import type { StoreObservation, StoreObservationRequest } from '../store-observation.ts';
 import { both, host, type Nothing, page } from './declare.ts';
 
@@ -93,5 +94,9 @@ export const draftsCommands = {
     RecognizedPhoto | RecognizedSkus
   >(),
   'builder.product_template': host.toSidecar<UploadedFile, ProductTemplate>(),
-  'builder.category_recommend': host.toSidecar(),
+  /** The likeliest first. */
+  'builder.category_recommend': host.toSidecar<
+    { title: string; attributes: { value: string }[]; source_category: string },
+    CategoryRecommendation[]
+  >(),
 };

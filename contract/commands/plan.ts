@@ -4,7 +4,7 @@ import type { AdoptedProduct, ProductView } from '../listing-jobs.ts';
 import type { ShownProduct } from '../preparation.ts';
 import type { ExecutionPolicy, PlanScope, ReferenceStrategy, TitleSource } from '../product-plan.ts';
 import type { NameSource } from '../sku-plan.ts';
-import { page } from './declare.ts';
+import { both, page } from './declare.ts';
 
 /** A plan as the seller looks at it. It is refused when it has changed since. */
 type ShownPlan = ShownProduct & { plan_revision: number };
@@ -15,7 +15,7 @@ export const planCommands = {
     ShownProduct & { reference_strategy: ReferenceStrategy },
     ProductView
   >(),
-  'sop.preparation_plan_generate': page.toHost<
+  'sop.preparation_plan_generate': both.toHost<
     ShownProduct & {
       /** What the seller wants, in words. */
       content?: string;

@@ -22,7 +22,7 @@ export const preparationCommands = {
   'sop.product_sources': page.toHost<Payload, SourcePreview | ProductSource>(),
   'sop.product_template_preview': both.toHost<UploadedFile, TemplatePreview>(),
   /** Takes a photo of a new product. The answer to its last part is the photo, earlier ones are null. */
-  'sop.product_photo': page.toHost<PhotoPart, HandedPhoto | null>(),
+  'sop.product_photo': both.toHost<PhotoPart, HandedPhoto | null>(),
   'sop.product_template_download': page.toHost<
     { format: 'xlsx' },
     { ok: true; path: string } | { cancelled: true }
@@ -48,7 +48,7 @@ export const preparationCommands = {
     },
     ProductWithFiles | null
   >(),
-  'sop.preparation_save': page.toHost<
+  'sop.preparation_save': both.toHost<
     ShownProduct & { data?: ProductData; form?: DraftForm; restore_sku_id?: string },
     ProductView
   >(),
