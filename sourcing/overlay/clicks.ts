@@ -40,7 +40,6 @@ export function createToolbarClicks({ carryOut, tell }: Surroundings): ToolbarCl
       return said && Date.now() < said.until ? said.notice : null;
     },
     async carryOut(action, links) {
-      if (action === 'batch' && links.length === 0) return say('请先勾选要采集的商品', { isUrgent: true });
       say(undefined);
       if (action === 'collect') isReading = true;
       try {
