@@ -1,4 +1,5 @@
 import type { SourcingEvent } from '../../contract/sourcing-records.ts';
+import { isDiskFull, messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import type { Notice, ToolbarAction } from './in-page.ts';
 
@@ -59,5 +60,6 @@ export function createToolbarClicks({ carryOut, tell }: Surroundings): ToolbarCl
 
 /** One line for the seller. */
 export function failureText(error: unknown): string {
-  return error instanceof Refusal ? error.message.slice(0, 150) : '没有成功，请再试一次';
+  const isForSellers = error instanceof Refusal || isDiskFull(error);
+  return isForSellers ? messageOf(error).slice(0, 150) : '没有成功，请再试一次';
 }

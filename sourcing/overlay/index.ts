@@ -86,6 +86,7 @@ async function follow(window: ForeignWindow, surroundings: Surroundings, end: Ab
     if (!request) {
       filters = checkedFilters((await settings()).filters);
       await window.run(OPEN_SCRIPT, filters);
+      address = '';
       return;
     }
     if (request.action) void clicks.carryOut(request.action, request.links);
