@@ -79,13 +79,18 @@ function AccountTag({ logged_in, needs_verification }: SourcingStatus) {
 }
 
 function Progress(status: SourcingStatus) {
-  const { batch_paused, is_collecting, batch_remaining } = status;
-  const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品。` : '';
   return (
-    <span role="status" className={batch_paused ? 'sourcing-paused' : undefined}>
-      {batch_paused ? `${wayOn(status)}${rest}` : is_collecting ? `正在读取商品…${rest}` : HELP}
+    <span role="status" className={status.batch_paused ? 'sourcing-paused' : undefined}>
+      {progressText(status)}
     </span>
   );
+}
+
+function progressText(status: SourcingStatus): string {
+  const { batch_paused, is_collecting, batch_remaining } = status;
+  const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品。` : '';
+  if (batch_paused) return wayOn(status) + rest;
+  return is_collecting ? `正在读取商品… ${rest}` : HELP;
 }
 
 /** What lets a paused batch go on. */

@@ -33,7 +33,7 @@ export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
       <CollectionCard
         collection={collection}
         openings={openings}
-        hasMarketButton={history.content !== undefined && !isEmpty(history.content)}
+        hasMarketButton={history.content ? !isEmpty(history.content) : Boolean(history.failure)}
       />
       <HistoryCard
         history={history}
