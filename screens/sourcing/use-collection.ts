@@ -23,8 +23,8 @@ export function useCollection(recordsChanged: () => unknown) {
     if (event.type === 'sourcing1688.preview') take({ awaiting_record_id: event.preview.record_id });
     if (event.type === 'sourcing1688.records_changed') recordsChanged();
     if (event.type === 'sourcing1688.status') {
-      const { type: _, needs_review, message, ...news } = event;
-      if (needs_review && message) setTrouble(userErrorText(message));
+      const { type: _, needs_review: __, message, ...news } = event;
+      if (message) setTrouble(userErrorText(message));
       take(news);
     }
   });
