@@ -80,17 +80,22 @@ function AccountTag({ logged_in, needs_verification }: SourcingStatus) {
 
 function Progress(status: SourcingStatus) {
   return (
-    <span role="status" className={status.batch_paused ? 'sourcing-paused' : undefined}>
+    <span role="status" className={isWaiting(status) ? 'sourcing-paused' : undefined}>
       {progressText(status)}
     </span>
   );
 }
 
 function progressText(status: SourcingStatus): string {
-  const { batch_paused, is_collecting, batch_remaining } = status;
+  const { is_collecting, batch_remaining } = status;
   const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品。` : '';
-  if (batch_paused) return wayOn(status) + rest;
+  if (isWaiting(status)) return wayOn(status) + rest;
   return is_collecting ? `正在读取商品… ${rest}` : HELP;
+}
+
+/** Whether offers wait for the seller. A batch can also pause after its last one, and then there is nothing to go on with. */
+function isWaiting({ batch_paused, batch_remaining }: SourcingStatus): boolean {
+  return batch_paused && batch_remaining > 0;
 }
 
 /** What lets a paused batch go on. */
