@@ -2,7 +2,7 @@ import { ExportOutlined } from '@ant-design/icons';
 import { Table, type TableColumnType } from 'antd';
 import { useState } from 'react';
 import type { ListedRecord } from '../../contract/sourcing-records.ts';
-import { ActionButton, RunButton } from '../kit/actions/index.ts';
+import { ActionButton, RunButton, useFocusInPlace } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { ListTime } from '../kit/list-time.tsx';
@@ -73,15 +73,7 @@ export function RecordTable({ records, ...waysOn }: Props) {
     {
       title: '商品',
       render: (_, record) => (
-        <ActionButton
-          className="sourcing-title"
-          type="text"
-          icon={null}
-          title={record.title}
-          onClick={() => void carryOut(record, () => targets[titleTarget(record)](record))}
-        >
-          <span>{record.title || '未命名商品'}</span>
-        </ActionButton>
+        <Title record={record} open={() => carryOut(record, () => targets[titleTarget(record)](record))} />
       ),
     },
     { title: '成本', width: 104, align: 'end', render: (_, { cost }) => rangeText(cost) },
@@ -123,6 +115,7 @@ export function RecordTable({ records, ...waysOn }: Props) {
                 size="small"
                 icon={null}
                 aria-label={`${step} ${record.title}`}
+                data-next-place={placeOf(record)}
                 run={() => carryOut(record, () => steps[step](record))}
               >
                 {step}
@@ -146,6 +139,27 @@ export function RecordTable({ records, ...waysOn }: Props) {
       dataSource={records}
     />
   );
+}
+
+/** The focus comes here when a step has removed its own button. */
+function Title({ record, open }: { record: ListedRecord; open(): unknown }) {
+  return (
+    <div ref={useFocusInPlace(placeOf(record))}>
+      <ActionButton
+        className="sourcing-title"
+        type="text"
+        icon={null}
+        title={record.title}
+        onClick={() => void open()}
+      >
+        <span>{record.title || '未命名商品'}</span>
+      </ActionButton>
+    </div>
+  );
+}
+
+function placeOf({ id }: ListedRecord): string {
+  return `offer-${id}`;
 }
 
 function State({ record, refusal }: { record: ListedRecord; refusal: string }) {

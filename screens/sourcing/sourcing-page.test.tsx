@@ -64,4 +64,15 @@ test('each offer has the button that helps it on, and says why that was refused'
     assert.deepEqual(sent.pop(), command);
     assert.match(rows[index]?.textContent ?? '', /现在不行/);
   }
+
+  // A step that has helped takes its button away, but not the seller's place in the list.
+  answers['sourcing1688.skip'] = { skipped: true };
+  const [queued] = items;
+  if (queued) queued.status = 'skipped';
+  const cancel = rows[0]?.querySelector<HTMLElement>('.row-actions button');
+  await act(async () => cancel?.focus());
+  await act(async () => cancel?.click());
+  await settle();
+  assert.match(rows[0]?.textContent ?? '', /已跳过/);
+  assert.ok(rows[0]?.contains(document.activeElement));
 });
