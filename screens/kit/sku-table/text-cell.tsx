@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
-import { useTypedText } from '../../kit/typed-text.ts';
+import { useTypedText } from '../typed-text.ts';
+import '../styles/sku-table.css';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   sku: string;
