@@ -8,6 +8,7 @@ import { templateCommands } from './feishu-template.ts';
 import { imageReviewCommands } from './image-reviews.ts';
 import { loginCommands } from './logins.ts';
 import type { CommandsNotOpenYet } from './not-open-yet.ts';
+import { sourcingCommands } from './offers/index.ts';
 import { intakeCommands } from './photo-recognition.ts';
 import { productTemplateCommands } from './product-template/index.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
@@ -35,6 +36,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...intakeCommands,
   ...imageReviewCommands,
   ...productTemplateCommands,
+  ...sourcingCommands,
   ...tasksCommands,
   ...commanderCommands,
   ...assistantRecordsCommands,
