@@ -110,6 +110,7 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
 
   /** The seller is done with this text, so it isn't an open one. */
   function showSent(shown: Shown): void {
+    hideToast();
     keep(NOTHING_TYPED);
     sent = shown;
     now = shown;

@@ -123,7 +123,8 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     set({ saving: saving + 1, failure: '' });
     const answer = lastAnswer.then(async () => {
       const patch = await patchFor((isWanted() && state().preview) || shown);
-      if (patch) return invokeInBackground('sourcing1688.preview_update', { record_id, preview: patch }, SAVE_LIMIT);
+      if (patch)
+        return invokeInBackground('sourcing1688.preview_update', { record_id, preview: patch }, SAVE_LIMIT);
       refused += 1;
       return null;
     });
