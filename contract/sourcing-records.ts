@@ -49,6 +49,9 @@ export interface QueueNotes {
   external_request_id: string;
 }
 
+/** A preview in a record. */
+export type QueuedPreview = SourcingPreview & QueueNotes;
+
 /** An offer whose page couldn't be read. It has no rows. */
 export interface UnreadOffer extends Partial<QueueNotes> {
   record_id: string;
@@ -64,7 +67,7 @@ export interface SourcingRecord {
   offer_id: string;
   source_url: string;
   title: string;
-  payload: (SourcingPreview & QueueNotes) | UnreadOffer;
+  payload: QueuedPreview | UnreadOffer;
   /** Where its pictures are, as an absolute path. */
   image_dir: string;
   status: RecordState;

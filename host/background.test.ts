@@ -79,6 +79,7 @@ test('an update can be installed when the sidecar does not start, because it may
     sidecar: watched,
     invoke,
     productReader,
+    sourcing: { load: invoke, underWay: () => 0, close: async () => {} },
     log,
     onUpdate: log,
   });
@@ -113,6 +114,11 @@ test('the listing jobs open as soon as another program frees their file', async 
     sidecar: {} as Sidecar,
     invoke: () => Promise.reject(new Error('not asked')),
     productReader: openProductReader({ root, desktop, comeBack: unused, log }),
+    sourcing: {
+      load: () => Promise.reject(new Error('not asked')),
+      underWay: () => 0,
+      close: async () => {},
+    },
     log,
     onUpdate() {},
   });

@@ -10,6 +10,7 @@ import type { HostReader } from './product-reader.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
+import type { HostSourcing } from './sourcing.ts';
 import type { Log } from './startup-log.ts';
 import { type HostUpdates, setupUpdates } from './updates/index.ts';
 import { createPostUpdate } from './updates/post-update.ts';
@@ -36,6 +37,7 @@ export interface BackgroundOptions {
   sidecar: Sidecar;
   invoke: Router['invoke'];
   productReader: HostReader;
+  sourcing: HostSourcing;
   log: Log;
   onUpdate(state: UpdateState): void;
 }
@@ -44,10 +46,10 @@ export interface BackgroundOptions {
 const NEXT_ATTEMPT_MS = 2_000;
 
 export function openBackground(options: BackgroundOptions): Background {
-  const { paths, version, desktop, sidecar, invoke, productReader, log, onUpdate } = options;
+  const { paths, version, desktop, sidecar, invoke, productReader, sourcing, log, onUpdate } = options;
   const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   let opened: OpenWorkbench | undefined;
-  const lasting = allLastingWork(() => ({ ...(opened ?? { images }), productReader }));
+  const lasting = allLastingWork(() => ({ ...(opened ?? { images }), productReader, sourcing }));
   const updates = setupUpdates({
     paths,
     version,

@@ -25,6 +25,7 @@ import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
 import type { PublishStep } from './sop-api/publish-from-page.ts';
 import type { openProductEntry } from './sop-workbench/product-entry.ts';
+import type { HostSourcing } from './sourcing.ts';
 import type { HostUpdates } from './updates/index.ts';
 
 /** What every function that answers a command of the host can use. */
@@ -51,6 +52,7 @@ export interface Host {
   /** Waits until the workbench is open. Undefined when it couldn't be opened. */
   workbench(): Promise<Workbench | undefined>;
   productReader: HostReader;
+  sourcing: HostSourcing;
   createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
 }
 

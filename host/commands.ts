@@ -1,6 +1,7 @@
 import { channelCommands } from '../images/connector/channel-commands.ts';
 import { suiteCommands } from '../images/connector/suite-commands.ts';
 import { traceOf } from '../platform/failure.ts';
+import { sourcingCommands } from '../sourcing/commands.ts';
 import type { Host, HostAnswers, WorkbenchAnswers } from './collaborators.ts';
 import { draftsCommands } from './drafts.ts';
 import { imageCommands } from './image-services.ts';
@@ -20,6 +21,7 @@ const subsystems = {
   ...shellCommands,
   ...draftsCommands,
   ...roundsCommands,
+  ...sourcingCommands,
   ...inWorkbench(workbenchCommands),
   ...inWorkbench(imageCommands),
   ...inWorkbench(channelCommands),

@@ -2,7 +2,6 @@ import { imageConnectorCommands } from '../contract/commands/image-connector.ts'
 import { imagePlansCommands } from '../contract/commands/image-plans.ts';
 import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
-import { sourcing1688Commands } from '../contract/commands/sourcing-1688.ts';
 import { NOT_OPEN_YET } from '../contract/phrases.ts';
 import { Refusal } from '../platform/refusal.ts';
 import type { Host, SkuSources } from './collaborators.ts';
@@ -14,7 +13,6 @@ export const commandsNotOpenYet = {
   ...refuseAll(preparationCommands, '商品方案'),
   ...refuseAll(imagePlansCommands, '图片方案'),
   ...refuseAll(imageConnectorCommands, '整套AI图片'),
-  ...refuseAll(sourcing1688Commands, '1688采购'),
 };
 
 /** The same for the functions that the host's modules call in these subsystems. */

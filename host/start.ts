@@ -21,6 +21,7 @@ import { isImageSimulation, isMarketingTest, type Paths } from './paths.ts';
 import { openProductReader } from './product-reader.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
+import { openSourcing } from './sourcing.ts';
 import type { Log } from './startup-log.ts';
 import { attach, fitApprovedLayout, type WindowDisplay } from './window-display.ts';
 import { apply, FIRST_COLORS } from './window-theme.ts';
@@ -78,10 +79,16 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     ...{ root, desktop, log },
     comeBack: async () => window?.focus(),
   });
+  const sourcing = openSourcing({
+    ...{ root, desktop, invokeSidecar: sidecar.invoke, post: postEvent },
+    invoke: (type, ...payload) => router.invoke(type, ...payload),
+    comeBack: async () => window?.focus(),
+  });
   let background: Background | undefined;
   const backgroundOpened = Promise.withResolvers<Background>();
   const router = createRouter({
     productReader,
+    sourcing,
     createSharedSku: modulesNotOpenYet.createSharedSku,
     root,
     resources,
@@ -128,7 +135,9 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     await pause(FIRST_PAINT_MS);
     if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
-    background ??= openBackground({ paths, version, desktop, sidecar, invoke, productReader, log, onUpdate });
+    background ??= openBackground({
+      ...{ paths, version, desktop, sidecar, invoke, productReader, sourcing, log, onUpdate },
+    });
     backgroundOpened.resolve(background);
     await background.pageLoaded();
   });

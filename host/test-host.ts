@@ -70,6 +70,7 @@ export function standInHost(changes: Partial<Host> = {}) {
       underWay: () => 0,
       close: async () => {},
     },
+    sourcing: { load: noted('load offers'), underWay: () => 0, close: async () => {} },
     createSharedSku: round => async payload => round.commit(payload, round.trusted),
     ...changes,
   };

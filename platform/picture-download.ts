@@ -17,7 +17,7 @@ export interface PictureSource {
 export const NOT_FETCHED = '没有下载成功';
 
 const TIME_LIMIT_MS = 60_000;
-const MOST_REDIRECTS = 5;
+const MOST_REDIRECTS = 3;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const GONE = [404, 410];
 

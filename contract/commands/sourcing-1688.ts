@@ -30,15 +30,15 @@ export const sourcing1688Commands = {
     GenerationAnswer
   >(),
   'sourcing1688.skip': page.toHost<{ record_id: string; queue_action?: 'cancel' }, { skipped: true }>(),
-  'sourcing1688.settings_get': both.toBoth<Nothing, SourcingSettings>(),
-  'sourcing1688.settings_save': both.toBoth<SourcingSettings, SourcingSettings>(),
+  'sourcing1688.settings_get': both.toSidecar<Nothing, SourcingSettings>(),
+  'sourcing1688.settings_save': both.toSidecar<SourcingSettings, SourcingSettings>(),
   'sourcing1688.records_list': both.toBoth<RecordQuery, RecordPage>(),
   'sourcing1688.record_get': both.toBoth<{ id: string }, SourcingRecord>(),
-  'sourcing1688.record_save': both.toBoth<RecordToSave, SourcingRecord>(),
-  'sourcing1688.record_delete': page.toBoth<{ id: string }, void>(),
-  'sourcing1688.category_preference_save': both.toBoth<
+  'sourcing1688.record_save': both.toSidecar<RecordToSave, SourcingRecord>(),
+  'sourcing1688.record_delete': page.toSidecar<{ id: string }, void>(),
+  'sourcing1688.category_preference_save': both.toSidecar<
     { source_category: string; selected_path: string },
     void
   >(),
-  'sourcing1688.template_create': both.toBoth<TemplateOrder, UploadedFile>(),
+  'sourcing1688.template_create': both.toSidecar<TemplateOrder, UploadedFile>(),
 };

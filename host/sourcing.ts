@@ -1,0 +1,49 @@
+import { COMMANDS, type CommandsTo, type Invoke } from '../contract/commands/index.ts';
+import type { SidecarEvent } from '../contract/events.ts';
+import type { Desktop } from '../platform/desktop/index.ts';
+import type { Sourcing } from '../sourcing/create.ts';
+import type { Host } from './collaborators.ts';
+import type { LastingWork } from './lasting-work.ts';
+import { withTimeLimit } from './sop-api/time-limit.ts';
+
+/** Offers of the wholesale market. Nothing of it is loaded before the seller uses it. */
+export interface HostSourcing extends LastingWork {
+  load(): Promise<Sourcing>;
+}
+
+interface Surroundings extends Pick<Host, 'root' | 'invoke' | 'invokeSidecar'> {
+  post(event: SidecarEvent): void;
+  desktop: Pick<Desktop, 'ask'>;
+  comeBack(): Promise<void>;
+}
+
+export function openSourcing(surroundings: Surroundings): HostSourcing {
+  const { root, invoke, invokeSidecar, desktop, post, comeBack } = surroundings;
+  let loading: Promise<Sourcing> | undefined;
+  let sourcing: Sourcing | undefined;
+
+  /** What the host answers together with the sidecar is asked for without the host's part. */
+  const direct = ((type: keyof typeof COMMANDS, payload: never = {} as never) =>
+    COMMANDS[type].server === 'both'
+      ? invokeSidecar(type as CommandsTo<'sidecar'>, payload)
+      : invoke(type, payload)) as Invoke;
+
+  async function load(): Promise<Sourcing> {
+    loading ??= import('../sourcing/create.ts').then(({ create }) => {
+      sourcing = create({
+        ...{ root, comeBack, ask: desktop.ask },
+        invoke: withTimeLimit(direct),
+        send: event => post({ ...event }),
+      });
+      return sourcing;
+    });
+    return loading;
+  }
+
+  return {
+    load,
+    underWay: () => sourcing?.underWay() ?? 0,
+    pauseAll: () => sourcing?.pauseAll() ?? { resume() {} },
+    close: async () => sourcing?.close(),
+  };
+}

@@ -1,0 +1,248 @@
+import { randomUUID } from 'node:crypto';
+import type { Invoke } from '../contract/commands/index.ts';
+import type { LoggedOut } from '../contract/link-preview.ts';
+import type { OfferExtract, SourcingStatus } from '../contract/offers.ts';
+import type { PreviewPatch, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { SourcingEvent } from '../contract/sourcing-records.ts';
+import { messageOf } from '../platform/failure.ts';
+import { refuse } from '../platform/refusal.ts';
+import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
+import { offerIdOf } from '../readers/offer-reader/links.ts';
+import { imagesFor, withSelection } from './pictures.ts';
+import { prepare, revise } from './preview.ts';
+import type { OfferRecords } from './queue/records.ts';
+import { applyRows } from './row-edits.ts';
+
+/** Reads one offer after another, each when the seller has decided on the one before. */
+export interface Collection {
+  /** The offer that waits for the seller's decision. Nothing else of it is kept. */
+  readonly awaiting: SourcingPreview | undefined;
+  readonly isReading: boolean;
+  status(): Promise<SourcingStatus>;
+  readCurrent(): Promise<SourcingPreview>;
+  start(links: unknown): number;
+  /** Returns how many offers of the batch were read or tried. */
+  stop(): number;
+  resume(): void;
+  /** Reads the next offer of the batch, unless something holds it back. */
+  goOn(): void;
+  /** Changes the offer that waits. */
+  change(patch: PreviewPatch): SourcingPreview;
+  /** The seller has decided on the offer with this id. */
+  release(id: string): void;
+  logout(): Promise<LoggedOut>;
+  /** Ends a read that is under way. */
+  close(): Promise<void>;
+}
+
+interface Surroundings {
+  root: string;
+  reader: OfferReader;
+  invoke: Invoke;
+  records: OfferRecords;
+  tell(event: SourcingEvent): void;
+  /** Shows an offer to the seller, who may be looking at the window of the market. */
+  present(preview: SourcingPreview): Promise<void>;
+  /** Nothing new may begin: the program ends, or prepares an update. */
+  mayGoOn(): boolean;
+  wait(ms: number): Promise<void>;
+  now(): number;
+}
+
+const MOST_LINKS = 20;
+/** From the beginning of one read to that of the next, so that the market isn't asked more often than by a person. */
+const PACE_MS = 5000;
+
+const UNREAD = '采集未完成';
+const STOPPED = '采集已停止';
+
+export function createCollection(surroundings: Surroundings): Collection {
+  const { root, reader, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
+  let awaiting: SourcingPreview | undefined;
+  let isReading = false;
+  let isStepping = false;
+  let lastStart = 0;
+  let batch = { links: [] as string[], next: 0, isStopped: false, isPaused: false };
+  /** Ends with the login: what is read after that doesn't count. */
+  let session = new AbortController();
+
+  function endSession(): void {
+    session.abort(refuse(STOPPED));
+    session = new AbortController();
+    batch = { links: [], next: 0, isStopped: true, isPaused: false };
+    awaiting = undefined;
+  }
+
+  async function status(): Promise<SourcingStatus> {
+    return {
+      ...(await reader.status()),
+      is_collecting: isReading,
+      batch_paused: batch.isPaused,
+      batch_remaining: batch.links.length - batch.next,
+      awaiting_record_id: awaiting?.record_id ?? '',
+    };
+  }
+
+  function requireFree(): void {
+    if (!mayGoOn()) throw refuse('正在准备安装更新，请稍候');
+    if (awaiting) throw refuse('上一款商品还没有决定，请先在软件里生成方案或跳过');
+    if (isReading) throw refuse('正在采集另一款商品，请稍候');
+  }
+
+  async function collect(read: () => Promise<OfferExtract>): Promise<SourcingPreview> {
+    requireFree();
+    isReading = true;
+    lastStart = now();
+    const { signal } = session;
+    try {
+      const offer = await read();
+      signal.throwIfAborted();
+      const settings = await invoke('sourcing1688.settings_get');
+      const pictures = await imagesFor(offer, root, signal);
+      const category_recommendations = await recommendations(offer);
+      signal.throwIfAborted();
+      const prepared = { ...prepare(offer, settings), ...pictures, category_recommendations };
+      const category_path = category_recommendations[0]?.path ?? '';
+      awaiting = revise(withSelection(prepared), { category_path });
+      return awaiting;
+    } finally {
+      isReading = false;
+    }
+  }
+
+  /** Without them, the seller chooses the category. */
+  async function recommendations({ title, attributes, category }: OfferExtract) {
+    const order = {
+      title: title ?? '',
+      attributes: attributes.map(({ value }) => ({ value })),
+      source_category: category ?? '',
+    };
+    const found = await invoke('builder.category_recommend', order).catch(() => []);
+    return found.map(({ path, ...others }) => ({
+      ...others,
+      path: path
+        .split(/[→>]/)
+        .map(level => level.trim())
+        .join(' → '),
+    }));
+  }
+
+  /** What could not be read stays in the list, from where the seller gets back to its page. */
+  async function noteUnread(address: string, failure_reason: string): Promise<void> {
+    const id = offerIdOf(address);
+    if (id === undefined) return;
+    const record_id = randomUUID();
+    const payload = { record_id, title: UNREAD, source: { id, url: offerURL(address) } };
+    const notes = { prepare_error_phase: 'read' as const };
+    await records.take('miss', record_id, { payload, notes, failure_reason }).then(
+      () => tell({ type: 'sourcing1688.records_changed' }),
+      () => {},
+    );
+  }
+
+  function goOn(): void {
+    step().catch(error =>
+      tell({ type: 'sourcing1688.status', batch_paused: true, message: messageOf(error) }),
+    );
+  }
+
+  async function step(): Promise<void> {
+    const isHeld = () =>
+      batch.isStopped || batch.isPaused || awaiting !== undefined || isReading || !mayGoOn();
+    if (isStepping || isHeld() || batch.next >= batch.links.length) return;
+    isStepping = true;
+    const { signal } = session;
+    try {
+      await wait(Math.max(0, lastStart + PACE_MS - now()));
+      if (isHeld() || signal.aborted) return;
+      const link = batch.links[batch.next] as string;
+      batch.next += 1;
+      try {
+        await present(await collect(() => reader.readOffer(link)));
+        return;
+      } catch (error) {
+        if (signal.aborted) return;
+        const { needs_verification, logged_in } = await reader.status();
+        batch.isPaused = needs_verification || !logged_in;
+        await noteUnread(link, messageOf(error));
+        tell({ type: 'sourcing1688.status', ...(await status()) });
+      }
+    } finally {
+      isStepping = false;
+    }
+    goOn();
+  }
+
+  return {
+    get awaiting() {
+      return awaiting;
+    },
+    get isReading() {
+      return isReading;
+    },
+    status,
+    async readCurrent() {
+      requireFree();
+      if ((await reader.status()).url_kind !== 'detail') throw refuse('请在1688商品详情页使用单品采集');
+      const address = (await reader.getWindow()?.address()) ?? '';
+      const { signal } = session;
+      try {
+        const preview = await collect(reader.readCurrentOffer);
+        await present(preview);
+        return preview;
+      } catch (error) {
+        if (!signal.aborted && !awaiting)
+          await noteUnread(address, '当前商品未读取，请核对登录、验证或商品页面结构');
+        throw error;
+      }
+    },
+    start(links) {
+      requireFree();
+      if (!batch.isStopped && batch.next < batch.links.length)
+        throw refuse('上一批商品还没有采集完，请等它完成或先点“停止”');
+      if (!Array.isArray(links) || links.length === 0) throw refuse('请先勾选要采集的商品');
+      if (links.length > MOST_LINKS)
+        throw refuse(`一次最多采集 ${MOST_LINKS} 款商品，现在勾选了 ${links.length} 款`);
+      const distinct = [...new Set(links.map(linkInBatch))];
+      batch = { links: distinct, next: 0, isStopped: false, isPaused: false };
+      goOn();
+      return distinct.length;
+    },
+    stop() {
+      batch.isStopped = true;
+      return batch.next;
+    },
+    resume() {
+      batch.isStopped = false;
+      batch.isPaused = false;
+      goOn();
+    },
+    goOn,
+    change(patch) {
+      if (!awaiting) throw refuse('商品预览已失效，请从采集记录重新打开');
+      awaiting = applyRows(awaiting, patch);
+      return awaiting;
+    },
+    release(id) {
+      if (awaiting?.record_id !== id) return;
+      awaiting = undefined;
+      goOn();
+    },
+    logout() {
+      endSession();
+      return reader.logout();
+    },
+    close() {
+      endSession();
+      return reader.close();
+    },
+  };
+}
+
+function linkInBatch(link: unknown): string {
+  try {
+    return offerURL(String(link));
+  } catch {
+    throw refuse('批量采集只接受商品详情链接');
+  }
+}

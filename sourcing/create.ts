@@ -1,0 +1,231 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Invoke } from '../contract/commands/index.ts';
+import type { LoggedOut } from '../contract/link-preview.ts';
+import type { SourcingStatus } from '../contract/offers.ts';
+import type { PreviewPatch, SourcingPreview } from '../contract/sourcing-preview.ts';
+import type {
+  GenerationAnswer,
+  RecordPage,
+  RecordQuery,
+  SourcingEvent,
+  SourcingRecord,
+} from '../contract/sourcing-records.ts';
+import type { Question } from '../platform/desktop/index.ts';
+import { messageOf } from '../platform/failure.ts';
+import { refuse } from '../platform/refusal.ts';
+import { createRepeats } from '../platform/simultaneous-requests.ts';
+import { createOfferReader, offerURL } from '../readers/offer-reader/index.ts';
+import { createCollection } from './collection.ts';
+import { createOverlay } from './overlay/index.ts';
+import { located } from './pictures.ts';
+import { revise } from './preview.ts';
+import { createQueue } from './queue/index.ts';
+import { openRecords } from './queue/records.ts';
+
+/** Offers of the wholesale market on their way to product plans. */
+export interface Sourcing {
+  /** Shows the window of the market, or an offer in it. */
+  open(link?: string): Promise<SourcingStatus>;
+  status(): Promise<SourcingStatus>;
+  logout(): Promise<LoggedOut>;
+  readCurrent(): Promise<SourcingPreview>;
+  startBatch(links: unknown): { started: true; count: number };
+  stopBatch(): { stopped: true; retained: number };
+  resumeBatch(): { resumed: true };
+  preview(id: string): Promise<SourcingPreview>;
+  change(id: string, patch: PreviewPatch): Promise<SourcingPreview>;
+  generate(id: string, patch: PreviewPatch | undefined, isRetry: boolean): Promise<GenerationAnswer>;
+  /** Only what waits in the queue can be cancelled. */
+  skip(id: string, isCancelled: boolean): Promise<{ skipped: true }>;
+  list(query: RecordQuery): Promise<RecordPage>;
+  record(id: string): Promise<SourcingRecord>;
+
+  /** How much is under way. */
+  underWay(): number;
+  /** Begins nothing new until `resume`. */
+  pauseAll(): { resume(): void };
+  /** Ends what nobody pays for, and waits for a plan that the model is writing. */
+  close(): Promise<void>;
+}
+
+export interface SourcingOptions {
+  /** The project root. */
+  root: string;
+  invoke: Invoke;
+  /** Tells the page something. */
+  send(event: SourcingEvent): void;
+  /** The index of the chosen button. */
+  ask(question: Question): Promise<number>;
+  /** Brings the program's own window to the front. */
+  comeBack(): Promise<void>;
+  wait?(ms: number): Promise<void>;
+  now?(): number;
+}
+
+export function create(options: SourcingOptions): Sourcing {
+  const { root, invoke, send, ask, comeBack, wait = pause, now = Date.now } = options;
+  const ended = Promise.withResolvers<undefined>();
+  let isClosed = false;
+  let paused = 0;
+  const mayGoOn = () => !isClosed && paused === 0;
+  const untilEnded = <T>(work: Promise<T>): Promise<T | undefined> => Promise.race([work, ended.promise]);
+
+  const reader = createOfferReader({ root });
+  const records = openRecords(root, invoke);
+  const shared = {
+    ...{ root, invoke, records, mayGoOn, now },
+    tell: send,
+    wait: async (ms: number) => void (await untilEnded(wait(ms))),
+  };
+  const queue = createQueue({ ...shared, ask: question => untilEnded(ask(question)) });
+  const collection = createCollection({
+    ...{ ...shared, reader },
+    async present(preview) {
+      send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
+      await comeBack().catch(() => {});
+    },
+  });
+  const overlay = createOverlay({
+    settings: () => invoke('sourcing1688.settings_get'),
+    async saveFilters(filters) {
+      await invoke('sourcing1688.settings_save', { ...(await invoke('sourcing1688.settings_get')), filters });
+    },
+    generated: readGenerated,
+    status: collection.status,
+    carryOut: (action, urls) =>
+      ({
+        collect: collection.readCurrent,
+        batch: async () => collection.start(urls),
+        stop: async () => collection.stop(),
+        resume: async () => collection.resume(),
+        logout,
+      })[action](),
+    tell: send,
+  });
+  const joinRepeats = createRepeats();
+
+  /** The ids of the offers that have a plan. */
+  async function readGenerated(): Promise<ReadonlySet<string>> {
+    const ids = new Set<string>();
+    for (let page = 1; ; page += 1) {
+      const query = { status: 'generated' as const, page, page_size: PAGE };
+      const { items, total } = await invoke('sourcing1688.records_list', query);
+      for (const { offer_id } of items) ids.add(offer_id);
+      if (items.length < PAGE || page * PAGE >= total) return ids;
+    }
+  }
+
+  function logout(): Promise<LoggedOut> {
+    overlay.remove();
+    return collection.logout();
+  }
+
+  async function withPlaces<Preview extends SourcingPreview>(preview: Preview): Promise<Preview> {
+    return { ...preview, images: await located(root, preview.source.id, preview.images) };
+  }
+
+  function restore(): void {
+    queue
+      .restore()
+      .catch(error =>
+        send({ type: 'sourcing1688.status', needs_review: true, message: messageOf(error).slice(0, 150) }),
+      );
+  }
+
+  /** As the seller sees it: with its prices as they follow from the rows, and with its pictures. */
+  async function record(id: string): Promise<SourcingRecord> {
+    const found = await invoke('sourcing1688.record_get', { id });
+    if (!found.payload.skus) return found;
+    return { ...found, payload: { ...found.payload, ...(await withPlaces(revise(found.payload))) } };
+  }
+
+  async function preview(id: string): Promise<SourcingPreview> {
+    const { awaiting } = collection;
+    if (awaiting?.record_id === id) return withPlaces(awaiting);
+    const found = await records.find(id);
+    if (!found?.payload.skus) throw refuse('商品预览已失效，请从采集记录重新打开');
+    return withPlaces(revise(found.payload));
+  }
+
+  return {
+    async open(link) {
+      const address = link === undefined ? undefined : offerAddress(link);
+      await reader.open();
+      const window = reader.getWindow();
+      if (!window) throw refuse('1688采集浏览器未打开');
+      // A page that can't be reached says so itself.
+      if (address) await window.load(address).catch(() => {});
+      await overlay.install(window);
+      restore();
+      return collection.status();
+    },
+    status: collection.status,
+    logout,
+    readCurrent: async () => withPlaces(await collection.readCurrent()),
+    startBatch: links => ({ started: true, count: collection.start(links) }),
+    stopBatch: () => ({ stopped: true, retained: collection.stop() }),
+    resumeBatch() {
+      collection.resume();
+      return { resumed: true };
+    },
+    preview,
+    async change(id, patch) {
+      if (collection.awaiting?.record_id === id) return withPlaces(collection.change(patch));
+      const { payload } = await queue.correct(id, patch);
+      return withPlaces(payload as SourcingPreview);
+    },
+    generate: (id, patch, isRetry) =>
+      joinRepeats(`generate ${id}`, async () => {
+        restore();
+        const { awaiting } = collection;
+        const preview = awaiting?.record_id === id ? awaiting : undefined;
+        const answer = await queue.generate(id, { preview, patch, isRetry });
+        collection.release(id);
+        return answer;
+      }),
+    async skip(id, isCancelled) {
+      const { awaiting } = collection;
+      await queue.skip(id, { preview: awaiting?.record_id === id ? awaiting : undefined, isCancelled });
+      collection.release(id);
+      return { skipped: true };
+    },
+    async list(query) {
+      restore();
+      const found = await invoke('sourcing1688.records_list', query);
+      const items = found.items.map(async item => {
+        const [thumbnail = null] = await located(root, item.offer_id, item.thumbnail ? [item.thumbnail] : []);
+        return { ...item, thumbnail };
+      });
+      return { ...found, items: await Promise.all(items) };
+    },
+    record,
+    underWay: () => Number(queue.isRunning()) + Number(collection.isReading),
+    pauseAll() {
+      paused += 1;
+      return {
+        resume() {
+          paused -= 1;
+          queue.goOn();
+          collection.goOn();
+        },
+      };
+    },
+    async close() {
+      isClosed = true;
+      ended.resolve(undefined);
+      overlay.remove();
+      await collection.close();
+      await queue.idle();
+    },
+  };
+}
+
+const PAGE = 100;
+
+function offerAddress(link: string): string {
+  try {
+    return offerURL(link);
+  } catch {
+    throw refuse('只允许打开1688商品详情链接');
+  }
+}

@@ -1,0 +1,184 @@
+import { mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
+import type { OfferExtract } from '../contract/offers.ts';
+import type { ImageSummary, SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
+import { bytesDigest } from '../platform/digest.ts';
+import { insideFolder, replaceFile } from '../platform/files.ts';
+import { readPhoto } from '../platform/photo.ts';
+import { downloadPicture } from '../platform/picture-download.ts';
+import { refuse } from '../platform/refusal.ts';
+import { imageURL } from '../readers/offer-reader/links.ts';
+
+export type OfferPictures = Pick<SourcingPreview, 'images' | 'omitted' | 'image_summary'>;
+
+/** Below the project root. Each offer has a folder in it. */
+const PICTURES = 'runtime/sop-api/source-reads/1688';
+
+const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const;
+
+const MEGABYTE = 1024 * 1024;
+/** Of one offer. */
+const MOST_SAVED = 200;
+const LARGEST_SUM = 300 * MEGABYTE;
+/** Of the photos that go with a plan. */
+const MOST_PRIMARY = 10;
+
+/** Where the pictures of an offer are, as an absolute path. An id that isn't a number could lead elsewhere. */
+export function pictureFolder(root: string, offerId: string | null): string {
+  if (!isOfferId(offerId)) throw refuse('1688 商品编号无效', 400);
+  return insideFolder(root, PICTURES, offerId);
+}
+
+function isOfferId(id: string | null): id is string {
+  return id !== null && /^\d+$/.test(id);
+}
+
+/** Fetches the pictures of an offer, each once. One that can't be fetched or used keeps no other one back. */
+export async function imagesFor(
+  { id, images }: Pick<OfferExtract, 'id' | 'images'>,
+  root: string,
+  signal?: AbortSignal,
+): Promise<OfferPictures> {
+  const folder = pictureFolder(root, id);
+  await mkdir(folder, { recursive: true });
+  const wanted = new Map<string, SourcingImage['kind']>();
+  for (const kind of ['primary', 'sku', 'detail'] as const)
+    for (const url of images[kind]) if (!wanted.has(url)) wanted.set(url, kind);
+
+  const sizes = new Map<string, number>();
+  let saved = 0;
+  let written = 0;
+
+  async function save(url: string): Promise<Partial<SourcingImage>> {
+    if (saved >= MOST_SAVED || written >= LARGEST_SUM) return { status: 'limited' };
+    try {
+      const { bytes, format } = await readPhoto(await downloadPicture(url, { secured, signal }));
+      const sha256 = bytesDigest(bytes);
+      const name = `${sha256}.${format.extensions[0]}`;
+      if (!sizes.has(name)) {
+        if (written + bytes.length > LARGEST_SUM) return { status: 'limited' };
+        await replaceFile(join(folder, name), bytes);
+        sizes.set(name, bytes.length);
+        written += bytes.length;
+      }
+      saved += 1;
+      return { status: 'saved', name, sha256, size: bytes.length };
+    } catch {
+      return { status: 'failed' };
+    }
+  }
+
+  const found: SourcingImage[] = [];
+  for (const [url, kind] of wanted) {
+    signal?.throwIfAborted();
+    const entry = { kind, url, order: found.length, name: '', size: 0, sha256: '', selected_for_ai: false };
+    found.push({ ...entry, status: 'failed', ...(await save(url)) });
+  }
+  return { images: found, omitted: omittedNotes(found), image_summary: summaryOf(found) };
+}
+
+function secured(address: string): string | undefined {
+  try {
+    return imageURL(address);
+  } catch {
+    return undefined;
+  }
+}
+
+function omittedNotes(images: SourcingImage[]): string[] {
+  const failed = Map.groupBy(
+    images.filter(({ status }) => status === 'failed'),
+    ({ kind }) => kind,
+  );
+  const notes = [...failed].map(([kind, { length }]) => `${KINDS[kind]} ${length} 张下载失败`);
+  const limited = images.filter(({ status }) => status === 'limited').length;
+  return limited > 0 ? [...notes, `图片太多，没有保存最后 ${limited} 张`] : notes;
+}
+
+function summaryOf(images: SourcingImage[]): ImageSummary {
+  const count = (status: SourcingImage['status']) => images.filter(image => image.status === status).length;
+  return {
+    total: images.length,
+    ...{ saved: count('saved'), failed: count('failed'), limited: count('limited') },
+    ai_selected: 0,
+    selected_counts: { primary: 0, sku: 0, detail: 0 },
+  };
+}
+
+/** Marks the pictures that go with the plan, and names the picture of each SKU. */
+export function withSelection(preview: SourcingPreview): SourcingPreview {
+  const selected = selectedImages(preview);
+  const names = new Set(selected.map(({ name }) => name));
+  const count = (kind: SourcingImage['kind']) => selected.filter(image => image.kind === kind).length;
+  return {
+    ...preview,
+    skus: preview.skus.map(row => ({ ...row, image_name: pictureAt(preview, row.image_url)?.name ?? '' })),
+    images: preview.images.map(image => ({ ...image, selected_for_ai: names.has(image.name) })),
+    image_summary: {
+      ...preview.image_summary,
+      ai_selected: selected.length,
+      selected_counts: { primary: count('primary'), sku: count('sku'), detail: count('detail') },
+    },
+  };
+}
+
+/**
+ * The pictures that go with the plan, each with the kind for which it was chosen: main ones, one for each first value of the
+ * SKUs, and as many of the details as there is room for.
+ */
+export function selectedImages(preview: Pick<SourcingPreview, 'images' | 'source'>): SourcingImage[] {
+  const usable = preview.images.filter(isSaved);
+  const selected = new Map<string, SourcingImage>();
+  let sum = 0;
+
+  function select(image: SourcingImage, kind: SourcingImage['kind']): boolean {
+    if (selected.has(image.name)) return true;
+    if (selected.size >= MOST_PHOTOS || sum + image.size > LARGEST_PHOTOS) return false;
+    selected.set(image.name, { ...image, kind });
+    sum += image.size;
+    return true;
+  }
+
+  for (const image of usable.filter(({ kind }) => kind === 'primary').slice(0, MOST_PRIMARY))
+    select(image, 'primary');
+  const covered = new Set<string>();
+  for (const { specs, image: url } of preview.source.skus) {
+    const value = (specs[0]?.value ?? '').replace(/\s+/g, ' ').trim();
+    const image = covered.has(value) ? undefined : pictureAt(preview, url);
+    if (image && select(image, 'sku')) covered.add(value);
+  }
+  for (const image of usable.filter(({ kind }) => kind === 'detail')) select(image, 'detail');
+  return [...selected.values()];
+}
+
+function pictureAt(
+  { images }: Pick<SourcingPreview, 'images'>,
+  url: string | null,
+): SourcingImage | undefined {
+  return images.find(image => image.url === url && isSaved(image));
+}
+
+function isSaved({ name, status }: SourcingImage): boolean {
+  return name !== '' && status === 'saved';
+}
+
+/** Says of each picture where its file lies, for a page that shows it. */
+export async function located(
+  root: string,
+  offerId: string | null,
+  images: SourcingImage[],
+): Promise<SourcingImage[]> {
+  const present = isOfferId(offerId)
+    ? new Set(await readdir(pictureFolder(root, offerId)).catch(() => []))
+    : new Set();
+  return images.map(image => ({
+    ...image,
+    src: present.has(image.name) ? `${PICTURES}/${offerId}/${image.name}` : null,
+  }));
+}
+
+/** As a record keeps them. */
+export function withoutPlaces(images: SourcingImage[]): SourcingImage[] {
+  return images.map(({ src: _, ...image }) => image);
+}

@@ -1,0 +1,245 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { PhotoRole } from '../../contract/attachments.ts';
+import type { Invoke } from '../../contract/commands/index.ts';
+import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import type { JobView, ProductView } from '../../contract/listing-jobs.ts';
+import type { EntryPhoto } from '../../contract/product-entry.ts';
+import type { SourcingImage, SourcingPreview, TemplateRow } from '../../contract/sourcing-preview.ts';
+import type { QueuedPreview, RunPhase } from '../../contract/sourcing-records.ts';
+import { textDigest, writtenDigest } from '../../platform/digest.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
+import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
+import { pictureFolder, selectedImages } from '../pictures.ts';
+import { templateRows } from '../rows.ts';
+
+/** What becomes of an offer in the workbench. It is reached only by commands. */
+export interface PlanSurroundings {
+  root: string;
+  invoke: Invoke;
+}
+
+export const SKU_GUIDE =
+  'SKU文案必须逐条完整包含原value1/value2，数字、原单位、共N的数量表达逐字保留；仅在每级30字预算内添加修饰词，无空间保持原文，不得替换、删减或补猜长度单位；补充说明不是规格事实，不拼回规格。';
+const INSTRUCTION = `根据1688货源资料和已确认的商品事实生成本款可上架商品方案。${SKU_GUIDE}`;
+
+/** The images of such a plan are designed like those of a product that the seller has entered. */
+const MODE = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
+
+/** A photo of the new product, with the name that the seller reads there. */
+interface HandedPicture extends EntryPhoto {
+  name: string;
+  /** The file of the offer. */
+  file: string;
+  kind: SourcingImage['kind'];
+}
+
+const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const;
+
+/** In bytes. More at once would hold up everything else. */
+const PART = 3 * 1_000_000;
+
+/** The request that creates the plan of a record. However often it is sent, there is one product. */
+export function requestId(recordId: string): string {
+  return `sourcing-${recordId}`;
+}
+
+export function externalId(recordId: string): string {
+  return `product-entry-${requestId(recordId)}`;
+}
+
+/** The plan of a record, if there is one. */
+export async function findPlan(
+  { invoke }: PlanSurroundings,
+  recordId: string,
+  planId: string,
+): Promise<ProductView | undefined> {
+  try {
+    return productOf(await invoke('sop.get', { id: planId || textDigest(externalId(recordId)) }));
+  } catch (error) {
+    if (error instanceof Refusal && error.status === 404) return undefined;
+    throw error;
+  }
+}
+
+export function productOf(job: JobView): ProductView {
+  if (!job.preparation || !job.form) throw refuse('原请求已经建过方案，但详情未完整返回，请先核对');
+  return job as ProductView;
+}
+
+/** The product was created with all that belongs to it. */
+export function isStarted({ preparation }: ProductView): boolean {
+  return Boolean(preparation.plan_source ?? preparation.source_fallback);
+}
+
+/** Whoever has written its title: such a plan is never generated again by itself. */
+export function isGenerated({ preparation }: ProductView): boolean {
+  return Boolean(preparation.operation_plan?.proposed?.title?.trim());
+}
+
+/** Nobody knows how its last step has ended. */
+export function isUncertain({ state }: ProductView): boolean {
+  return state === 'needs_reconcile';
+}
+
+/** What the seller would lose if the offer's rows were written into the plan again. */
+export function queueSignature({ form }: ProductView): string {
+  return writtenDigest(form);
+}
+
+/** Creates the product. `proceed` is called before each step. */
+export async function createPlan(
+  surroundings: PlanSurroundings,
+  preview: QueuedPreview,
+  proceed: (phase: RunPhase, notes?: Partial<QueuedPreview>) => Promise<unknown>,
+): Promise<ProductView> {
+  const { invoke } = surroundings;
+  const { source, title, image_mode, category_path, record_id } = preview;
+  const rows = templateRows(preview);
+  const pictures = await handOverPictures(surroundings, preview);
+  const names = new Map(pictures.map(({ file, name }) => [file, name]));
+  const name = initialName(source);
+  const isReference = image_mode === 'reference';
+  const file = await invoke('sourcing1688.template_create', {
+    offer_id: source.id ?? '',
+    source_url: source.url,
+    title: title ?? '',
+    name,
+    ...templateFacts(preview),
+    skus: rows.map(row => ({ ...row, image_name: names.get(row.image_name) ?? '' })),
+    images: pictures.map(({ name, kind }) => ({ name, kind: isReference ? 'reference' : kind })),
+    category_path,
+  });
+
+  await proceed('template_check');
+  const { valid, token } = await invoke('sop.product_template_preview', file);
+  if (!valid) throw refuse('商品资料格式未通过检查，请打开预览修改');
+
+  await proceed('plan_create', { queue_template_rows: rows });
+  return invoke('sop.plan_start', {
+    request_id: requestId(record_id),
+    name,
+    template_token: token,
+    materials: '',
+    content: INSTRUCTION,
+    image_plan_start: 'system_default',
+    ...MODE,
+    image_system_version: 2,
+    attachments: pictures.map(({ name, sha256, role }) => ({ name, sha256, role, manual_override: true })),
+  });
+}
+
+/** Hands over the pictures one by one. One that can't be read any more stays behind. */
+async function handOverPictures(
+  { root, invoke }: PlanSurroundings,
+  preview: SourcingPreview,
+): Promise<HandedPicture[]> {
+  const folder = pictureFolder(root, preview.source.id);
+  const handed: HandedPicture[] = [];
+  const counts = { primary: 0, sku: 0, detail: 0 };
+  for (const { name: file, kind } of selectedImages(preview)) {
+    const bytes = await readFile(join(folder, file)).catch(() => undefined);
+    if (!bytes) continue;
+    counts[kind] += 1;
+    const ref_key = `picture-${handed.length + 1}`;
+    const photo = await handOver(invoke, { request_id: requestId(preview.record_id), ref_key }, bytes);
+    const ending = file.slice(file.lastIndexOf('.'));
+    const isFirst = kind === 'primary' && counts.primary === 1;
+    const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, isFirst);
+    handed.push({ name: `${KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
+  }
+  return handed;
+}
+
+async function handOver(
+  invoke: Invoke,
+  product: { request_id: string; ref_key: string },
+  bytes: Buffer,
+): Promise<string> {
+  for (let offset = 0; ; offset += PART) {
+    const end = offset + PART;
+    const data = bytes.subarray(offset, end).toString('base64');
+    const photo = await invoke('sop.product_photo', {
+      ...product,
+      offset,
+      data,
+      isLast: end >= bytes.length,
+    });
+    if (photo) return photo.sha256;
+  }
+}
+
+/** All images of a product follow its one main photo. */
+function roleOf(kind: SourcingImage['kind'], isFirst: boolean): PhotoRole {
+  if (kind === 'detail') return 'product_detail';
+  return isFirst ? 'product_primary' : 'product_front';
+}
+
+const KEPT = ['value1', 'value2', 'price', 'stock', 'cost', 'shipping_fee'] as const;
+
+/** Writes the rows into the plan as the seller has last seen them. */
+export async function saveRows(
+  { invoke }: PlanSurroundings,
+  product: ProductView,
+  preview: QueuedPreview,
+): Promise<ProductView> {
+  const { id, revision, preparation } = product;
+  const rows = templateRows(preview);
+  const skus = mapBuilderSkuRows(product, rows, preview.queue_template_rows).map((sku, index) => ({
+    ...sku,
+    ...skuFields(rows[index] as TemplateRow),
+  }));
+  const [category1, category2, category3] = preview.category_path.split(' → ');
+  const form: DraftForm = { ...product.form, skus, category1, category2, category3 };
+  const saved = await invoke('sop.preparation_save', {
+    ...{ id, revision, preparation_revision: preparation.revision },
+    form: { ...form, ...specNames(preview, form) },
+  });
+  const isSame = (sku: DraftSku, index: number) => KEPT.every(name => sku[name] === skus[index]?.[name]);
+  if (saved.form.skus?.length !== skus.length || !saved.form.skus.every(isSame))
+    throw refuse('SKU没有完整写入方案，没有请求模型。请重新生成');
+  return saved;
+}
+
+function skuFields(row: TemplateRow): Partial<DraftSku> {
+  return {
+    ...{ value1: row.value1, value2: row.value2, price: row.price, stock: row.stock },
+    cost: Number(row.cost),
+    shipping_fee: Number(row.shipping_fee),
+    pricing_factor: String(row.multiplier),
+    source_specification: row.specification,
+    source_unit: row.unit,
+    source_quantity: row.quantity,
+    source_note: row.note,
+  };
+}
+
+/**
+ * What the two texts of the SKUs stand for, as the marketplace calls it in most categories. A store's own names are known only
+ * when the seller has chosen it.
+ */
+function specNames({ source }: SourcingPreview, { spec1, skus = [] }: DraftForm): Partial<DraftForm> {
+  if (spec1) return {};
+  const [first, second] = (source.skus[0]?.specs ?? []).map(({ name }) => usualName(name ?? ''));
+  const names = { spec1: first ?? '规格', spec2: second ?? '数量' };
+  if (names.spec1 === names.spec2) names.spec2 = names.spec1 === '规格' ? '款式' : '规格';
+  return skus.some(({ value2 }) => value2) ? names : { spec1: names.spec1 };
+}
+
+function usualName(name: string): string {
+  if (/颜色|花色|色号/.test(name)) return '颜色分类';
+  if (/尺寸|尺码|大小|口径|规格尺寸/.test(name)) return '尺寸';
+  if (/款|型号|样式/.test(name)) return '款式';
+  return /数量|件数|装/.test(name) ? '数量' : '规格';
+}
+
+/** Has the plan generated. From here on, it may be paid. */
+export function generate({ invoke }: PlanSurroundings, product: ProductView): Promise<ProductView> {
+  const { id, revision, preparation } = product;
+  return invoke('sop.preparation_plan_generate', {
+    ...{ id, revision, preparation_revision: preparation.revision },
+    content: INSTRUCTION,
+    scope: 'full',
+    ...MODE,
+  });
+}

@@ -1,0 +1,91 @@
+import type { Invoke } from '../../contract/commands/index.ts';
+import type {
+  QueuedPreview,
+  QueueNotes,
+  SourcingRecord,
+  UnreadOffer,
+} from '../../contract/sourcing-records.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { Refusal } from '../../platform/refusal.ts';
+import { createTurns } from '../../platform/turns.ts';
+import { pictureFolder, withoutPlaces } from '../pictures.ts';
+import { type Origin, STEPS, type StepName } from './steps.ts';
+
+/** What a step changes. All else of the record stays. */
+export interface StepChange extends Partial<Pick<SourcingRecord, 'plan_id' | 'failure_reason'>> {
+  payload?: QueuedPreview | UnreadOffer;
+  notes?: Partial<QueueNotes>;
+}
+
+/** The records of offers. All changes go through `take`, one at a time for each record. */
+export interface OfferRecords {
+  find(id: string): Promise<SourcingRecord | undefined>;
+  /** `run` is the id of the run that takes the step. */
+  take(
+    step: StepName,
+    id: string,
+    change: StepChange | ((before: SourcingRecord | undefined) => StepChange),
+    run?: string,
+  ): Promise<SourcingRecord>;
+}
+
+/** The record is in a state from which there is no such step, or belongs to another run. */
+export class StepRefused extends Refusal {
+  readonly state: Origin;
+
+  constructor(state: Origin) {
+    const hasBegun = state === 'preparing' || state === 'generating';
+    super(
+      hasBegun ? '方案已开始准备，不能再修改或跳过；请核对原方案状态' : '这款商品的状态刚刚变了，请重新打开',
+    );
+    this.state = state;
+  }
+}
+
+const GONE = /不存在|not found|NOT_FOUND/i;
+const UNTITLED = '未命名的1688商品';
+
+export function openRecords(root: string, invoke: Invoke): OfferRecords {
+  const inTurn = createTurns();
+
+  async function find(id: string): Promise<SourcingRecord | undefined> {
+    try {
+      return await invoke('sourcing1688.record_get', { id });
+    } catch (error) {
+      if (GONE.test(messageOf(error))) return undefined;
+      throw error;
+    }
+  }
+
+  return {
+    find,
+    take: (step, id, change, run) =>
+      inTurn(id, async () => {
+        const before = await find(id);
+        const state = before?.status ?? 'new';
+        const from: readonly Origin[] = STEPS[step].from;
+        const owner = before?.payload.queue_run_id ?? '';
+        if (!from.includes(state) || (run !== undefined && run !== owner)) throw new StepRefused(state);
+
+        const changed = typeof change === 'function' ? change(before) : change;
+        const payload = { ...(changed.payload ?? before?.payload), ...changed.notes } as QueuedPreview;
+        const { to } = STEPS[step];
+        const status = to === 'same' ? (before?.status ?? 'skipped') : to;
+        const { source, title, images } = payload;
+        const offer_id = source.id ?? '';
+        return invoke('sourcing1688.record_save', {
+          id,
+          offer_id,
+          source_url: source.url,
+          title: title || UNTITLED,
+          payload: { ...payload, ...(images && { images: withoutPlaces(images) }), queue_status: status },
+          image_dir: pictureFolder(root, offer_id),
+          status,
+          plan_id: changed.plan_id ?? before?.plan_id ?? '',
+          failure_reason: changed.failure_reason ?? before?.failure_reason ?? '',
+          force_new: true,
+          ...(before && { expected_queue: { status: before.status, run_id: owner } }),
+        });
+      }),
+  };
+}
