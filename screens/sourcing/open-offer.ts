@@ -40,6 +40,8 @@ export interface OpenOffer extends Followed<OpenOfferState> {
   correct(row_key: string, edit: RowEdit): Promise<void>;
   /** The same for what has no place of its own for a reason. */
   change(patch: PreviewPatch): Promise<void>;
+  /** Answers whether all changes that are on their way were taken. */
+  settle(): Promise<boolean>;
   /** Has a plan generated. The offer closes, unless the seller wants to look at an earlier plan first. */
   generate(): Promise<void>;
   skip(): Promise<void>;
@@ -162,6 +164,12 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     });
   }
 
+  async function settle(): Promise<boolean> {
+    const before = refused;
+    await lastAnswer;
+    return refused === before;
+  }
+
   /** The offer closes once `carryOut` answers true. */
   async function decide(
     deciding: 'generate' | 'skip',
@@ -186,10 +194,8 @@ export function createOpenOffer(changed: () => void): OpenOffer {
 
   const generate = () =>
     decide('generate', async (record_id, isWanted) => {
-      const known = refused;
-      await lastAnswer;
       // The page says what is wrong.
-      if (refused !== known || (isWanted() && !state().preview?.can_generate)) return false;
+      if (!(await settle()) || (isWanted() && !state().preview?.can_generate)) return false;
       const isDoubtful = state().record?.status === 'needs_review';
       const answer = await invokeInBackground(
         'sourcing1688.generate',
@@ -210,14 +216,13 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   async function close(): Promise<void> {
     if (!state().record) return skip();
     const isWanted = isOpen;
-    const known = refused;
     // Who closes it once more doesn't want to wait.
     if (!isClosing) {
       isClosing = true;
-      await lastAnswer;
+      const isTaken = await settle();
       if (!isWanted()) return;
       isClosing = false;
-      if (refused !== known) return;
+      if (!isTaken) return;
     }
     hide();
     changed();
@@ -238,6 +243,7 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     send,
     correct,
     change,
+    settle,
     generate,
     skip,
     close,

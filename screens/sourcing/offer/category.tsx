@@ -43,7 +43,7 @@ export const Category = memo(function Category({ offer, path: saved, recommendat
         <h3 id={caption}>类目</h3>
         {editable && (names === null || names.length > 0) && (
           <RowButton onClick={() => setNames([])}>
-            {recommended.length > 0 ? '选择其他类目' : '重新选择'}
+            {names || recommended.length === 0 ? '重新选择' : '选择其他类目'}
           </RowButton>
         )}
         {names && (path || recommended.length > 0) && names.length === 0 && (

@@ -1,3 +1,4 @@
+import { message } from 'antd';
 import { useRef, useSyncExternalStore } from 'react';
 import type { OfferGap } from '../../../contract/offers.ts';
 import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
@@ -6,6 +7,7 @@ import {
   ActionModal,
   ClosedReasonContext,
   focusPart,
+  RunButton,
   useFocusAfter,
 } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -40,10 +42,10 @@ interface OpenProps extends Props {
 }
 
 function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
-  const { record, deciding, failure } = state;
+  const { record, failure } = state;
   const title = useRef<HTMLSpanElement>(null);
   useFocusAfter();
-  const editable = !isClosed(state) && !deciding;
+  const editable = !isClosed(state);
   const isNew = record === null;
 
   /** What is typed belongs to the offer. Only a skipped one doesn't need it. */
@@ -152,16 +154,21 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
       </div>
     );
   const isDoubtful = record?.status === 'needs_review';
+
+  /** Every change is saved at once. So this only tells whether the last ones have arrived. */
+  async function save(): Promise<void> {
+    if (!isTypingTaken()) return;
+    if (await offer.settle()) void message.success('修改已保存');
+    else goToRefused();
+  }
+
   // What is being typed or saved may be just what is missing.
   const canTry = preview.can_generate || isTyping || saving > 0;
   return (
     <div className="controls">
-      <ActionButton
-        disabled={deciding !== null}
-        onClick={() => (isTypingTaken() ? offer.send({}) : undefined)}
-      >
+      <RunButton disabled={deciding !== null} run={save}>
         保存预览修改
-      </ActionButton>
+      </RunButton>
       <span className="hint controls-end" data-warning={isDoubtful || undefined}>
         {isDoubtful ? '重新生成可能再次产生模型费用。' : '约需两分钟。使用收费模型时，按用量计费。'}
       </span>
@@ -180,9 +187,8 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
         loading={deciding === 'generate'}
         disabled={deciding !== null || !canTry}
         disabledReason={deciding ? '正在处理，请稍候' : '请先补齐还差的内容'}
-        onClick={({ currentTarget }) => {
-          const dialog = currentTarget.closest('[role=dialog]');
-          if (isTypingTaken()) void offer.generate().then(() => goToRefused(dialog));
+        onClick={() => {
+          if (isTypingTaken()) void offer.generate().then(goToRefused);
         }}
       >
         {isDoubtful ? '重新生成方案' : '生成商品方案'}
@@ -192,6 +198,6 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
 }
 
 /** A refused text keeps the offer open, and may be out of sight. */
-function goToRefused(dialog: Element | null): void {
-  dialog?.querySelector<HTMLElement>('[aria-invalid]')?.focus();
+function goToRefused(): void {
+  document.querySelector<HTMLElement>('.offer-dialog [aria-invalid]')?.focus();
 }
