@@ -5,12 +5,17 @@ import { RowButton } from '../../kit/page/index.ts';
 /** More would take the place of the SKUs. */
 const MOST_SHOWN = 3;
 
-/** The notice on top says how many SKUs are too many. */
 const TOO_MANY = /^当前保留 \d+ 个 SKU/;
 
+interface Props {
+  errors: string[];
+  /** The notice on top says how many SKUs are too many. */
+  isLimitTold: boolean;
+}
+
 /** What an offer lacks for a plan. Its fields are marked. */
-export const Gaps = memo(function Gaps({ errors }: { errors: string[] }) {
-  const gaps = countedGaps(errors.filter(error => !TOO_MANY.test(error)));
+export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
+  const gaps = countedGaps(errors.filter(error => !isLimitTold || !TOO_MANY.test(error)));
   if (gaps.length === 0) return null;
   const rest = gaps.length - MOST_SHOWN;
   return (

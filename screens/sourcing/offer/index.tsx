@@ -101,7 +101,9 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
           </div>
         </div>
       </ClosedReasonContext>
-      {!isClosed(state) && <Gaps errors={preview.errors} />}
+      {!isClosed(state) && (
+        <Gaps errors={preview.errors} isLimitTold={!failure && record?.status !== 'needs_review'} />
+      )}
     </ActionModal>
   );
 }

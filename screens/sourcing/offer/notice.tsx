@@ -1,4 +1,5 @@
 import { Alert } from 'antd';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';
 
@@ -30,7 +31,10 @@ export function Notice({ openPlan, ...offer }: Props) {
 
 function noticeFor({ preview, record, failure }: Omit<Props, 'openPlan'>) {
   const { active_sku_count, sku_limit, reduction_suggestions } = preview;
-  if (failure) return { type: 'error' as const, title: '没有成功', description: failure };
+  if (failure)
+    return leavesDoubt(failure)
+      ? { type: 'warning' as const, title: '结果未知', description: failure }
+      : { type: 'error' as const, title: '没有成功', description: failure };
   if (record?.status === 'needs_review') {
     const reason = record.failure_reason || '上次生成没有收到结果，方案可能已经写好。';
     return record.plan_id
