@@ -1,8 +1,9 @@
-import { memo, useId, useState } from 'react';
+import { memo, useState } from 'react';
 import type { OfferExtract } from '../../../contract/offers.ts';
 import type { ImageSummary, SourcingImage } from '../../../contract/sourcing-preview.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import { localImageUrl } from '../../kit/local-image.ts';
+import { Fold } from './fold.tsx';
 
 /** Below this height of the window, the pictures would take the place of the SKUs. */
 const HIGH_WINDOW = 800;
@@ -53,41 +54,14 @@ export const Material = memo(function Material({ images, summary, attributes, ha
   );
 });
 
-interface FoldProps {
-  isOpen: boolean;
-  toggle(isOpen: boolean): void;
-  disabled?: boolean;
-  className?: string;
-  children: React.ReactNode;
-}
-
-/** A line that unfolds something below it. */
-export function Fold({ isOpen, toggle, disabled, className = '', children }: FoldProps) {
-  return (
-    <button
-      type="button"
-      className={`offer-fold ${className}`}
-      aria-expanded={isOpen}
-      disabled={disabled}
-      onClick={() => toggle(!isOpen)}
-    >
-      {children}
-    </button>
-  );
-}
-
 function Pictures({ images }: Pick<Props, 'images'>) {
-  const label = useId();
   const [shown, show] = useState<string | null>(null);
   const photos = images.flatMap(({ url, kind, src }) =>
     src ? [{ key: `${kind} ${url}`, path: src, kind }] : [],
   );
   return (
     <>
-      <ul className="offer-pictures" aria-labelledby={label}>
-        <span id={label} className="visually-hidden">
-          货源图片
-        </span>
+      <ul className="offer-pictures" aria-label="货源图片">
         {photos.map(({ key, path, kind }, index) => (
           <li key={key}>
             <button type="button" title={`${KINDS[kind]}，点击放大`} onClick={() => show(key)}>

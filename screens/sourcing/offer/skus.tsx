@@ -3,7 +3,7 @@ import type { RowBatch, SourcingPreview } from '../../../contract/sourcing-previ
 import { ActionButton, ask } from '../../kit/actions/index.ts';
 import type { OpenOffer } from '../open-offer.ts';
 import { BatchEdit } from './batch-edit.tsx';
-import { Fold } from './material.tsx';
+import { Fold } from './fold.tsx';
 import { SkuRows } from './sku-rows.tsx';
 import { type SpecValue, specValues } from './spec-values.ts';
 
@@ -27,7 +27,13 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
   const [active, excluded] = [keysOf(false), keysOf(true)];
   const [isEditing, edit] = useState(false);
   const isOver = active_sku_count > sku_limit;
-  const [hasValues, showValues] = useState<boolean>();
+  const [wasOver, setWasOver] = useState(isOver);
+  const [hasValues, showValues] = useState(isOver);
+  if (isOver !== wasOver) {
+    setWasOver(isOver);
+    // The values stay once there are few enough: the seller may still be at work with them.
+    if (isOver) showValues(true);
+  }
 
   const toggle = useCallback((keys: string[], isTicked: boolean) => {
     tick(before => {
@@ -50,11 +56,6 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
       disabled: !editable || keys.length === 0,
       disabledReason: editable ? '请先勾选SKU' : undefined,
     }) as const;
-  const fold = (
-    <Fold isOpen={hasValues ?? isOver} toggle={showValues}>
-      按规格选择（{rows.length} 个 SKU）
-    </Fold>
-  );
   return (
     <section className="offer-skus" aria-label="SKU">
       <div className="offer-tools">
@@ -117,11 +118,11 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
         >
           撤销
         </ActionButton>
-        {fold}
+        <Fold isOpen={hasValues} toggle={showValues}>
+          按规格选择（{rows.length} 个 SKU）
+        </Fold>
       </div>
-      {(hasValues ?? isOver) && (
-        <SpecValues levels={specValues(expanded_skus)} {...{ ticked, toggle, editable }} />
-      )}
+      {hasValues && <SpecValues levels={specValues(expanded_skus)} {...{ ticked, toggle, editable }} />}
       <SkuRows rows={rows} {...{ offer, ticked, toggle, editable }} />
       <BatchEdit open={isEditing} close={() => edit(false)} offer={offer} row_keys={active} />
     </section>
