@@ -17,18 +17,23 @@ interface Props {
 export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
   const gaps = countedGaps(errors.filter(error => !isLimitTold || !TOO_MANY.test(error)));
   if (gaps.length === 0) return null;
-  const rest = gaps.length - MOST_SHOWN;
   return (
     <Alert
       className="alert-line offer-gaps"
       type="warning"
       showIcon
       title={`还差 ${gaps.length} 项`}
-      description={[...gaps.slice(0, MOST_SHOWN), ...(rest > 0 ? [`还有 ${rest} 项`] : [])].join('；')}
+      description={firstOf(gaps)}
       action={<RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>}
     />
   );
 });
+
+/** The first of several texts, and how many there are besides. */
+export function firstOf(texts: string[]): string {
+  const rest = texts.length - MOST_SHOWN;
+  return [...texts.slice(0, MOST_SHOWN), ...(rest > 0 ? [`还有 ${rest} 项`] : [])].join('；');
+}
 
 /** Reasons of single SKUs begin with the SKU. Equal ones are told once, with their number. */
 export function countedGaps(errors: string[]): string[] {

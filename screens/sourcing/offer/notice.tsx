@@ -2,6 +2,7 @@ import { Alert } from 'antd';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';
+import { firstOf } from './gaps.tsx';
 
 interface Props extends Pick<OpenOfferState, 'record' | 'failure'> {
   preview: NonNullable<OpenOfferState['preview']>;
@@ -56,7 +57,7 @@ function noticeFor({ preview, record, failure }: Omit<Props, 'openPlan'>) {
     return {
       type: 'warning' as const,
       title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个 SKU`,
-      description: reasons.length > 0 && `建议：${reasons.join('；')}`,
+      description: reasons.length > 0 && `建议：${firstOf(reasons)}`,
     };
   }
   if (record?.status === 'failed')
