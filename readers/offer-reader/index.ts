@@ -73,14 +73,12 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
       const window = reading.current;
       if (!window) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
       const [signs, address] = await Promise.all([readSigns(window), window.address()]);
-      // The greeting comes a moment after the page.
+      const url_kind = kindOf(address);
+      // The greeting comes a moment after the page. Where an offer is gone, nobody is greeted.
+      const greetsBuyers = signs?.hasSku || url_kind === 'search' || address.startsWith(WHOLESALE.start);
       if (signs?.login) isLoggedIn = false;
-      else if (signs?.positive || signs?.ready === 'complete') isLoggedIn = signs.positive;
-      return {
-        logged_in: isLoggedIn,
-        needs_verification: signs?.challenge ?? false,
-        url_kind: kindOf(address),
-      };
+      else if (signs?.positive || (signs?.ready === 'complete' && greetsBuyers)) isLoggedIn = signs.positive;
+      return { logged_in: isLoggedIn, needs_verification: signs?.challenge ?? false, url_kind };
     },
     async readOffer(link) {
       const address = offerURL(link);
