@@ -49,7 +49,8 @@ interface Surroundings {
   now(): number;
 }
 
-const MOST_LINKS = 20;
+/** In one batch. */
+export const MOST_LINKS = 20;
 /** From the beginning of one read to that of the next, so that the market isn't asked more often than by a person. */
 const PACE_MS = 5000;
 

@@ -10,6 +10,8 @@ interface Surroundings {
   /** Hosts of the market's pages. */
   offerPages: string;
   searchPages: string;
+  /** So many offers can be collected at once. */
+  mostTicked: number;
 }
 
 interface Parts {
@@ -24,7 +26,7 @@ interface Parts {
  * page's reach: it could change what the elements say.
  */
 export default function openOverlay(surroundings: Surroundings, parts: Parts): void {
-  const { styles, offerPages, searchPages } = surroundings;
+  const { styles, offerPages, searchPages, mostTicked } = surroundings;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(styles);
 
@@ -61,12 +63,15 @@ export default function openOverlay(surroundings: Surroundings, parts: Parts): v
   });
   const panel = parts.filterPanel(addPart('filters', 'data-sourcing-search'), surroundings.filters, {
     onChange: () => showFilters(),
-    onSelectAll: () => labels.tickAll(),
+    onSelectAll: () => labels.tickAll(mostTicked),
   });
   const labels = parts.offerLabels(addPart('labels', 'data-sourcing-cards'), {
     cards: () => parts.resultCards({ offerPages }),
     isOurs: element => hosts.includes(element as HTMLElement),
-    onTick: count => bar.count(count),
+    onTick: count => {
+      bar.count(count);
+      panel.showLimit(count < mostTicked ? null : { most: mostTicked, excess: count - mostTicked });
+    },
   });
   const showFilters = () => labels.filter(panel.filters());
   showFilters();
