@@ -6,6 +6,8 @@ import { RowButton } from '../../kit/page/index.ts';
 const MOST_SHOWN = 3;
 
 const TOO_MANY = /^当前保留 \d+ 个 SKU/;
+/** No field can fill these. */
+const NOT_READ = /^(?:未读到 SKU|SKU没有读全)/;
 
 interface Props {
   errors: string[];
@@ -24,7 +26,11 @@ export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
       showIcon
       title={`还差 ${gaps.length} 项`}
       description={firstOf(gaps)}
-      action={<RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>}
+      action={
+        gaps.every(gap => NOT_READ.test(gap)) ? undefined : (
+          <RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>
+        )
+      }
     />
   );
 });

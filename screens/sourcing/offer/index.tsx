@@ -2,6 +2,7 @@ import { message } from 'antd';
 import { useRef, useSyncExternalStore } from 'react';
 import type { OfferGap } from '../../../contract/offers.ts';
 import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { RecordState } from '../../../contract/sourcing-records.ts';
 import {
   ActionButton,
   ActionModal,
@@ -16,6 +17,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
+import { STATES } from '../record-states.ts';
 import { Category } from './category.tsx';
 import { Decisions } from './decisions.tsx';
 import { Facts } from './facts.tsx';
@@ -64,7 +66,7 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
           <span ref={title} className="offer-title">
             {preview.title || '没有标题的商品'}
           </span>
-          {record?.status === 'needs_review' && <StatusTag kind="warning">需要核对</StatusTag>}
+          {record && <StatusTag kind={STATES[record.status].tone}>{STATES[record.status].label}</StatusTag>}
           {isNew && <Remaining record_id={preview.record_id} />}
         </>
       }
@@ -146,6 +148,12 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
   );
 }
 
+/** Beside the button that has a plan generated. */
+const HINTS: Partial<Record<RecordState, string>> = {
+  queued: '已在排队，会按这里的内容生成。',
+  needs_review: '重新生成可能再次产生模型费用。',
+};
+
 function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
   const { record, deciding, saving } = state;
   const isTyping = useIsTyping();
@@ -172,7 +180,7 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
         保存预览修改
       </RunButton>
       <span className="hint controls-end" data-warning={isDoubtful || undefined}>
-        {isDoubtful ? '重新生成可能再次产生模型费用。' : '约需两分钟。使用收费模型时，按用量计费。'}
+        {(record && HINTS[record.status]) ?? '约需两分钟。使用收费模型时，按用量计费。'}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton

@@ -22,7 +22,7 @@ export function Notice({ openPlan, ...offer }: Props) {
       action={
         plan_id && offer.record?.status !== 'skipped' ? (
           <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openPlan(plan_id)}>
-            打开原方案
+            {isClosed(offer) ? '打开方案' : '打开原方案'}
           </ActionButton>
         ) : undefined
       }
