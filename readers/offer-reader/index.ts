@@ -57,8 +57,8 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
       () => true,
       () => false,
     );
-    const advice = isKept ? '如果它能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
-    throw refuse(`没有读到这个商品的规格和价格，请在1688窗口查看它是否已下架，或需要登录。${advice}`);
+    const advice = isKept ? '如果能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
+    throw refuse(`没有读到规格和价格，请在1688窗口看这个商品是否已下架。${advice}`);
   }
 
   return {

@@ -16,8 +16,8 @@ export interface OpenOfferState {
   record: OfferRecord | null;
   /** How many changes are on their way. */
   saving: number;
-  /** The decision that is being carried out. */
-  deciding: 'generate' | 'skip' | null;
+  /** The decision that is being carried out. `close` waits for the last changes. */
+  deciding: 'generate' | 'skip' | 'close' | null;
   /** Why the last step has failed; empty when it hasn't. */
   failure: string;
 }
@@ -236,9 +236,11 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     // Who closes it once more doesn't want to wait.
     if (!isClosing) {
       isClosing = true;
+      if (state().saving > 0) set({ deciding: 'close' });
       const isTaken = await settle();
       if (!isWanted()) return;
       isClosing = false;
+      set({ deciding: null });
       if (!isTaken) return;
     }
     hide();

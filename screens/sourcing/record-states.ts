@@ -1,3 +1,4 @@
+import { sellerText } from '../../contract/phrases.ts';
 import type { ListedRecord, RecordState } from '../../contract/sourcing-records.ts';
 import type { Tone } from '../kit/tones.tsx';
 
@@ -45,5 +46,5 @@ export function stateReason({
   failure_reason,
   generation_stage: stage,
 }: Pick<ListedRecord, 'status' | 'failure_reason' | 'generation_stage'>): string {
-  return failure_reason || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage);
+  return sellerText(failure_reason) || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage);
 }

@@ -1,5 +1,6 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
+import { sellerText } from '../../../contract/phrases.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */
@@ -43,7 +44,7 @@ export function firstOf(texts: string[]): string {
 
 /** Reasons of single SKUs begin with the SKU. Equal ones are told once, with their number. */
 export function countedGaps(errors: string[]): string[] {
-  const gaps = Map.groupBy(errors, error => error.slice(error.lastIndexOf('：') + 1));
+  const gaps = Map.groupBy(errors.map(sellerText), error => error.slice(error.lastIndexOf('：') + 1));
   return [...gaps].map(([reason, [first = reason, ...others]]) => {
     if (others.length > 0) return `${others.length + 1} 个SKU${reason}`;
     return first;

@@ -148,11 +148,12 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
   );
 }
 
-/** Beside the button that has a plan generated. */
-const HINTS: Partial<Record<RecordState, string>> = {
-  queued: '已在排队，会按这里的内容生成。',
-  needs_review: '重新生成可能再次产生模型费用。',
-};
+/** What the seller should know before they have a plan generated. */
+function hintFor(status: RecordState | undefined): string {
+  if (status === 'queued') return '已在排队，会按这里的内容生成。';
+  if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  return '约需两分钟。使用收费模型时，按用量计费。';
+}
 
 function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
   const { record, deciding, saving } = state;
@@ -180,7 +181,7 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
         保存预览修改
       </RunButton>
       <span className="hint controls-end" data-warning={isDoubtful || undefined}>
-        {(record && HINTS[record.status]) ?? '约需两分钟。使用收费模型时，按用量计费。'}
+        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status)}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton
