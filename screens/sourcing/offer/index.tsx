@@ -71,7 +71,7 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
         </>
       }
       // Closing skips a new offer. A stray Enter or Escape must not.
-      afterOpenChange={open => open && focusPart(title.current)}
+      afterOpenChange={open => open && !isFieldInUse() && focusPart(title.current)}
       keyboard={!isNew}
       mask={{ closable: false }}
       keepsTyping={!isNew}
@@ -108,6 +108,11 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
       )}
     </ActionModal>
   );
+}
+
+/** A quick seller has begun before the dialog stands still. */
+function isFieldInUse(): boolean {
+  return document.querySelector('.offer-dialog :is(input, textarea):focus') !== null;
 }
 
 /** How many offers of the batch come after this one. */
