@@ -253,7 +253,8 @@ function skuFields(row: TemplateRow): Partial<DraftSku> {
     shipping_fee: Number(row.shipping_fee),
     pricing_factor: String(row.multiplier),
     source_specification: row.specification,
-    source_unit: row.unit,
+    // As the texts of packs count them.
+    source_unit: row.unit || '件',
     source_quantity: row.quantity,
     source_note: row.note,
   };
