@@ -138,7 +138,6 @@ export async function runRecord(surroundings: RunSurroundings, id: string, run: 
   /** The model takes one request at a time. Others may come from the pages of products. */
   async function generateWhenFree(ready: ProductView, preview: QueuedPreview): Promise<ProductView> {
     for (const began = now(); ; ) {
-      if (!mayGoOn()) throw new Interrupted();
       await take('ask', { notes: { generation_stage: GENERATING, prepare_error_phase: '' } });
       phase = 'model';
       try {
@@ -149,6 +148,7 @@ export async function runRecord(surroundings: RunSurroundings, id: string, run: 
       await take('wait', { notes: { generation_stage: WAITING } });
       if (now() - began >= BUSY_LIMIT_MS) throw refuse(ALWAYS_BUSY);
       await wait(BUSY_PAUSE_MS);
+      if (!mayGoOn()) throw new Interrupted();
       // The seller may have worked on the plan meanwhile, or had it generated there.
       phase = 'lookup';
       const found = unlessDeleted(await readPlan(surroundings, ready.id));
