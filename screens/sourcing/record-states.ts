@@ -1,5 +1,5 @@
-import { sellerText } from '../../contract/phrases.ts';
 import type { ListedRecord, RecordState } from '../../contract/sourcing-records.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 
 export const STATES: Readonly<Record<RecordState, { label: string; tone: Tone }>> = {
@@ -46,5 +46,7 @@ export function stateReason({
   failure_reason,
   generation_stage: stage,
 }: Pick<ListedRecord, 'status' | 'failure_reason' | 'generation_stage'>): string {
-  return sellerText(failure_reason) || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage);
+  return (
+    userErrorText(failure_reason) || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage)
+  );
 }
