@@ -133,7 +133,11 @@ test('a human check is left to the seller, and an offer that is gone is told fro
   assert.match(copy, /default-src 'none'">.*<div id="productTitle">商品已下架<\/div>$/);
 });
 
+/** As the next start of the program finds it. */
+const isLoggedInLater = async () => (await createOfferReader({ root }).status()).logged_in;
+
 test('logging out ends a read and leaves nothing of the login', async () => {
+  assert.equal(await isLoggedInLater(), true);
   const asked = Promise.withResolvers<void>();
   sites.answer = ({ pathname }) => {
     if (pathname !== '/offer/2.html') return undefined;
@@ -146,6 +150,7 @@ test('logging out ends a read and leaves nothing of the login', async () => {
   await reading;
   assert.equal(existsSync(profile), false);
   assert.equal((await reader.status()).logged_in, false);
+  assert.equal(await isLoggedInLater(), false);
   await assert.rejects(reader.readOffer(offerLink(SOCKS)), /请先在1688窗口登录/);
 });
 

@@ -1,4 +1,5 @@
-import { mkdir } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LoggedOut } from '../../contract/link-preview.ts';
 import type { OfferExtract, OfferWindowStatus } from '../../contract/offers.ts';
@@ -43,11 +44,20 @@ const SIZE = { width: 1280, height: 860 };
 const CLOSED = '1688窗口已关闭，采集已停止';
 
 export function createOfferReader({ root }: { root: string }): OfferReader {
+  const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');
   const reading = createReadingWindow({
-    profile: join(root, 'runtime', 'app-data', 'sourcing-1688'),
+    profile,
     ...{ title: TITLE, ...SIZE, mayOpen: isOnWholesaleSites, staysInWindow: true },
   });
-  let isLoggedIn = false;
+  /** The login outlasts the program, and is forgotten with its folder. */
+  const loginMark = join(profile, 'logged-in');
+  let isLoggedIn = existsSync(loginMark);
+
+  async function noteLogin(isSeen: boolean): Promise<void> {
+    if (isSeen === isLoggedIn) return;
+    isLoggedIn = isSeen;
+    await (isSeen ? writeFile(loginMark, '') : rm(loginMark, { force: true })).catch(() => {});
+  }
 
   async function read(window: ForeignWindow, id: string): Promise<OfferExtract> {
     const offer = await readShownOffer(window, id);
@@ -76,8 +86,9 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
       const url_kind = kindOf(address);
       // The greeting comes a moment after the page. Where an offer is gone, nobody is greeted.
       const greetsBuyers = signs?.hasSku || url_kind === 'search' || address.startsWith(WHOLESALE.start);
-      if (signs?.login) isLoggedIn = false;
-      else if (signs?.positive || (signs?.ready === 'complete' && greetsBuyers)) isLoggedIn = signs.positive;
+      if (signs?.login) await noteLogin(false);
+      else if (signs?.positive || (signs?.ready === 'complete' && greetsBuyers))
+        await noteLogin(signs.positive);
       return { logged_in: isLoggedIn, needs_verification: signs?.challenge ?? false, url_kind };
     },
     async readOffer(link) {
