@@ -29,7 +29,7 @@ export interface Sourcing {
   status(): Promise<SourcingStatus>;
   logout(): Promise<LoggedOut>;
   readCurrent(): Promise<SourcingPreview>;
-  startBatch(links: unknown): { started: true; count: number };
+  startBatch(links: unknown): Promise<{ started: true; count: number }>;
   stopBatch(): { stopped: true; retained: number };
   resumeBatch(): { resumed: true };
   preview(id: string): Promise<SourcingPreview>;
@@ -95,7 +95,7 @@ export function create(options: SourcingOptions): Sourcing {
     carryOut: (action, urls) =>
       ({
         collect: collection.readCurrent,
-        batch: async () => collection.start(urls),
+        batch: () => collection.start(urls),
         stop: async () => collection.stop(),
         resume: async () => collection.resume(),
         logout,
@@ -120,8 +120,11 @@ export function create(options: SourcingOptions): Sourcing {
     return collection.logout();
   }
 
+  /** With its pictures, as far as they are still there. */
   async function withPlaces<Preview extends SourcingPreview>(preview: Preview): Promise<Preview> {
-    return { ...preview, images: await located(root, preview.source.id, preview.images) };
+    const images = await located(root, preview.source.id, preview.images);
+    const isWhole = images.every(({ name, src }) => name === '' || src !== null);
+    return { ...preview, images, omitted: isWhole ? preview.omitted : [...preview.omitted, MISSING_FILES] };
   }
 
   function restore(): void {
@@ -162,7 +165,7 @@ export function create(options: SourcingOptions): Sourcing {
     status: collection.status,
     logout,
     readCurrent: async () => withPlaces(await collection.readCurrent()),
-    startBatch: links => ({ started: true, count: collection.start(links) }),
+    startBatch: async links => ({ started: true, count: await collection.start(links) }),
     stopBatch: () => ({ stopped: true, retained: collection.stop() }),
     resumeBatch() {
       collection.resume();
@@ -221,6 +224,7 @@ export function create(options: SourcingOptions): Sourcing {
 }
 
 const PAGE = 100;
+const MISSING_FILES = '图片文件未找到或格式不支持';
 
 function offerAddress(link: string): string {
   try {
