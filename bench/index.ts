@@ -16,6 +16,7 @@ import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
+import { sourcingMemoryFigure } from './sourcing-memory.ts';
 import { startFigure } from './start.ts';
 
 const FIGURES = {
@@ -45,6 +46,7 @@ const FIGURES = {
   'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,
   'page-read': pageReadFigure,
+  'sourcing-memory-mb': sourcingMemoryFigure,
 };
 
 await openDisplay();
