@@ -16,6 +16,7 @@ import { readinessFigure } from './readiness.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
+import { sourcingEditFigure, sourcingKeyFigure } from './sourcing-dialog.ts';
 import { sourcingMemoryFigure } from './sourcing-memory.ts';
 import { startFigure } from './start.ts';
 
@@ -42,6 +43,8 @@ const FIGURES = {
   'image-stale-ms': imageStaleFigure,
   'sku-matrix': skuMatrixFigure,
   'sku-key': skuKeyFigure,
+  'sourcing-key': sourcingKeyFigure,
+  'sourcing-edit-ms': sourcingEditFigure,
   'quiet-poll': quietPollFigure,
   'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,

@@ -2,9 +2,9 @@ import type { Page } from 'puppeteer-core';
 import type { DraftForm } from '../contract/drafts.ts';
 import { pageOf } from '../platform/desktop/index.ts';
 import { openProgram } from '../tests/setup/program.ts';
+import { keyCost } from './key-cost.ts';
 import { medianRatio } from './median-ratio.ts';
 
-const KEYS = 20;
 const FIELD = '.sku-table input[data-column="价格"]';
 
 /** The page's work for a key in a price field with a hundred SKUs ÷ the work for the same key with one SKU. */
@@ -51,15 +51,4 @@ async function openDraft(page: Page, draft: string): Promise<void> {
   await page.waitForNetworkIdle();
   await page.focus(FIELD);
   await keyCost(page);
-}
-
-/** The time that the main thread needs for a key, in seconds: for the event, rendering, layout and painting. */
-async function keyCost(page: Page): Promise<number> {
-  const before = await page.metrics();
-  for (let pressed = 0; pressed < KEYS; pressed += 1) {
-    await page.keyboard.press(pressed % 2 ? 'Backspace' : '1');
-    await page.evaluate(() => new Promise(painted => requestAnimationFrame(() => setTimeout(painted))));
-  }
-  const after = await page.metrics();
-  return ((after.TaskDuration ?? 0) - (before.TaskDuration ?? 0)) / KEYS;
 }

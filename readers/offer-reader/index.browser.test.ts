@@ -51,7 +51,7 @@ test('the seller logs in, searches, and has the offer read to which they have go
   await assert.rejects(reader.readCurrentOffer(), /请在1688商品详情页使用单品采集/);
 
   const cards = await search();
-  assert.equal(cards.size, 7);
+  assert.equal(cards.size, 13);
   const { rect, ...box } = cards.get(STORAGE_BOX) ?? {};
   assert.ok(rect && rect.width > 200 && rect.y > 50);
   assert.deepEqual(box, {

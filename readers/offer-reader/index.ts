@@ -12,7 +12,13 @@ import { EXPORT_SCRIPT } from './scripts.ts';
 import { readShownOffer, readSigns } from './shown-offer.ts';
 
 export { IMAGE_HOSTS, imageURL, offerURL, wholesaleURL } from './links.ts';
-export { DIAGNOSTIC_SCRIPT, EXPORT_SCRIPT, EXTRACT_SCRIPT, SEARCH_SCRIPT } from './scripts.ts';
+export {
+  DIAGNOSTIC_SCRIPT,
+  EXPORT_SCRIPT,
+  EXTRACT_SCRIPT,
+  RESULT_CARDS_SCRIPT,
+  SEARCH_SCRIPT,
+} from './scripts.ts';
 
 /** Reads offers of the wholesale market in a window of its own, in which the seller logs in and searches. */
 export interface OfferReader {

@@ -1,6 +1,8 @@
 import { WHOLESALE } from '../../contract/service-addresses.ts';
 import { pageScript } from '../../platform/page-script.ts';
 
+/** Finds the cards of a page of results. It needs the argument `WHOLESALE`, and what it finds stays in the page. */
+export const RESULT_CARDS_SCRIPT = await pageScript(new URL('result-cards.page.ts', import.meta.url));
 /** Reads an offer from its page. It has to run among the page's own variables. */
 export const EXTRACT_SCRIPT = await onWholesale('offer.page.ts');
 /** Reads the offers that a page of results shows. */
@@ -17,5 +19,5 @@ async function onWholesale(module: string): Promise<string> {
   const script = await pageScript(new URL(module, import.meta.url));
   const figuresIn = await pageScript(new URL('figures.page.ts', import.meta.url));
   const shippingIn = await pageScript(new URL('shipping.page.ts', import.meta.url));
-  return `() => (${script})(${JSON.stringify(WHOLESALE)}, ${figuresIn}, ${shippingIn})`;
+  return `() => (${script})(${JSON.stringify(WHOLESALE)}, ${figuresIn}, ${shippingIn}, ${RESULT_CARDS_SCRIPT})`;
 }

@@ -1,5 +1,6 @@
 import type { SearchCard } from '../../contract/offers.ts';
 import type figures from './figures.page.ts';
+import type resultCards from './result-cards.page.ts';
 import type shipping from './shipping.page.ts';
 
 interface Surroundings {
@@ -12,8 +13,8 @@ export default function searchCards(
   { offerPages }: Surroundings,
   figuresIn: typeof figures,
   shippingIn: typeof shipping,
+  resultCardsOf: typeof resultCards,
 ): SearchCard[] {
-  const CARDS = '.offer-list-row,.offer-card,.search-offer-wrapper,.offer-wrapper,.card-container';
   const TITLES = '.title,.offer-title,.offer-title-row,.title-text';
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)/;
   const LEADING_PRICE = /^[¥￥]?\s*(\d+(?:\.\d{1,6})?)/;
@@ -25,25 +26,13 @@ export default function searchCards(
   const textOf = (element: Element | null) => (element?.textContent ?? '').replace(/\s+/g, ' ').trim();
   const amount = (digits: string | undefined) => (digits === undefined ? null : Number(digits));
 
-  /** Many links still begin with http. */
-  function offerId(link: string): string | undefined {
-    const url = URL.parse(link);
-    if (!url || !['http:', 'https:'].includes(url.protocol) || url.host !== offerPages) return undefined;
-    if (url.username || url.password) return undefined;
-    return /^\/offer\/(\d+)\.html$/.exec(url.pathname)?.[1];
-  }
-
-  const cards = new Map<string, SearchCard>();
-  for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href*="/offer/"]')) {
-    const id = offerId(link.href);
-    if (id === undefined || cards.has(id)) continue;
-    const card = link.closest(CARDS) ?? link;
+  return Array.from(resultCardsOf({ offerPages }), ([id, { card, link }]) => {
     const text = figuresIn(card);
     const price = card.querySelector('.price-item');
     const [, digits] = (price ? LEADING_PRICE.exec(figuresIn(price)) : MONEY.exec(text)) ?? [];
     const shipping = shippingIn(text);
     const { x, y, width, height } = card.getBoundingClientRect();
-    cards.set(id, {
+    return {
       id,
       url: `https://${offerPages}/offer/${id}.html`,
       title: textOf(card.querySelector(TITLES)) || textOf(link) || null,
@@ -55,7 +44,6 @@ export default function searchCards(
       origin: ORIGIN.exec(text)?.[1] ?? null,
       shipping_hours: amount(PROMISE.exec(text)?.[1]),
       rect: { x, y, width, height },
-    });
-  }
-  return [...cards.values()];
+    };
+  });
 }

@@ -1,9 +1,9 @@
 import { type Draft, skuLabel } from '../../contract/drafts.ts';
 import { amountText, typedPrice } from '../../contract/money.ts';
 import type { DraftEditor } from '../builder/draft-editor/index.ts';
-import { TextCell } from '../builder/sku-table/text-cell.tsx';
 import { typedStock } from '../builder/sku-table/typed-counts.ts';
 import { withStoreOffer } from '../builder/store-prices-and-stocks.ts';
+import { TextCell } from '../kit/sku-table/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 
 interface Props {

@@ -24,6 +24,7 @@ interface Shown {
   sentence?: boolean;
   pauseMs?: number;
   value?: string;
+  send?(text: string): Promise<void>;
 }
 
 function Price({ disabled = false, inert = false, ...options }: Shown) {
@@ -143,6 +144,36 @@ test('a refused text gives way to a newer value, but not under the cursor', asyn
   await act(async () => find('button').focus());
   await show({ value: '80.00' });
   assert.equal(find('input').value, '80.00');
+});
+
+test('a text that is on its way stays in its field, and its answer never replaces a newer text', async () => {
+  const answers: PromiseWithResolvers<void>[] = [];
+  const send = (text: string) => {
+    sent.push(text);
+    const answer = Promise.withResolvers<void>();
+    answers.push(answer);
+    return answer.promise;
+  };
+  const typeAndLeave = async (text: string) => {
+    await act(async () => find('input').focus());
+    await typeInto(find('input'), text);
+    await act(async () => find('button').focus());
+  };
+  const state = () => [find('input').value, find('input').title];
+  await show({ send });
+  await typeAndLeave('5');
+  // Nobody has to wait for it.
+  assert.equal(await act(async () => isTypingTaken()), true);
+  await typeAndLeave('62.90');
+  assert.deepEqual(sent, ['5', '62.90']);
+  await act(async () => answers[0]?.reject(new Error('late')));
+  assert.deepEqual(state(), ['62.90', '']);
+  await act(async () => answers[1]?.reject(new Error('too high')));
+  assert.deepEqual(state(), ['62.90', 'too high']);
+  await typeAndLeave('7');
+  await show({ send, value: '7.00' });
+  await act(async () => answers[2]?.resolve());
+  assert.deepEqual(state(), ['7.00', '']);
 });
 
 test('a page with a refused text is left only when the user agrees', async t => {

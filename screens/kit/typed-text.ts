@@ -13,8 +13,11 @@ import { dropOpenText, noteOpenText } from './unsaved-texts.ts';
 interface Options {
   /** What the record holds. */
   value: string;
-  /** Takes over the typed text. When it throws, the text stays in the field, marked, with the message beside it. */
-  send(text: string): void;
+  /**
+   * Takes over the typed text. When it throws, the text stays in the field, marked, with the message beside it. With a
+   * promise, the field shows the text until the record has it.
+   */
+  send(text: string): void | Promise<void>;
   /**
    * Also sends the text after this pause without a key. Without it, the text is sent only with Enter and when the field
    * loses the focus.
@@ -82,6 +85,8 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Closes the toast with the reason for a refusal. */
   let toast: (() => void) | undefined;
+  /** What the record is about to take over. */
+  let sent: Shown | undefined;
 
   function keep(next: Shown): void {
     now = next;
@@ -91,12 +96,41 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
     else noteOpenText({ field, refusal: next.refusal, settle: finish, forget, hideToast });
   }
 
-  /** Ends the typing. Returns the text if it differs from the record's. */
+  /** Ends the typing. Returns the text if it differs from the record's, or from what the record is about to have. */
   function take(): string | null {
     const { text } = now;
     clearTimeout(timer);
+    if (sent && (text === null || text === sent.text)) {
+      if (now !== sent) showSent(sent);
+      return null;
+    }
     keep(NOTHING_TYPED);
-    return text === record.current.value ? null : text;
+    return text === record.current.value && !sent ? null : text;
+  }
+
+  /** The seller is done with this text, so it isn't an open one. */
+  function showSent(shown: Shown): void {
+    hideToast();
+    keep(NOTHING_TYPED);
+    sent = shown;
+    now = shown;
+    show(shown);
+  }
+
+  async function follow(text: string, answer: Promise<void>): Promise<void> {
+    const own: Shown = { text, refusal: '' };
+    showSent(own);
+    const failure = await answer.then(
+      () => null,
+      (reason: unknown) => ({ reason }),
+    );
+    // A newer text is on its way.
+    if (sent !== own) return;
+    sent = undefined;
+    // The seller may be typing again.
+    if (now !== own) return;
+    if (failure) refuse(text, failure.reason);
+    else keep(NOTHING_TYPED);
   }
 
   function settle(): void {
@@ -104,14 +138,21 @@ function createTyping(record: { current: Pick<Options, 'value' | 'send'> }, show
     const text = composing ? null : take();
     if (text === null) return;
     try {
-      record.current.send(text);
+      const answer = record.current.send(text);
+      if (answer) void follow(text, answer);
     } catch (failure) {
-      const refusal = failureText(failure);
-      const isLeft = field !== document.activeElement;
-      if (isLeft && refusal !== known) tell(refusal);
-      // Who empties a field and leaves it has nothing to correct: it shows the record's value again.
-      if (!isLeft || text.trim() !== '') keep({ text, refusal });
+      refuse(text, failure, known);
     }
+  }
+
+  function refuse(text: string, failure: unknown, known = ''): void {
+    const refusal = failureText(failure);
+    // Nobody could correct it.
+    if (!field?.isConnected) return void message.error(refusal);
+    const isLeft = field !== document.activeElement;
+    if (isLeft && refusal !== known) tell(refusal);
+    // Who empties a field and leaves it has nothing to correct: it shows the record's value again.
+    keep(isLeft && text.trim() === '' ? NOTHING_TYPED : { text, refusal });
   }
 
   /** When a click leads the seller back to the field at once, they read the reason there. */

@@ -59,9 +59,11 @@ export function refusedTextAtCursor(): OpenText | undefined {
 
 /** Whether the seller is typing something that a click would take over, so that nobody knows yet what is missing. */
 export function useIsTyping(): boolean {
-  return useSyncExternalStore(followOpenTexts, () =>
-    [...texts.values()].some(({ refusal }) => refusal === ''),
-  );
+  return useSyncExternalStore(followOpenTexts, isTyping);
+}
+
+export function isTyping(): boolean {
+  return [...texts.values()].some(({ refusal }) => refusal === '');
 }
 
 /**

@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { RUN_RECORD_DETAIL_FIELDS, RUN_UNCONFIRMED, type RunRecord } from '../../contract/runs.ts';
 import { redactSecrets } from '../kit/error-text.ts';
 import { useLastOpened } from '../kit/last-opened.ts';
+import { wholeTime } from '../kit/list-time.tsx';
 import { StatusTag } from '../kit/tones.tsx';
-import { wholeTime } from './run-time.tsx';
 
 interface Props {
   run: RunRecord | null;

@@ -3,10 +3,10 @@ import { useMemo } from 'react';
 import type { RunRecord } from '../../contract/runs.ts';
 import { ActionButton } from '../kit/actions/index.ts';
 import { redactSecrets } from '../kit/error-text.ts';
+import { ListTime } from '../kit/list-time.tsx';
 import { RowActions, RowButton } from '../kit/page/index.ts';
 import { StatusTag } from '../kit/tones.tsx';
 import type { RunRecords, RunRecordsState } from './run-records.ts';
-import { RunTime } from './run-time.tsx';
 
 interface Props extends Pick<RunRecordsState, 'reading' | 'hasMore'> {
   rows: readonly RunRecord[];
@@ -60,7 +60,7 @@ function runColumns(records: RunRecords, storeLabel: Props['storeLabel']): Table
       title: '更新时间',
       width: 116,
       shouldCellUpdate: changed,
-      render: (_, { updated_at }) => <RunTime time={updated_at} />,
+      render: (_, { updated_at }) => <ListTime time={updated_at} />,
     },
     // The names of the stores may come later than the records.
     { title: '店铺', width: 188, ellipsis: true, render: (_, { store }) => storeLabel(store) },

@@ -53,6 +53,11 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   await act(async () => fireWindowEvent('action-feedback-open', { page: 'sop', id: 'job-1' }));
   assert.equal(localStorage.getItem('sop.selected'), 'job-1');
   assert.deepEqual(texts('.page-heading h4, .plan-sections [aria-current=page]'), ['基础资料', '基础资料']);
+
+  await act(async () => fireWindowEvent('action-feedback-open', { page: 'home' }));
+  await post({ type: 'sourcing1688.plan_open', plan_id: 'job-2' });
+  assert.equal(localStorage.getItem('sop.selected'), 'job-2');
+  assert.deepEqual(texts('.page-heading h4'), ['基础资料']);
 });
 
 test('the workspace of a product plan lives on while its sections change', async () => {

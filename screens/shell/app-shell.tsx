@@ -5,7 +5,7 @@ import type { Navigate } from '../kit/navigate.ts';
 import { LoadingState } from '../kit/page/index.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
-import { onWindowEvent } from '../kit/window-events.ts';
+import { fireWindowEvent, onWindowEvent } from '../kit/window-events.ts';
 import { keepMissedOpening } from '../plan/intake/openings.ts';
 import { CommanderUiBridge } from './commander/commander-bridge.tsx';
 import { useConflictDialogs } from './conflicts/use-conflict-dialogs.ts';
@@ -32,6 +32,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   useCloseGuard();
   useConflictDialogs();
   useFeedbackTargets(navigate);
+  useEffect(openWantedPlans, []);
   useEffect(keepMissedOpening, []);
 
   // The menu follows a click at once. The old page stays on show until the new one is ready.
@@ -116,6 +117,16 @@ function useStatus() {
   const [status, setStatus] = useState(IDLE_STATUS);
   useEffect(() => window.listingApp.onEvent(event => setStatus(current => nextStatus(current, event))), []);
   return status;
+}
+
+/** In a question of the host, the seller has chosen to see a plan. Meanwhile, they may have come to any page. */
+function openWantedPlans() {
+  return window.listingApp.onEvent(({ type, plan_id }) => {
+    if (type !== 'sourcing1688.plan_open') return;
+    fireWindowEvent('action-feedback-open', { page: 'sop', id: String(plan_id) });
+    // Another plan may be open.
+    fireWindowEvent('plan-list-changed');
+  });
 }
 
 /** Opens the page of an action when the seller clicks on the link in its feedback. */

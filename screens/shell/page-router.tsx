@@ -11,6 +11,9 @@ const BuilderPage = onDemand(async () => (await import('../builder/builder-page.
 const HandoffPage = onDemand(async () => (await import('../handoff/handoff-page.tsx')).HandoffPage);
 const PublishTasksPage = onDemand(async () => (await import('../tasks/tasks-page.tsx')).PublishTasksPage);
 const RunRecordsPage = onDemand(async () => (await import('../runs/runs-page.tsx')).RunRecordsPage);
+const Sourcing1688Page = onDemand(
+  async () => (await import('../sourcing/sourcing-page.tsx')).Sourcing1688Page,
+);
 const ProductPlanWorkspace = onDemand(
   async () => (await import('../plan/workspace.tsx')).ProductPlanWorkspace,
 );
@@ -32,7 +35,7 @@ const PAGES: Record<PageKey, (shell: ShellProps) => ReactNode> = {
   home: ({ event }) => <HomePage event={event} />,
   // The shell shows this page itself, so that a login check continues while another page is open.
   stores: () => null,
-  'sourcing-1688': upcoming('sourcing-1688', '浏览1688货源，预览商品，把选中的批量生成商品方案。'),
+  'sourcing-1688': ({ navigate }) => <Sourcing1688Page navigate={navigate} />,
   'new-product': planSection('plan-basic'),
   'plan-basic': planSection('plan-basic'),
   'plan-copy': planSection('plan-copy'),

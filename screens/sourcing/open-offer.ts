@@ -1,8 +1,10 @@
-import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
+import type { PreviewPatch, RowEdit, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type { ListedRecord, SourcingRecord } from '../../contract/sourcing-records.ts';
+import { ask, type Question } from '../kit/actions/index.ts';
 import { invokeInBackground } from '../kit/command.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import { type Followed, followedState } from '../kit/followed-state.ts';
+import { keepEqual } from '../kit/keep-equal.ts';
 import { onlyNewest } from '../kit/only-newest.ts';
 import { NO_LIMIT, READ_LIMIT, SAVE_LIMIT, STEP_LIMIT } from '../kit/time-limit.ts';
 
@@ -23,14 +25,23 @@ export interface OpenOfferState {
 export type OfferRecord = Omit<SourcingRecord, 'payload'> &
   Partial<Pick<ListedRecord, 'generation_stage' | 'prepare_error_phase'>>;
 
-/** Nothing here throws: the state tells what has failed. */
+/** Only `send` and `correct` throw. Of all others, the state tells what has failed. */
 export interface OpenOffer extends Followed<OpenOfferState> {
   /** Shows an offer that was just read. Answers false while another one is open: then it has to wait. */
   showNew(record_id: string): Promise<boolean>;
   /** Shows an offer that was decided on. */
   showRecord(id: string): Promise<void>;
-  /** Answers whether the change was taken. Changes may follow each other without waiting. */
-  change(patch: PreviewPatch): Promise<boolean>;
+  /**
+   * Changes may follow each other without waiting. Each is sent after the answer to the one before, so none is overtaken.
+   * Rejects with the reason when it is refused: whoever sends it tells the seller.
+   */
+  send(patch: PreviewPatch): Promise<void>;
+  /** The same for one row. The seller is asked before a price that they have typed is calculated again. */
+  correct(row_key: string, edit: RowEdit): Promise<void>;
+  /** The same for what has no place of its own for a reason. */
+  change(patch: PreviewPatch): Promise<void>;
+  /** Answers whether all changes that are on their way were taken. */
+  settle(): Promise<boolean>;
   /** Has a plan generated. The offer closes, unless the seller wants to look at an earlier plan first. */
   generate(): Promise<void>;
   skip(): Promise<void>;
@@ -45,31 +56,49 @@ export function isClosed({ record }: Pick<OpenOfferState, 'record'>): boolean {
 
 const NONE: OpenOfferState = { preview: null, record: null, saving: 0, deciding: null, failure: '' };
 
+const REPLACE_PRICE: Question = {
+  title: '将替换人工售价',
+  content: '该 SKU 已手填售价，修改成本、运费或系数需要明确替换人工售价。',
+  okText: '重新计算',
+  cancelText: '取消',
+};
+
 /** `changed` is called when the list of offers has to be read again. */
 export function createOpenOffer(changed: () => void): OpenOffer {
   const { state, subscribe, change: set } = followedState<OpenOfferState>(NONE);
   const openings = onlyNewest();
   let isOpen = openings.begin();
-  /** Changes are numbered. The answer to one has all that were sent before. */
-  let sent = 0;
-  let taken = 0;
-  let lastChange: Promise<unknown> = Promise.resolve();
+  let isReading = false;
+  /** Ends with the answer to the last change, and never fails. */
+  let lastAnswer: Promise<unknown> = Promise.resolve();
+  /** How many changes were refused, by the host or by the seller. */
+  let refused = 0;
+  let isClosing = false;
 
-  async function show(read: () => Promise<Pick<OpenOfferState, 'preview' | 'record'>>): Promise<void> {
+  async function show(read: () => Promise<Pick<OpenOfferState, 'preview' | 'record'>>): Promise<boolean> {
+    hide();
     const isWanted = openings.begin();
     isOpen = isWanted;
-    set(NONE);
-    const found = await read();
-    if (isWanted()) set(found);
+    isReading = true;
+    try {
+      const found = await read();
+      if (isWanted()) set(found);
+      return isWanted();
+    } catch (failure) {
+      if (isWanted()) set({ failure: userErrorText(failure) });
+      return false;
+    } finally {
+      if (isWanted()) isReading = false;
+    }
   }
 
   async function showNew(record_id: string): Promise<boolean> {
-    if (state().preview) return state().preview?.record_id === record_id;
-    await show(async () => ({
+    const { preview } = state();
+    if (preview || isReading) return preview?.record_id === record_id;
+    return show(async () => ({
       preview: await invokeInBackground('sourcing1688.preview', { record_id }, READ_LIMIT),
       record: null,
     }));
-    return true;
   }
 
   async function readRecord(id: string): Promise<Pick<OpenOfferState, 'preview' | 'record'>> {
@@ -79,53 +108,83 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     return { preview: payload, record: { ...record, generation_stage, prepare_error_phase } };
   }
 
-  function change(patch: PreviewPatch): Promise<boolean> {
+  /** After a step that has failed: the offer's run may have begun, or a decision may have arrived without an answer. */
+  async function readAgain(id: string, isWanted: () => boolean): Promise<void> {
+    const found = await readRecord(id).catch(() => null);
+    if (found && isWanted()) set({ ...found, preview: keepEqual(state().preview, found.preview) });
+  }
+
+  /** `patchFor` gets the offer as it is after all earlier changes. Without a patch, nothing is changed. */
+  async function sendNext(
+    patchFor: (preview: SourcingPreview) => Promise<PreviewPatch | null>,
+  ): Promise<void> {
     const isWanted = isOpen;
-    const { preview } = state();
-    if (!preview) return Promise.resolve(false);
-    sent += 1;
-    const number = sent;
-    set({ saving: state().saving + 1, failure: '' });
-    const { record_id } = preview;
-    const answer = invokeInBackground(
-      'sourcing1688.preview_update',
-      { record_id, preview: patch },
-      SAVE_LIMIT,
-    );
-    const done = answer.then(
-      next => {
-        if (isWanted() && number > taken) {
-          taken = number;
-          set({ preview: next });
-        }
-        return true;
-      },
-      failure => {
-        if (isWanted()) set({ failure: userErrorText(failure) });
-        return false;
-      },
-    );
-    lastChange = Promise.all([lastChange, done]);
-    return done.finally(() => {
+    const { preview: shown, saving } = state();
+    if (!shown) return;
+    const { record_id } = shown;
+    set({ saving: saving + 1, failure: '' });
+    const answer = lastAnswer.then(async () => {
+      const patch = await patchFor((isWanted() && state().preview) || shown);
+      if (patch)
+        return invokeInBackground('sourcing1688.preview_update', { record_id, preview: patch }, SAVE_LIMIT);
+      refused += 1;
+      return null;
+    });
+    lastAnswer = answer.catch(() => {
+      refused += 1;
+    });
+    try {
+      const next = await answer;
+      // Rows that stay the same aren't drawn again.
+      if (next && isWanted()) set({ preview: keepEqual(state().preview, next) });
+    } catch (failure) {
+      if (isWanted() && state().record) await readAgain(record_id, isWanted);
+      throw new Error(userErrorText(failure));
+    } finally {
       if (isWanted()) set({ saving: state().saving - 1 });
+    }
+  }
+
+  const send = (patch: PreviewPatch) => sendNext(async () => patch);
+
+  function correct(row_key: string, edit: RowEdit): Promise<void> {
+    const isBasis = ['cost', 'shipping_fee', 'multiplier'].some(name => name in edit);
+    return sendNext(async ({ expanded_skus }) => {
+      const row = expanded_skus.find(row => row.row_key === row_key);
+      if (!isBasis || !row?.manual_price) return { row_updates: [{ row_key, ...edit }] };
+      if (!(await ask(REPLACE_PRICE))) return null;
+      return { row_updates: [{ row_key, ...edit, replace_manual_price: true }] };
     });
   }
 
-  /** Decides on the offer after all changes have arrived. A change that was refused has to be settled first. */
+  async function change(patch: PreviewPatch): Promise<void> {
+    const isWanted = isOpen;
+    await send(patch).catch(failure => {
+      if (isWanted()) set({ failure: userErrorText(failure) });
+    });
+  }
+
+  async function settle(): Promise<boolean> {
+    const before = refused;
+    await lastAnswer;
+    return refused === before;
+  }
+
+  /** The offer closes once `carryOut` answers true. */
   async function decide(
-    deciding: OpenOfferState['deciding'],
-    carryOut: (record_id: string) => Promise<boolean>,
+    deciding: 'generate' | 'skip',
+    carryOut: (record_id: string, isWanted: () => boolean) => Promise<boolean>,
   ): Promise<void> {
     const { preview, deciding: before } = state();
     if (!preview || before) return;
     const isWanted = isOpen;
-    set({ deciding });
-    await lastChange;
+    const { record_id } = preview;
+    set({ deciding, failure: '' });
     try {
-      if (state().failure && deciding === 'generate') return;
-      const isDone = await carryOut(preview.record_id);
-      if (isWanted() && isDone) hide();
+      const isDone = await carryOut(record_id, isWanted);
+      if (isDone && isWanted()) hide();
     } catch (failure) {
+      await readAgain(record_id, isWanted);
       if (isWanted()) set({ failure: userErrorText(failure) });
     } finally {
       if (isWanted()) set({ deciding: null });
@@ -133,13 +192,10 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     }
   }
 
-  function hide(): void {
-    openings.dropOpen();
-    set(NONE);
-  }
-
   const generate = () =>
-    decide('generate', async record_id => {
+    decide('generate', async (record_id, isWanted) => {
+      // The page says what is wrong.
+      if (!(await settle()) || (isWanted() && !state().preview?.can_generate)) return false;
       const isDoubtful = state().record?.status === 'needs_review';
       const answer = await invokeInBackground(
         'sourcing1688.generate',
@@ -147,31 +203,49 @@ export function createOpenOffer(changed: () => void): OpenOffer {
         // The host may ask the seller first.
         isDoubtful ? NO_LIMIT : STEP_LIMIT,
       );
+      if (answer.needs_review) await readAgain(record_id, isWanted);
       return !answer.needs_review;
     });
+
   const skip = () =>
     decide('skip', async record_id => {
       await invokeInBackground('sourcing1688.skip', { record_id }, STEP_LIMIT);
       return true;
     });
 
+  async function close(): Promise<void> {
+    if (!state().record) return skip();
+    const isWanted = isOpen;
+    // Who closes it once more doesn't want to wait.
+    if (!isClosing) {
+      isClosing = true;
+      const isTaken = await settle();
+      if (!isWanted()) return;
+      isClosing = false;
+      if (!isTaken) return;
+    }
+    hide();
+    changed();
+  }
+
+  function hide(): void {
+    openings.dropOpen();
+    isReading = false;
+    isClosing = false;
+    set(NONE);
+  }
+
   return {
     state,
     subscribe,
-    showNew: record_id =>
-      showNew(record_id).catch(failure => {
-        set({ failure: userErrorText(failure) });
-        return false;
-      }),
-    showRecord: id => show(() => readRecord(id)).catch(failure => set({ failure: userErrorText(failure) })),
+    showNew,
+    showRecord: async id => void (await show(() => readRecord(id))),
+    send,
+    correct,
     change,
+    settle,
     generate,
     skip,
-    async close() {
-      if (!state().record) return skip();
-      await lastChange;
-      hide();
-      changed();
-    },
+    close,
   };
 }

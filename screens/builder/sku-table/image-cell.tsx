@@ -3,11 +3,11 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { DraftAsset } from '../../../contract/drafts.ts';
 import { RowButton } from '../../kit/page/index.ts';
+import { describedCell } from '../../kit/sku-table/index.ts';
 import { SkuImageThumb } from '../asset-thumb.tsx';
 import { imageName } from '../image-name.ts';
 import { ImageSelect } from '../image-select.tsx';
 import { type SkuTableItem, skuImages } from './item.ts';
-import { describedCell } from './text-cell.tsx';
 
 interface Props {
   sku: string;

@@ -1,6 +1,4 @@
 /** The SKUs of a draft as a table, and the names of their two specs. */
 export { askForBatchTools, BatchToolsButton, type ShownTools, useBatchTools } from './batch-tools.tsx';
 export { SkuTableEditor } from './editor.tsx';
-/** A text field of the table, for other tables with many SKUs. */
-export { TextCell } from './text-cell.tsx';
 export { typedQuantity } from './typed-counts.ts';

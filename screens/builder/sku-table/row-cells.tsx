@@ -2,11 +2,11 @@ import { type ComponentProps, type CSSProperties, memo, useRef } from 'react';
 import type { DraftAsset, DraftSku } from '../../../contract/drafts.ts';
 import { typedSpecValue } from '../../../contract/listing-text-limits.ts';
 import { typedPrice } from '../../../contract/money.ts';
+import { describedCell, TextCell } from '../../kit/sku-table/index.ts';
 import { forgetTyping } from '../../kit/unsaved-texts.ts';
 import { ImageCell } from './image-cell.tsx';
 import type { SkuTableItem, SpecField } from './item.ts';
 import type { SkuRow } from './row-values.ts';
-import { describedCell, TextCell } from './text-cell.tsx';
 import { typedQuantity, typedStock } from './typed-counts.ts';
 
 /** Where the seller can paste several cells. Only a listing without a plan has this section. */

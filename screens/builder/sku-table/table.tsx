@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
+import { goSideways } from '../../kit/sku-table/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
-import { goSideways } from './keys.ts';
 import { type RowActions, SkuCells } from './row-cells.tsx';
 import type { RowGroup } from './row-groups.ts';
 import type { SkuRow } from './row-values.ts';

@@ -8,6 +8,8 @@ import { ariaHiddenIcon, DEFAULT_ROLE, type UiRole } from './roles.tsx';
 
 export interface ActionModalProps extends Omit<ModalProps, 'onOk'> {
   onOk?: (event: MouseEvent<HTMLButtonElement>) => unknown;
+  /** Closing it doesn't cancel what was typed: `onCancel` says what becomes of it. */
+  keepsTyping?: boolean;
 }
 
 export interface ActionDialogProps extends Omit<ModalFuncProps, 'onOk'> {
@@ -25,7 +27,14 @@ function forgetWithPress({ target, currentTarget }: MouseEvent): void {
   if (target === currentTarget || (target as Element).closest(CANCELS)) forgetTyping(currentTarget);
 }
 
-function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, ...modal }: ActionModalProps) {
+function TrackedModal({
+  onOk,
+  okText = '确定',
+  confirmLoading,
+  okButtonProps,
+  keepsTyping,
+  ...modal
+}: ActionModalProps) {
   const key = `modal|${childrenText(modal.title)}`;
   const running = useRunning(() => getActionRecord(key));
   const label = childrenText(okText);
@@ -39,10 +48,10 @@ function TrackedModal({ onOk, okText = '确定', confirmLoading, okButtonProps, 
         disabled: okButtonProps?.disabled || running,
       }}
       cancelButtonProps={dialogButton(modal.cancelButtonProps, DEFAULT_ROLE, <CloseOutlined />)}
-      wrapProps={{ onMouseDownCapture: forgetWithPress }}
+      wrapProps={keepsTyping ? undefined : { onMouseDownCapture: forgetWithPress }}
       onCancel={event => {
         // Escape cancels as well.
-        forgetTyping(document.activeElement?.closest(DIALOG));
+        if (!keepsTyping) forgetTyping(document.activeElement?.closest(DIALOG));
         modal.onCancel?.(event);
       }}
       onOk={

@@ -1,6 +1,7 @@
 import type { Site, SiteReply } from './index.ts';
 import { escaped, leadTo, page } from './page.ts';
-import { offerPicture, SAMPLE_OFFERS, type SampleDimension, type SampleOffer } from './wholesale-offers.ts';
+import { offerPicture, type SampleDimension, type SampleOffer } from './wholesale-offers.ts';
+import { FOUND_OFFERS } from './wholesale-results.ts';
 
 const START = 'https://www.1688.com/';
 const SEARCH = 'https://s.1688.com/selloffer/offer_search.html';
@@ -21,7 +22,7 @@ export const wholesale: Site = (url, { cookies }) => {
   if (url.href === START) return shopPage('批发市场', name, `<p><a href="${SEARCH_LINK}">全部货源</a></p>`);
   if (!name) return leadTo(`${LOGIN}?from=${encodeURIComponent(url.href)}`);
   if (url.href.startsWith(SEARCH)) return shopPage('搜索结果', name, resultList());
-  const offer = SAMPLE_OFFERS.find(({ id }) => pathname === `/offer/${id}.html`);
+  const offer = FOUND_OFFERS.find(({ id }) => pathname === `/offer/${id}.html`);
   if (!offer) return undefined;
   if (offer.isGuarded && !cookies.has(PERSON)) return leadTo(`${CHECK}?from=${encodeURIComponent(url.href)}`);
   return shopPage(offer.title, name, offerPage(offer));
@@ -69,10 +70,16 @@ function shopPage(title: string, name: string, body: string): string {
     title,
     `<style>
       body { margin: 0 auto; width: 1180px; font: 14px sans-serif; color: #333 }
-      .bar { display: flex; justify-content: space-between; padding: 12px 0; border-bottom: 1px solid #ddd }
-      .results { display: grid; grid-template-columns: repeat(4, 1fr); gap: 16px; padding: 16px 0 }
-      .results > * { border: 1px solid #eee; padding: 8px }
-      .results img { width: 100%; aspect-ratio: 1 }
+      .bar { position: sticky; top: 0; z-index: 999; display: flex; gap: 32px; align-items: center;
+        padding: 48px 0 12px; border-bottom: 1px solid #ddd; background: #fff }
+      .bar input { width: 480px }
+      .results { display: grid; grid-template-columns: repeat(5, 1fr); gap: 12px; padding: 16px 0 }
+      .results > * { position: relative; border-radius: 6px; box-shadow: 0 0 0 1px #eee; padding: 0 10px 10px }
+      .results img { display: block; margin: 0 -10px 10px; width: calc(100% + 20px); aspect-ratio: 1 }
+      .results a { color: #333; text-decoration: none }
+      .results .title { display: -webkit-box; overflow: hidden; height: 40px; line-height: 20px; -webkit-box-orient: vertical; -webkit-line-clamp: 2 }
+      .price-item { margin: 6px 0; font: 700 18px sans-serif }
+      .fact { display: inline-block; margin-right: 6px; color: #888; font-size: 12px }
       #gallery li { display: inline-block; width: 120px; height: 120px; background-size: cover }
       #gallery img { width: 100% }
       #description { min-height: 300px; margin-top: 900px }
@@ -88,23 +95,48 @@ function shopPage(title: string, name: string, body: string): string {
   );
 }
 
-/** Links to offers open windows of their own, and many begin with http. */
+/** The first results. More of them come when one scrolls to their end. */
 function resultList(): string {
-  const cards = SAMPLE_OFFERS.map(({ id, title, pictures, card: { kind, price, facts } }, index) => {
-    const link = `${index % 2 ? 'https' : 'http'}://detail.1688.com/offer/${id}.html?rank=${index}`;
-    const image = `<img src="${pictures[0]}" alt="">`;
-    const texts = (parts: string[]) => parts.map(part => `<div>${part}</div>`).join('');
-    // This one is nothing but its link.
-    if (!kind) return `<a href="${link}" target="_blank">${image}${texts([title, price, ...facts])}</a>`;
-    return `<div class="${kind}"><a href="${link}" target="_blank">${image}</a>
-      <a class="title" href="${link.replace('http:', 'https:')}" target="_blank">${title}</a>
-      <div class="price-item">${price}</div>${texts(facts)}</div>`;
-  });
+  const cards = FOUND_OFFERS.map(resultCard);
+  cards.splice(5, 0, advert('收纳箱源头工厂 一件起批'), advert('家居百货 开学季满减'));
   const others = [
     '<a href="https://detail.1688.com:8443/offer/1.html">另一个端口</a>',
     '<a href="https://elsewhere.example/offer/2.html">另一个网站</a>',
   ];
-  return `<div class="results">${cards.join('')}</div>${others.join('')}`;
+  return `<div class="results">${cards.slice(0, RESULTS_AT_ONCE).join('')}</div><p id="end">正在加载…</p>
+    <template id="more">${cards.slice(RESULTS_AT_ONCE).join('')}</template>${others.join('')}
+    <script>new IntersectionObserver(([{ isIntersecting }]) => {
+      if (!isIntersecting) return;
+      setTimeout(() => {
+        const next = [...more.content.children].slice(0, ${RESULTS_AT_ONCE});
+        document.querySelector('.results').append(...next);
+        if (!more.content.children.length) end.remove();
+      }, 300);
+    }).observe(end)</script>`;
+}
+
+const RESULTS_AT_ONCE = 15;
+
+/** Links to offers open windows of their own, and many begin with http. */
+function resultCard(
+  { id, title, pictures, card: { kind, price, facts } }: SampleOffer,
+  index: number,
+): string {
+  const link = `${index % 2 ? 'https' : 'http'}://detail.1688.com/offer/${id}.html?rank=${index}`;
+  const image = `<img src="${pictures[0]}" alt="">`;
+  const texts = facts.map(fact => `<div class="fact">${fact}</div>`).join('');
+  // This one is nothing but its link.
+  if (!kind)
+    return `<a href="${link}" target="_blank">${image}<div>${title}</div><div>${price}</div>${texts}</a>`;
+  return `<div class="${kind}"><a href="${link}" target="_blank">${image}</a>
+    <a class="title" href="${link.replace('http:', 'https:')}" target="_blank">${title}</a>
+    <div class="price-item">${price}</div>${texts}</div>`;
+}
+
+/** Its link leads to whoever counts the clicks. */
+function advert(text: string): string {
+  return `<div class="offer-card"><a href="https://dj.1688.com/ci_bb?a=1" target="_blank">
+    <img src="${offerPicture('main', text)}" alt=""><span class="title">${text}</span></a><div class="fact">广告</div></div>`;
 }
 
 function offerPage(offer: SampleOffer): string {

@@ -1,6 +1,6 @@
 import { memo, useCallback, useMemo } from 'react';
 import type { Attachment } from '../../../../contract/attachments.ts';
-import { TextCell } from '../../../builder/sku-table/index.ts';
+import { TextCell } from '../../../kit/sku-table/index.ts';
 import type { OpenProduct } from '../../open-product/index.ts';
 import { keepRow } from '../unsaved.ts';
 import type { PlannedSku } from './sku-plan.ts';

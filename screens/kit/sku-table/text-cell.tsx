@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
-import { useTypedText } from '../../kit/typed-text.ts';
+import { useTypedText } from '../typed-text.ts';
+import '../styles/sku-table.css';
 
 interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   sku: string;
@@ -12,18 +13,21 @@ interface Props extends Omit<ComponentProps<'input'>, 'value'> {
   mark?: string;
   /** What the seller can do in place of pasting several cells. */
   insteadOfCells?: string;
+  /** A long text takes several lines. */
+  wraps?: boolean;
   /** Saves the typed text, or throws when it isn't allowed. */
-  send(text: string): void;
+  send(text: string): void | Promise<void>;
 }
 
 /** A text field of the table. It is a plain input, because a full table has hundreds of them. */
-export function TextCell({ sku, number, column, value, mark, insteadOfCells, send, ...input }: Props) {
+export function TextCell({ sku, number, column, value, mark, insteadOfCells, wraps, send, ...input }: Props) {
   const { status: _, ...typed } = useTypedText({ value, send, insteadOfCells });
   // While the seller types, the mark would be about the old value.
   const shownMark = typed.value === value ? mark : undefined;
+  const Field = (wraps ? 'textarea' : 'input') as 'input';
   return (
     <>
-      <input
+      <Field
         className="sku-field"
         aria-label={`${column}-${sku}`}
         aria-description={describedCell(number, typed.title ?? shownMark)}
@@ -32,12 +36,15 @@ export function TextCell({ sku, number, column, value, mark, insteadOfCells, sen
         data-marked={shownMark && true}
         autoComplete="off"
         spellCheck={false}
+        {...(wraps && { rows: 1 })}
         {...input}
         {...typed}
         onKeyDown={event => {
           typed.onKeyDown(event);
           const entered = event.key === 'Enter' && !event.nativeEvent.isComposing;
-          if (entered && !event.isDefaultPrevented()) goDown(event.currentTarget);
+          if (!entered) return;
+          if (!event.isDefaultPrevented()) goDown(event.currentTarget);
+          if (wraps) event.preventDefault();
         }}
       />
       {shownMark && (
@@ -56,7 +63,9 @@ export function describedCell(number: number, mark = ''): string {
 
 /** Goes to the same column of the next row, as in a spreadsheet. */
 function goDown(field: HTMLInputElement): void {
-  const column = field.closest('table')?.querySelectorAll<HTMLInputElement>('input[data-column]:enabled');
+  const column = field
+    .closest('table')
+    ?.querySelectorAll<HTMLInputElement>(':is(input, textarea)[data-column]:enabled');
   const fields = [...(column ?? [])].filter(({ dataset }) => dataset.column === field.dataset.column);
   const next = fields[fields.indexOf(field) + 1];
   next?.focus();

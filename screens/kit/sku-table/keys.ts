@@ -11,17 +11,24 @@ export function goSideways(event: KeyboardEvent): void {
   const control = target as HTMLElement;
   const row = control.closest('tr');
   if (!step || isOther || !row || control.closest('.ant-select') || isInsideText(control, step)) return;
-  const controls = [...row.querySelectorAll<HTMLElement>(':is(input, button):enabled')];
+  const controls = [...row.querySelectorAll<HTMLElement>(':is(input, textarea, button):enabled')];
   const next = controls[controls.indexOf(control) + step];
   if (!next) return;
   event.preventDefault();
   next.focus();
-  if (next instanceof HTMLInputElement && next.type !== 'checkbox') next.select();
+  if (isText(next)) next.select();
 }
 
 function isInsideText(control: HTMLElement, step: number): boolean {
-  if (!(control instanceof HTMLInputElement) || control.type === 'checkbox') return false;
+  if (!isText(control)) return false;
   const { selectionStart, selectionEnd, value } = control;
   const edge = step < 0 ? 0 : value.length;
   return selectionStart !== edge || selectionEnd !== edge;
+}
+
+function isText(control: HTMLElement): control is HTMLInputElement | HTMLTextAreaElement {
+  return (
+    control instanceof HTMLTextAreaElement ||
+    (control instanceof HTMLInputElement && control.type !== 'checkbox')
+  );
 }

@@ -1,0 +1,7 @@
+import { Alert } from 'antd';
+
+/** Why a step has failed, where the seller has begun it. */
+export function Failure({ text, close }: { text: string; close?: () => void }) {
+  if (!text) return null;
+  return <Alert type="error" showIcon title={text} closable={close && { onClose: close }} />;
+}

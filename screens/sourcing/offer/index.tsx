@@ -1,0 +1,205 @@
+import { message } from 'antd';
+import { useRef, useSyncExternalStore } from 'react';
+import type { OfferGap } from '../../../contract/offers.ts';
+import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import {
+  ActionButton,
+  ActionModal,
+  ClosedReasonContext,
+  focusPart,
+  RunButton,
+  useFocusAfter,
+} from '../../kit/actions/index.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { READ_LIMIT } from '../../kit/time-limit.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
+import { useAnswer } from '../../kit/use-answer.ts';
+import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
+import { Category } from './category.tsx';
+import { Decisions } from './decisions.tsx';
+import { Facts } from './facts.tsx';
+import { Gaps } from './gaps.tsx';
+import { Material } from './material.tsx';
+import { Notice } from './notice.tsx';
+import { Skus } from './skus.tsx';
+import './offer.css';
+
+interface Props {
+  offer: OpenOffer;
+  openPlan(plan_id: string): void;
+}
+
+/** Shows the open offer. The seller corrects it, and decides whether it becomes a product plan. */
+export function OfferDialog({ offer, openPlan }: Props) {
+  const { preview, ...state } = useSyncExternalStore(offer.subscribe, offer.state);
+  return preview && <OpenDialog key={preview.record_id} {...{ offer, openPlan, preview, state }} />;
+}
+
+interface OpenProps extends Props {
+  preview: SourcingPreview;
+  state: Omit<OpenOfferState, 'preview'>;
+}
+
+function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
+  const { record, failure } = state;
+  const title = useRef<HTMLSpanElement>(null);
+  useFocusAfter();
+  const editable = !isClosed(state);
+  const isNew = record === null;
+
+  /** What is typed belongs to the offer. Only a skipped one doesn't need it. */
+  function close(): void {
+    if (isNew || isTypingTaken()) void offer.close();
+  }
+
+  return (
+    <ActionModal
+      open
+      className="offer-dialog"
+      width="95%"
+      style={{ top: 12 }}
+      title={
+        <>
+          <span ref={title} className="offer-title">
+            {preview.title || '没有标题的商品'}
+          </span>
+          {record?.status === 'needs_review' && <StatusTag kind="warning">需要核对</StatusTag>}
+          {isNew && <Remaining record_id={preview.record_id} />}
+        </>
+      }
+      // Closing skips a new offer. A stray Enter or Escape must not.
+      afterOpenChange={open => open && focusPart(title.current)}
+      keyboard={!isNew}
+      mask={{ closable: false }}
+      keepsTyping={!isNew}
+      onCancel={close}
+      footer={<Footer {...{ offer, preview, state }} close={close} />}
+    >
+      <Notice {...{ preview, record, failure, openPlan }} />
+      <ClosedReasonContext value={isClosed(state) ? '方案已开始准备，只能查看' : ''}>
+        <div className="offer-columns">
+          <div className="offer-main">
+            <Facts preview={preview} />
+            <Material
+              images={preview.images}
+              summary={preview.image_summary}
+              attributes={preview.source.attributes}
+              hasRoom={preview.active_sku_count <= preview.sku_limit}
+            />
+            <Skus {...{ offer, preview, editable }} />
+          </div>
+          <div className="offer-side">
+            <Decisions {...{ offer, preview, editable }} />
+            <Category
+              offer={offer}
+              path={preview.category_path}
+              recommendations={preview.category_recommendations}
+              editable={editable}
+            />
+            <NotRead preview={preview} />
+          </div>
+        </div>
+      </ClosedReasonContext>
+      {!isClosed(state) && (
+        <Gaps errors={preview.errors} isLimitTold={!failure && record?.status !== 'needs_review'} />
+      )}
+    </ActionModal>
+  );
+}
+
+/** How many offers of the batch come after this one. */
+function Remaining({ record_id }: { record_id: string }) {
+  const { content } = useAnswer(record_id, () => invokeInBackground('sourcing1688.status', {}, READ_LIMIT));
+  const count = content?.batch_remaining ?? 0;
+  return count > 0 && <small>这批还有 {count} 个商品</small>;
+}
+
+const GAPS: Record<OfferGap | 'per_sku_cost', string> = {
+  title: '标题',
+  supplier: '供货商',
+  category: '类目',
+  shipping_fee: '运费',
+  skus: 'SKU',
+  sku_matrix: 'SKU组合',
+  primary_images: '主图',
+  detail_images: '详情图',
+  attributes: '商品属性',
+  per_sku_cost: '逐 SKU 成本',
+};
+
+const KEPT_AS_READ = '已保留原规格';
+
+function NotRead({ preview: { missing, omitted, images, skus } }: { preview: SourcingPreview }) {
+  const lost = images.filter(({ status, src }) => status === 'saved' && src === null).length;
+  return (
+    <section className="offer-not-read" aria-label="未读取和未导入">
+      <h3>未读取 / 未导入</h3>
+      <p>{missing.length > 0 ? `未读取：${missing.map(gap => GAPS[gap]).join('、')}` : '货源资料全部读到'}</p>
+      <p>{omitted.length > 0 ? `未导入：${omitted.join('；')}` : '无未导入项'}</p>
+      {lost > 0 && <p>本地缓存不可用图片 {lost} 张，未重新下载。</p>}
+      {skus.some(({ note }) => note.includes(KEPT_AS_READ)) && (
+        <p>有规格去掉“【】”后会重复，{KEPT_AS_READ}。</p>
+      )}
+      <p>组合装运费按后端预览结果确认，未读取时不会自动估算。</p>
+    </section>
+  );
+}
+
+function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
+  const { record, deciding, saving } = state;
+  const isTyping = useIsTyping();
+  if (isClosed(state))
+    return (
+      <div className="controls">
+        <ActionButton onClick={close}>关闭</ActionButton>
+      </div>
+    );
+  const isDoubtful = record?.status === 'needs_review';
+
+  /** Every change is saved at once. So this only tells whether the last ones have arrived. */
+  async function save(): Promise<void> {
+    if (!isTypingTaken()) return;
+    if (await offer.settle()) void message.success('修改已保存');
+    else goToRefused();
+  }
+
+  // What is being typed or saved may be just what is missing.
+  const canTry = preview.can_generate || isTyping || saving > 0;
+  return (
+    <div className="controls">
+      <RunButton disabled={deciding !== null} run={save}>
+        保存预览修改
+      </RunButton>
+      <span className="hint controls-end" data-warning={isDoubtful || undefined}>
+        {isDoubtful ? '重新生成可能再次产生模型费用。' : '约需两分钟。使用收费模型时，按用量计费。'}
+      </span>
+      {record?.status !== 'skipped' && (
+        <ActionButton
+          loading={deciding === 'skip'}
+          disabled={deciding !== null}
+          onClick={() => void offer.skip()}
+        >
+          跳过这款
+        </ActionButton>
+      )}
+      <ActionButton
+        type={isDoubtful ? 'default' : 'primary'}
+        uiRole={isDoubtful ? 'normal' : 'primary'}
+        loading={deciding === 'generate'}
+        disabled={deciding !== null || !canTry}
+        disabledReason={deciding ? '正在处理，请稍候' : '请先补齐还差的内容'}
+        onClick={() => {
+          if (isTypingTaken()) void offer.generate().then(goToRefused);
+        }}
+      >
+        {isDoubtful ? '重新生成方案' : '生成商品方案'}
+      </ActionButton>
+    </div>
+  );
+}
+
+/** A refused text keeps the offer open, and may be out of sight. */
+function goToRefused(): void {
+  document.querySelector<HTMLElement>('.offer-dialog [aria-invalid]')?.focus();
+}

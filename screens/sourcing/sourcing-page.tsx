@@ -1,0 +1,50 @@
+import { useState } from 'react';
+import type { Navigate } from '../kit/navigate.ts';
+import { SELECTED_PLAN, writeStored } from '../kit/storage.ts';
+import { CollectionCard } from './collection-card.tsx';
+import { HistoryCard, isEmpty } from './history-card.tsx';
+import { OfferDialog } from './offer/index.tsx';
+import { OpenMarketButton } from './open-market-button.tsx';
+import { createOpenOffer } from './open-offer.ts';
+import { useCollection } from './use-collection.ts';
+import { useHistory } from './use-history.ts';
+import { useOpenings } from './use-openings.ts';
+import './sourcing.css';
+
+/** Offers of 1688 are collected, decided on one by one, and followed until they are product plans. */
+export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
+  const history = useHistory();
+  const collection = useCollection(history.read);
+  const [offer] = useState(() =>
+    createOpenOffer(() => {
+      void collection.read();
+      void history.read();
+    }),
+  );
+  const openings = useOpenings(offer, collection.status?.awaiting_record_id ?? '');
+
+  function openPlan(plan_id: string): void {
+    writeStored(SELECTED_PLAN, plan_id);
+    void navigate('plan-basic');
+  }
+
+  return (
+    <div className="page">
+      <CollectionCard
+        collection={collection}
+        openings={openings}
+        hasMarketButton={history.content ? !isEmpty(history.content) : Boolean(history.failure)}
+      />
+      <HistoryCard
+        history={history}
+        marketButton={
+          <OpenMarketButton collection={collection} type="primary" uiRole="primary" size="large" />
+        }
+        openRecord={openings.openRecord}
+        openPlan={openPlan}
+        changed={history.read}
+      />
+      <OfferDialog offer={offer} openPlan={openPlan} />
+    </div>
+  );
+}

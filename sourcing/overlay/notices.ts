@@ -1,0 +1,17 @@
+import type { SourcingStatus } from '../../contract/offers.ts';
+import type { Notice } from './in-page.ts';
+
+/** What the seller has to know of the collection while they look at the window. Null when there is nothing. */
+export function noticeOf(status: SourcingStatus): Notice | null {
+  const { batch_paused, batch_remaining, is_collecting, awaiting_record_id } = status;
+  const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品没有采集。` : '';
+  if (batch_paused) return { text: `${stepBefore(status)}点“继续”。${rest}`, isUrgent: true };
+  if (is_collecting) return { text: `正在读取商品，请先留在这个页面。${rest}`, isUrgent: false };
+  if (awaiting_record_id) return { text: `商品已采集，请回到软件处理。${rest}`, isUrgent: true };
+  return rest ? { text: rest, isUrgent: false } : null;
+}
+
+function stepBefore({ needs_verification, logged_in }: SourcingStatus): string {
+  if (needs_verification) return '请先完成验证，再';
+  return logged_in ? '请' : '请先登录，再';
+}
