@@ -34,7 +34,14 @@ export async function sourcingMemoryFigure(): Promise<number> {
     invoke: (async type =>
       type === 'sourcing1688.settings_get' ? { multiplier: 2, image_mode: 'product' } : []) as Invoke,
     records: { find: async () => undefined, take: async () => ({}) as SourcingRecord },
-    ...{ tell() {}, present: async () => {}, mayGoOn: () => true, wait: async () => {}, now: Date.now },
+    ...{
+      tell() {},
+      openWindow: async () => {},
+      present: async () => {},
+      mayGoOn: () => true,
+      wait: async () => {},
+      now: Date.now,
+    },
   });
 
   async function collectOne(): Promise<void> {

@@ -45,7 +45,7 @@ const answers: Record<string, unknown> = {
 
 function openCollection(): Collection {
   return createCollection({
-    ...{ root, reader },
+    ...{ root, reader, openWindow: reader.open },
     invoke: (async type => structuredClone(answers[type])) as Invoke,
     records: {
       find: async () => undefined,

@@ -39,6 +39,8 @@ export interface Collection {
 interface Surroundings {
   root: string;
   reader: OfferReader;
+  /** Opens the reader's window, with all that the seller finds there. */
+  openWindow(): Promise<unknown>;
   invoke: Invoke;
   records: OfferRecords;
   tell(event: SourcingEvent): void;
@@ -57,7 +59,7 @@ const PACE_MS = 5000;
 const UNREAD = '采集未完成';
 
 export function createCollection(surroundings: Surroundings): Collection {
-  const { root, reader, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
+  const { root, reader, openWindow, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
   let awaiting: SourcingPreview | undefined;
   let isReading = false;
   let isStepping = false;
@@ -161,7 +163,11 @@ export function createCollection(surroundings: Surroundings): Collection {
       batch.next += 1;
       const { signal } = session;
       try {
-        await present(await collect(() => reader.readOffer(link)));
+        const preview = await collect(async () => {
+          if (!reader.getWindow()) await openWindow();
+          return reader.readOffer(link);
+        });
+        await present(preview);
         return;
       } catch (error) {
         if (signal.aborted) return;

@@ -10,6 +10,7 @@ import type {
   SourcingEvent,
   SourcingRecord,
 } from '../contract/sourcing-records.ts';
+import type { ForeignWindow } from '../platform/desktop/foreign-window.ts';
 import type { Question } from '../platform/desktop/index.ts';
 import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
@@ -79,7 +80,7 @@ export function create(options: SourcingOptions): Sourcing {
   };
   const queue = createQueue({ ...shared, ask: question => untilEnded(ask(question)) });
   const collection = createCollection({
-    ...{ ...shared, reader },
+    ...{ ...shared, reader, openWindow },
     async present(preview) {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
       await comeBack().catch(() => {});
@@ -103,6 +104,14 @@ export function create(options: SourcingOptions): Sourcing {
     tell: send,
   });
   const joinRepeats = createRepeats();
+
+  async function openWindow(): Promise<ForeignWindow> {
+    await reader.open();
+    const window = reader.getWindow();
+    if (!window) throw refuse('1688采集浏览器未打开');
+    await overlay.install(window);
+    return window;
+  }
 
   /** The ids of the offers that have a plan. */
   async function readGenerated(): Promise<ReadonlySet<string>> {
@@ -153,12 +162,10 @@ export function create(options: SourcingOptions): Sourcing {
   return {
     async open(link) {
       const address = link === undefined ? undefined : offerAddress(link);
-      await reader.open();
-      const window = reader.getWindow();
-      if (!window) throw refuse('1688采集浏览器未打开');
+      if (address && collection.isReading) throw refuse('正在采集另一款商品，请稍候');
+      const window = await openWindow();
       // A page that can't be reached says so itself.
       if (address) await window.load(address).catch(() => {});
-      await overlay.install(window);
       restore();
       return collection.status();
     },
