@@ -21,7 +21,7 @@ export function isBrand(attribute: Attribute): boolean {
 
 export function isQualification(attribute: Attribute): boolean {
   const name = attributeName(attribute);
-  return /资质|营业执照|授权/.test(name) && !/可授权/.test(name);
+  return /资质|营业执照|授权|证书|许可证|认证/.test(name) && !/可授权/.test(name);
 }
 
 /** Pages often write a colon after the name. */

@@ -33,6 +33,9 @@ export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任�
 /** The model takes one request at a time. */
 export const MODEL_BUSY = 'AI正在处理其他请求';
 
+/** A plan of an offer has failed twice in the same way. */
+export const SAME_ERROR_AGAIN = '同一款商品同一错误已连续发生2次，请先排查；未重新发送模型请求';
+
 /** A part of every message about a sidecar that has ended. Nobody knows then whether the request was carried out. */
 export const SIDECAR_ENDED = '服务退出';
 
@@ -44,6 +47,7 @@ const NO_USE_TO_REPEAT = '如果都不是，软件还读不了这个页面';
 
 /** Refusals that other programs know in these words, with what the seller reads instead. */
 const FIXED_REFUSALS = new Map([
+  [SAME_ERROR_AGAIN, '同一个错误连续发生了两次，所以没有再请求模型。请按上次的原因修改这款商品，再重新生成'],
   ['SKU dimensions are incomplete', '还没有SKU，或没有选择“规格一名称”，请到“商品文案”补齐'],
   ['SKU dimensions exceed current platform category rule', '规格类型比这个类目允许的多，请减少规格类型'],
   [

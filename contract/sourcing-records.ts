@@ -41,8 +41,12 @@ export interface QueueNotes {
   queue_error_count: number;
   /** The rows with which the plan was created. */
   queue_template_rows?: TemplateRow[];
-  /** Of the plan before the model was asked. */
+  /** Of the plan's form as the queue has left it. A seller who has changed it is asked before anything is written there. */
   queue_signature?: string;
+  /** Of the form that was to be written. A run that was cut off there has left one of the two. */
+  queue_written?: string;
+  /** The plan may have been paid. The seller is asked before it is generated again. */
+  queue_doubtful?: boolean;
   /** The seller knows that there is a plan of this offer already, and wants another one. */
   queue_duplicate_checked?: boolean;
   /** The plan's job is found by it. */

@@ -1,7 +1,7 @@
 import { COMMANDS, type CommandsTo, type CommandType, type Invoke } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
-import type { Sourcing } from '../sourcing/create.ts';
+import type { Sourcing, SourcingOptions } from '../sourcing/create.ts';
 import type { Host } from './collaborators.ts';
 import type { LastingWork } from './lasting-work.ts';
 import { withTimeLimit } from './sop-api/time-limit.ts';
@@ -11,7 +11,9 @@ export interface HostSourcing extends LastingWork {
   load(): Promise<Sourcing>;
 }
 
-interface Surroundings extends Pick<Host, 'root' | 'invoke' | 'invokeSidecar'> {
+interface Surroundings
+  extends Pick<Host, 'root' | 'invoke' | 'invokeSidecar'>,
+    Pick<SourcingOptions, 'wait' | 'now'> {
   post(event: SidecarEvent): void;
   desktop: Pick<Desktop, 'ask'>;
   comeBack(): Promise<void>;
@@ -26,7 +28,7 @@ const READS: readonly CommandType[] = [
 ];
 
 export function openSourcing(surroundings: Surroundings): HostSourcing {
-  const { root, invoke, invokeSidecar, desktop, post, comeBack } = surroundings;
+  const { root, invoke, invokeSidecar, desktop, post, comeBack, wait, now } = surroundings;
   let loading: Promise<Sourcing> | undefined;
   let sourcing: Sourcing | undefined;
 
@@ -39,7 +41,7 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
   async function load(): Promise<Sourcing> {
     loading ??= import('../sourcing/create.ts').then(({ create }) => {
       sourcing = create({
-        ...{ root, comeBack, ask: desktop.ask },
+        ...{ root, comeBack, wait, now, ask: desktop.ask },
         invoke: withTimeLimit(direct, READS),
         send: event => post({ ...event }),
       });

@@ -15,6 +15,7 @@ import type { Question } from '../platform/desktop/index.ts';
 import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { createRepeats } from '../platform/simultaneous-requests.ts';
+import { createTurns } from '../platform/turns.ts';
 import { createOfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { createCollection } from './collection.ts';
 import { createOverlay } from './overlay/index.ts';
@@ -65,20 +66,35 @@ export interface SourcingOptions {
 
 export function create(options: SourcingOptions): Sourcing {
   const { root, invoke, send, ask, comeBack, wait = pause, now = Date.now } = options;
-  const ended = Promise.withResolvers<undefined>();
   let isClosed = false;
   let paused = 0;
   const mayGoOn = () => !isClosed && paused === 0;
-  const untilEnded = <T>(work: Promise<T>): Promise<T | undefined> => Promise.race([work, ended.promise]);
+  let halted = Promise.withResolvers<undefined>();
+  /** Undefined when nothing new may begin any more. */
+  const untilHalted = <T>(work: Promise<T>): Promise<T | undefined> => Promise.race([work, halted.promise]);
+
+  /** The answers to questions about records, until somebody has taken them. */
+  const answers = new Map<string, Promise<number>>();
+
+  /** A question stays open while an update is prepared. When nothing is installed, its answer still counts. */
+  async function askAbout(id: string, question: Question): Promise<number | undefined> {
+    const answer = answers.get(id) ?? ask(question);
+    answers.set(id, answer);
+    try {
+      return await untilHalted(answer);
+    } finally {
+      if (mayGoOn()) answers.delete(id);
+    }
+  }
 
   const reader = createOfferReader({ root });
   const records = openRecords(root, invoke);
   const shared = {
     ...{ root, invoke, records, mayGoOn, now },
     tell: send,
-    wait: async (ms: number) => void (await untilEnded(wait(ms))),
+    wait: async (ms: number) => void (await untilHalted(wait(ms))),
   };
-  const queue = createQueue({ ...shared, ask: question => untilEnded(ask(question)) });
+  const queue = createQueue({ ...shared, ask: askAbout });
   const collection = createCollection({
     ...{ ...shared, reader, openWindow },
     async present(preview) {
@@ -104,6 +120,8 @@ export function create(options: SourcingOptions): Sourcing {
     tell: send,
   });
   const joinRepeats = createRepeats();
+  /** What the seller changes of an offer while they decide on it comes after the decision. */
+  const inTurn = createTurns();
 
   async function openWindow(): Promise<ForeignWindow> {
     await reader.open();
@@ -179,26 +197,30 @@ export function create(options: SourcingOptions): Sourcing {
       return { resumed: true };
     },
     preview,
-    async change(id, patch) {
-      if (collection.awaiting?.record_id === id) return withPlaces(collection.change(patch));
-      const { payload } = await queue.correct(id, patch);
-      return withPlaces(payload as SourcingPreview);
-    },
-    generate: (id, patch, isRetry) =>
-      joinRepeats(`generate ${id}`, async () => {
-        restore();
-        const { awaiting } = collection;
-        const preview = awaiting?.record_id === id ? awaiting : undefined;
-        const answer = await queue.generate(id, { preview, patch, isRetry });
-        collection.release(id);
-        return answer;
+    change: (id, patch) =>
+      inTurn(id, async () => {
+        if (collection.awaiting?.record_id === id) return withPlaces(collection.change(patch));
+        const { payload } = await queue.correct(id, patch);
+        return withPlaces(payload as SourcingPreview);
       }),
-    async skip(id, isCancelled) {
-      const { awaiting } = collection;
-      await queue.skip(id, { preview: awaiting?.record_id === id ? awaiting : undefined, isCancelled });
-      collection.release(id);
-      return { skipped: true };
-    },
+    generate: (id, patch, isRetry) =>
+      joinRepeats(`generate ${id}`, () =>
+        inTurn(id, async () => {
+          restore();
+          const { awaiting } = collection;
+          const preview = awaiting?.record_id === id ? awaiting : undefined;
+          const answer = await queue.generate(id, { preview, patch, isRetry });
+          collection.release(id);
+          return answer;
+        }),
+      ),
+    skip: (id, isCancelled) =>
+      inTurn(id, async () => {
+        const { awaiting } = collection;
+        await queue.skip(id, { preview: awaiting?.record_id === id ? awaiting : undefined, isCancelled });
+        collection.release(id);
+        return { skipped: true };
+      }),
     async list(query) {
       restore();
       const found = await invoke('sourcing1688.records_list', query);
@@ -212,9 +234,11 @@ export function create(options: SourcingOptions): Sourcing {
     underWay: () => Number(queue.isRunning()) + Number(collection.isReading),
     pauseAll() {
       paused += 1;
+      halted.resolve(undefined);
       return {
         resume() {
           paused -= 1;
+          if (mayGoOn()) halted = Promise.withResolvers();
           queue.goOn();
           collection.goOn();
         },
@@ -222,7 +246,7 @@ export function create(options: SourcingOptions): Sourcing {
     },
     async close() {
       isClosed = true;
-      ended.resolve(undefined);
+      halted.resolve(undefined);
       overlay.remove();
       await collection.close();
       await queue.idle();

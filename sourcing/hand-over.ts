@@ -16,15 +16,19 @@ const PRODUCT_NAME = /^(?:产品名|品名|商品名称?|产品名称)$/;
 
 /** What suppliers tell other traders. In a listing it would mislead, or make no sense. */
 const FOR_TRADERS =
-  /下游平台|销售地区|跨境|可授权|加工定制|贴牌|代加工|货号|代发|出货|发票|起订|混批|库存|零售价|价格段|进口|外贸|供货|上市|专利/;
+  /下游平台|销售地区|跨境|可授权|定制|贴牌|代加工|来样|来图|打样|logo|货号|订货|条形码|海关|代发|出货|发货|供货|发票|起订|起批|混批|库存|零售价|价格段|进口|外贸|上市|专利|售后|质检|特产/i;
+
+/** The same in titles. */
+const SELLING_TERMS =
+  /(?:源头)?(?:厂家|工厂(?=直|现货|批发))(?:直[销供发批营]|供应)?|现货(?:速发|供应)?|批发价?(?:直销)?|包邮|(?:支持|可)?(?:一件)?代发|量大从优|可?定制logo/gi;
 
 /** A name for the new product. Titles of offers also say how the supplier sells. */
 export function initialName({ attributes, title }: Pick<OfferExtract, 'attributes' | 'title'>): string {
   const named = attributes.find(attribute => PRODUCT_NAME.test(attributeName(attribute)));
   const text = named?.value.trim() || (title ?? '');
   const name = text
-    .replace(/^批发/, '')
-    .replace(/(?:厂家|工厂|源头工?厂家?)(?:直[销供发]|现货)|厂家|现货|包邮|(?:支持|可)?一件代发/g, '')
+    .replace(SELLING_TERMS, '')
+    .replace(/【\s*】/g, '')
     .replace(/\s+/g, ' ')
     .trim();
   return shortened(name || (title ?? '').trim());

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import type { ProductView } from '../../contract/listing-jobs.ts';
+import { SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
 import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type {
   GenerationAnswer,
@@ -6,17 +8,34 @@ import type {
   QueuedPreview,
   QueueNotes,
   SourcingRecord,
+  UnreadOffer,
 } from '../../contract/sourcing-records.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { revise } from '../preview.ts';
 import { applyRows } from '../row-edits.ts';
-import { externalId, findPlan, isGenerated, isUncertain } from './plan.ts';
-import { FINISHED, noticeOf, type RunSurroundings, runRecord } from './run.ts';
+import {
+  externalId,
+  type FoundPlan,
+  findPlan,
+  isEdited,
+  isGenerated,
+  isUncertain,
+  queueSignature,
+} from './plan.ts';
+import { PREVIEW_GONE, type StepChange, StepRefused } from './records.ts';
+import {
+  finishedWith,
+  PLAN_DELETED,
+  type RunSurroundings,
+  runRecord,
+  UNCERTAIN,
+  unlessRefused,
+} from './run.ts';
 
 /** Makes one plan after another of the offers that the seller has decided on. */
 export interface Queue {
-  /** `preview` is that of an offer without a record. */
+  /** `preview` is that of an offer that was just read. */
   generate(id: string, change: GenerationChange): Promise<GenerationAnswer>;
   /** Changes a record. What waits in the queue keeps its place. */
   correct(id: string, patch: PreviewPatch): Promise<SourcingRecord>;
@@ -40,7 +59,7 @@ interface GenerationChange {
 const QUEUED = '等待生成方案';
 const PAGE = 100;
 const MOST_EQUAL_ERRORS = 2;
-const BLOCKED = '同一款商品同一错误已连续发生2次，请先排查；未重新发送模型请求';
+const CUT_OFF = '软件关闭时方案还没有写完，可能已经扣费。请先打开原方案核对';
 
 export function createQueue(surroundings: RunSurroundings): Queue {
   const { records, invoke, tell, ask, mayGoOn, now } = surroundings;
@@ -66,16 +85,23 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     goOn();
   }
 
+  /** What is stored may differ now from what is known here. The next read of the list looks at it again. */
+  function lookAgain(error: unknown): never {
+    if (!(error instanceof StepRefused)) isRestored = false;
+    throw error;
+  }
+
   function goOn(): void {
-    if (!mayRun) return;
+    if (!mayRun || !mayGoOn() || waiting.size === 0) return;
     running ??= run()
-      .catch(error => {
-        // What is stored may differ from what is known here. The next read of the list looks at it again.
-        isRestored = false;
-        tell({ type: 'sourcing1688.status', needs_review: true, message: failureOf(error) });
-      })
+      .catch(lookAgain)
       .finally(() => {
         running = undefined;
+      })
+      // Another record may have come while the run ended.
+      .then(goOn, error => {
+        const message = `排队生成停下了：${messageOf(error)}`.slice(0, 150);
+        tell({ type: 'sourcing1688.status', needs_review: true, message });
       });
   }
 
@@ -92,70 +118,69 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     }
   }
 
-  async function generate(id: string, change: GenerationChange): Promise<GenerationAnswer> {
-    const { preview, patch = {}, isRetry = false } = change;
-    const record = preview ? undefined : await records.find(id);
-    const status = record?.status;
-    const plan_id = record?.plan_id ?? '';
+  async function generate(
+    id: string,
+    { preview, patch, isRetry = false }: GenerationChange,
+  ): Promise<GenerationAnswer> {
+    const found = await records.find(id);
+    const { status, plan_id = '' } = found ?? {};
     if (status === 'generated') return { reused: true, plan_id };
     if (status === 'preparing' || status === 'generating') return { queued: true, plan_id };
-    if (status === 'queued') {
-      await correct(id, patch);
-      return { queued: true, plan_id };
-    }
     if (status === 'needs_review' && !isRetry) throw refuse('结果需要核对，请使用重新生成入口');
-    // One that was skipped may name the plan of another record.
-    const answer = record && status !== 'skipped' && (await settledBefore(record));
-    if (answer) return answer;
+    // What the seller has changed is kept, whatever comes of it.
+    const record = found && (preview || patch) ? await correct(id, patch, preview) : found;
+    if (status === 'queued') return { queued: true, plan_id };
 
-    const present = preview ?? (record?.payload as QueuedPreview | undefined);
-    if (!present?.skus) throw refuse('商品预览已失效，请从采集记录重新打开');
-    const next = applyRows(present, patch);
+    const plan = record && (await findPlan(surroundings, record));
+    const product = plan === 'deleted' ? undefined : plan;
+    if (product && isGenerated(product)) {
+      await records.take('finish', id, finishedWith(product));
+      tell({ type: 'sourcing1688.records_changed' });
+      return { reused: true, plan_id: product.id };
+    }
+    const next = record ? revise(shownIn(record.payload)) : applyRows(shownIn(preview), patch ?? {});
     if (!next.can_generate) throw refuse(next.errors.join('；'));
-    const hasChanged = JSON.stringify(next) !== JSON.stringify(revise(present));
-    const errors = hasChanged ? 0 : (record?.payload.queue_error_count ?? 0);
-    if (errors >= MOST_EQUAL_ERRORS) throw refuse(BLOCKED);
+    if ((record?.payload.queue_error_count ?? 0) >= MOST_EQUAL_ERRORS) throw refuse(SAME_ERROR_AGAIN);
+    if (record && product && !(await mayGenerateAgain(record, product))) {
+      tell({ type: 'sourcing1688.plan_open', plan_id: product.id });
+      return { reused: true, needs_review: true, plan_id: product.id };
+    }
+
     await remember(next);
     const notes: Partial<QueueNotes> = {
       generation_stage: QUEUED,
       prepare_error_phase: '',
       queued_at: nextTime(),
       queue_run_id: randomUUID(),
-      queue_error_count: errors,
-      // The seller has agreed that it goes on with the plan as it is.
-      queue_signature: '',
-      external_request_id: externalId(id),
+      // The seller knows the plan as it is now.
+      queue_signature: product ? queueSignature(product) : '',
+      queue_doubtful: false,
+      // The same request would only find the plan that was deleted.
+      external_request_id:
+        plan === 'deleted' ? externalId(randomUUID()) : record?.payload.external_request_id || externalId(id),
     };
-    const payload = next as QueuedPreview;
-    const own = status === 'skipped' ? '' : plan_id;
-    enter(await records.take('queue', id, { payload, notes, plan_id: own, failure_reason: '' }));
+    // A record has all that the seller has changed.
+    const payload = record ? undefined : (next as QueuedPreview);
+    const change = { payload, notes, plan_id: product?.id ?? '', failure_reason: '' };
+    enter(await records.take('queue', id, change).catch(lookAgain));
     return { queued: true, plan_id: '' };
   }
 
-  /** A plan may be there already, or the seller may want to look at it first. */
-  async function settledBefore(record: SourcingRecord): Promise<GenerationAnswer | undefined> {
-    const { id, plan_id, status } = record;
-    const plan = await findPlan(surroundings, id, plan_id);
-    if (!plan) return undefined;
-    if (isGenerated(plan)) {
-      await records.take('finish', id, {
-        notes: FINISHED,
-        plan_id: plan.id,
-        failure_reason: noticeOf(plan),
-      });
-      tell({ type: 'sourcing1688.records_changed' });
-      return { reused: true, plan_id: plan.id };
-    }
-    if (status !== 'needs_review') return undefined;
-    const answer = await ask({
+  /** A plan may have been paid already, or the seller has worked on it. Then they decide. */
+  async function mayGenerateAgain(
+    { id, status, payload }: SourcingRecord,
+    plan: ProductView,
+  ): Promise<boolean> {
+    const isDoubtful = status === 'needs_review' || payload.queue_doubtful === true;
+    if (!isDoubtful && !isEdited(plan, payload)) return true;
+    const answer = await ask(id, {
       title: '先核对原方案？',
-      message:
-        '原方案结果不明确，请先核对原方案。确认重新生成将继续使用同一采集记录和原请求号，可能再次产生模型费用。',
+      message: isDoubtful
+        ? '原方案结果不明确，请先核对原方案。确认重新生成将继续使用同一采集记录和原请求号，可能再次产生模型费用。'
+        : '原方案已经改动过。重新生成会换成这里的规格和售价，标题等内容也会重写。',
       buttons: ['先核对原方案', '确认重新生成'],
     });
-    if (answer === 1) return undefined;
-    tell({ type: 'sourcing1688.plan_open', plan_id: plan.id });
-    return { reused: true, needs_review: true, plan_id: plan.id };
+    return answer === 1;
   }
 
   /** The next offers begin with what the seller has chosen for this one. */
@@ -170,15 +195,20 @@ export function createQueue(surroundings: RunSurroundings): Queue {
       });
   }
 
-  async function correct(id: string, patch: PreviewPatch): Promise<SourcingRecord> {
-    const record = await records.take('correct', id, before => {
-      if (!before?.payload.skus) throw refuse('商品预览已失效，请从采集记录重新打开');
-      return {
-        payload: applyRows(before.payload, patch) as QueuedPreview,
-        // A run that waits for the model has the earlier rows. It ends, and another one begins in its place.
-        notes: { queue_run_id: randomUUID(), queue_error_count: 0 },
-      };
-    });
+  /** `preview` takes the place of what the record has. */
+  async function correct(
+    id: string,
+    patch: PreviewPatch = {},
+    preview?: SourcingPreview,
+  ): Promise<SourcingRecord> {
+    const change = (before: SourcingRecord | undefined): StepChange => {
+      const shown = shownIn(before?.payload);
+      const payload = applyRows({ ...shown, ...preview }, patch) as QueuedPreview;
+      // A run that waits for the model has the earlier rows. It ends, and another one begins in its place.
+      const notes = { queue_run_id: randomUUID(), queue_error_count: 0 };
+      return { payload, ...(hasNews(revise(shown), payload) && { notes }) };
+    };
+    const record = await records.take('correct', id, change).catch(lookAgain);
     if (record.status === 'queued') enter(record);
     return record;
   }
@@ -190,8 +220,10 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     const status = (await records.find(id))?.status;
     if (isCancelled && status !== 'queued') throw refuse('这款商品已经不在排队，不能取消');
     if (status === 'generated') return;
-    const payload = preview as QueuedPreview | undefined;
-    await records.take('skip', id, { payload, notes: { generation_stage: '' } });
+    await records.take('skip', id, before => ({
+      payload: preview && ({ ...before?.payload, ...preview } as QueuedPreview),
+      notes: { generation_stage: '' },
+    }));
     waiting.delete(id);
     tell({ type: 'sourcing1688.records_changed' });
   }
@@ -200,23 +232,23 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   async function takeUp({ id, status }: ListedRecord): Promise<void> {
     const record = await records.find(id);
     if (!record?.payload.skus || record.status !== status || waiting.has(id)) return;
+    // The seller may have taken it back meanwhile.
+    const settle = (step: 'finish' | 'doubt', change: StepChange) =>
+      records.take(step, id, change).then(() => {}, unlessRefused);
     const doubt = (failure_reason: string, plan_id = record.plan_id) =>
-      records.take('doubt', id, { notes: { generation_stage: '' }, failure_reason, plan_id });
+      settle('doubt', { notes: { generation_stage: '', queue_doubtful: true }, failure_reason, plan_id });
+
+    let plan: FoundPlan;
     try {
-      const plan = await findPlan(surroundings, id, record.plan_id);
-      if (plan && isGenerated(plan))
-        await records.take('finish', id, {
-          notes: FINISHED,
-          plan_id: plan.id,
-          failure_reason: noticeOf(plan),
-        });
-      else if (plan && isUncertain(plan)) await doubt('原方案结果不明确，请先打开原方案核对', plan.id);
-      else if (status === 'generating')
-        await doubt('软件关闭时方案还没有写完，可能已经扣费。请先打开原方案核对', plan?.id);
-      else enter(record);
+      plan = await findPlan(surroundings, record);
     } catch (error) {
-      await doubt(messageOf(error) || '原方案查询失败');
+      return doubt(messageOf(error) || '原方案查询失败');
     }
+    if (plan === 'deleted') return doubt(PLAN_DELETED);
+    if (plan && isGenerated(plan)) return settle('finish', finishedWith(plan));
+    if (plan && isUncertain(plan)) return doubt(UNCERTAIN, plan.id);
+    if (status === 'generating') return doubt(CUT_OFF, plan?.id);
+    enter(record);
   }
 
   async function restore(): Promise<void> {
@@ -224,20 +256,21 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     await running;
     for (const status of ['queued', 'preparing', 'generating'] as const) {
       // Those that were taken up have another state, so all are listed first.
-      const left: ListedRecord[] = [];
-      for (let page = 1; ; page += 1) {
+      const left = new Map<string, ListedRecord>();
+      for (let page = 1, known = -1; left.size > known; page += 1) {
+        known = left.size;
         const { items, total } = await invoke('sourcing1688.records_list', { status, page, page_size: PAGE });
-        left.push(...items);
-        if (items.length === 0 || left.length >= (total ?? left.length)) break;
+        for (const row of items) left.set(row.id, row);
+        if (left.size >= total) break;
       }
-      for (const row of left) await takeUp(row);
+      for (const row of left.values()) await takeUp(row);
     }
     isRestored = true;
   }
 
   return {
     generate,
-    correct,
+    correct: (id, patch) => correct(id, patch),
     skip,
     restore() {
       if (isRestored) return Promise.resolve();
@@ -254,6 +287,15 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   };
 }
 
-function failureOf(error: unknown): string {
-  return `排队生成停下了：${messageOf(error)}`.slice(0, 150);
+function shownIn(payload: SourcingPreview | UnreadOffer | undefined): SourcingPreview {
+  if (!payload?.skus) throw refuse(PREVIEW_GONE);
+  return payload;
+}
+
+/** Whether another attempt could end otherwise. */
+function hasNews(before: SourcingPreview, after: SourcingPreview): boolean {
+  const [one, other] = [before, after].map(({ row_overrides: _, undo: __, can_undo: ___, ...seen }) =>
+    JSON.stringify(seen),
+  );
+  return one !== other;
 }

@@ -2,12 +2,15 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PhotoRole } from '../../contract/attachments.ts';
 import type { Invoke } from '../../contract/commands/index.ts';
-import type { DraftForm, DraftSku } from '../../contract/drafts.ts';
+import { categoryNames, type DraftAttribute, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
+import { answersFromFacts, knownProperties } from '../../contract/known-properties.ts';
 import type { JobView, ProductView } from '../../contract/listing-jobs.ts';
+import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { EntryPhoto } from '../../contract/product-entry.ts';
 import type { SourcingImage, SourcingPreview, TemplateRow } from '../../contract/sourcing-preview.ts';
-import type { QueuedPreview, RunPhase } from '../../contract/sourcing-records.ts';
+import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing-records.ts';
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
+import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
 import { pictureFolder, selectedImages } from '../pictures.ts';
@@ -21,7 +24,8 @@ export interface PlanSurroundings {
 
 export const SKU_GUIDE =
   'SKU文案必须逐条完整包含原value1/value2，数字、原单位、共N的数量表达逐字保留；仅在每级30字预算内添加修饰词，无空间保持原文，不得替换、删减或补猜长度单位；补充说明不是规格事实，不拼回规格。';
-const INSTRUCTION = `根据1688货源资料和已确认的商品事实生成本款可上架商品方案。${SKU_GUIDE}`;
+/** The new product keeps it as what its images and texts should be like, so it says nothing of how to write them. */
+const DIRECTION = '根据1688货源资料和已确认的商品事实生成本款可上架商品方案';
 
 /** The images of such a plan are designed like those of a product that the seller has entered. */
 const MODE = { product_plan_mode: true, unified_image_system: true, image_content_version: 2 } as const;
@@ -39,24 +43,35 @@ const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const
 /** In bytes. More at once would hold up everything else. */
 const PART = 3 * 1_000_000;
 
-/** The request that creates the plan of a record. However often it is sent, there is one product. */
-export function requestId(recordId: string): string {
-  return `sourcing-${recordId}`;
+const ENTRY = 'product-entry-';
+
+/** Names the request that creates a plan. However often it is sent, there is one product. */
+export function externalId(key: string): string {
+  return `${ENTRY}sourcing-${key}`;
 }
 
-export function externalId(recordId: string): string {
-  return `product-entry-${requestId(recordId)}`;
+/** As the workbench takes it from whoever enters a product. */
+function requestId({ external_request_id }: QueuedPreview): string {
+  return external_request_id.slice(ENTRY.length);
 }
 
-/** The plan of a record, if there is one. */
-export async function findPlan(
-  { invoke }: PlanSurroundings,
-  recordId: string,
-  planId: string,
-): Promise<ProductView | undefined> {
+/** `deleted`: the seller has deleted its listing, so nothing can be done with it any more. */
+export type FoundPlan = ProductView | 'deleted' | undefined;
+
+/** The plan that a record has led to. One that was skipped may name the plan of another record. */
+export function findPlan(
+  surroundings: PlanSurroundings,
+  { id, status, plan_id, payload }: SourcingRecord,
+): Promise<FoundPlan> {
+  const own = textDigest(payload.external_request_id || externalId(id));
+  return readPlan(surroundings, status === 'skipped' ? own : plan_id || own);
+}
+
+export async function readPlan({ invoke }: PlanSurroundings, id: string): Promise<FoundPlan> {
   try {
-    return productOf(await invoke('sop.get', { id: planId || textDigest(externalId(recordId)) }));
+    return productOf(await invoke('sop.get', { id }));
   } catch (error) {
+    if (messageOf(error) === DRAFT_GONE) return 'deleted';
     if (error instanceof Refusal && error.status === 404) return undefined;
     throw error;
   }
@@ -83,8 +98,16 @@ export function isUncertain({ state }: ProductView): boolean {
 }
 
 /** What the seller would lose if the offer's rows were written into the plan again. */
-export function queueSignature({ form }: ProductView): string {
+export function queueSignature({ form }: Pick<ProductView, 'form'>): string {
   return writtenDigest(form);
+}
+
+/** Whether the seller has worked on the plan since the queue has left it. */
+export function isEdited(
+  product: ProductView,
+  { queue_signature, queue_written }: Partial<QueueNotes>,
+): boolean {
+  return Boolean(queue_signature) && ![queue_signature, queue_written].includes(queueSignature(product));
 }
 
 /** Creates the product. `proceed` is called before each step. */
@@ -94,7 +117,7 @@ export async function createPlan(
   proceed: (phase: RunPhase, notes?: Partial<QueuedPreview>) => Promise<unknown>,
 ): Promise<ProductView> {
   const { invoke } = surroundings;
-  const { source, title, image_mode, category_path, record_id } = preview;
+  const { source, title, image_mode, category_path } = preview;
   const rows = templateRows(preview);
   const pictures = await handOverPictures(surroundings, preview);
   const names = new Map(pictures.map(({ file, name }) => [file, name]));
@@ -117,11 +140,11 @@ export async function createPlan(
 
   await proceed('plan_create', { queue_template_rows: rows });
   return invoke('sop.plan_start', {
-    request_id: requestId(record_id),
+    request_id: requestId(preview),
     name,
     template_token: token,
     materials: '',
-    content: INSTRUCTION,
+    content: DIRECTION,
     image_plan_start: 'system_default',
     ...MODE,
     image_system_version: 2,
@@ -132,7 +155,7 @@ export async function createPlan(
 /** Hands over the pictures one by one. One that can't be read any more stays behind. */
 async function handOverPictures(
   { root, invoke }: PlanSurroundings,
-  preview: SourcingPreview,
+  preview: QueuedPreview,
 ): Promise<HandedPicture[]> {
   const folder = pictureFolder(root, preview.source.id);
   const handed: HandedPicture[] = [];
@@ -142,7 +165,7 @@ async function handOverPictures(
     if (!bytes) continue;
     counts[kind] += 1;
     const ref_key = `picture-${handed.length + 1}`;
-    const photo = await handOver(invoke, { request_id: requestId(preview.record_id), ref_key }, bytes);
+    const photo = await handOver(invoke, { request_id: requestId(preview), ref_key }, bytes);
     const ending = file.slice(file.lastIndexOf('.'));
     const isFirst = kind === 'primary' && counts.primary === 1;
     const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, isFirst);
@@ -175,15 +198,12 @@ function roleOf(kind: SourcingImage['kind'], isFirst: boolean): PhotoRole {
   return isFirst ? 'product_primary' : 'product_front';
 }
 
-const KEPT = ['value1', 'value2', 'price', 'stock', 'cost', 'shipping_fee'] as const;
-
-/** Writes the rows into the plan as the seller has last seen them. */
-export async function saveRows(
-  { invoke }: PlanSurroundings,
+/** The plan's form with the rows as the seller has last seen them. */
+export async function filledForm(
+  surroundings: PlanSurroundings,
   product: ProductView,
   preview: QueuedPreview,
-): Promise<ProductView> {
-  const { id, revision, preparation } = product;
+): Promise<DraftForm> {
   const rows = templateRows(preview);
   const skus = mapBuilderSkuRows(product, rows, preview.queue_template_rows).map((sku, index) => ({
     ...sku,
@@ -191,10 +211,35 @@ export async function saveRows(
   }));
   const [category1, category2, category3] = preview.category_path.split(' → ');
   const form: DraftForm = { ...product.form, skus, category1, category2, category3 };
+  const attributes = await attributesOf(surroundings, product, form);
+  return { ...form, ...specNames(preview, form), attributes };
+}
+
+/** What the offer tells of what the marketplace asks in the product's category. The seller enters the rest. */
+async function attributesOf(
+  { invoke }: PlanSurroundings,
+  product: ProductView,
+  form: DraftForm,
+): Promise<DraftAttribute[]> {
+  const { attributes = [] } = form;
+  if (attributes.length > 0) return attributes;
+  const request = { categories: categoryNames(form), product_plan: true, read_platform: false };
+  const { fields } = await invoke('builder.category_attributes', request).catch(() => ({ fields: [] }));
+  return answersFromFacts(fields, [], knownProperties(product));
+}
+
+const KEPT = ['value1', 'value2', 'price', 'stock', 'cost', 'shipping_fee'] as const;
+
+export async function saveForm(
+  { invoke }: PlanSurroundings,
+  { id, revision, preparation }: ProductView,
+  form: DraftForm,
+): Promise<ProductView> {
   const saved = await invoke('sop.preparation_save', {
     ...{ id, revision, preparation_revision: preparation.revision },
-    form: { ...form, ...specNames(preview, form) },
+    form,
   });
+  const { skus = [] } = form;
   const isSame = (sku: DraftSku, index: number) => KEPT.every(name => sku[name] === skus[index]?.[name]);
   if (saved.form.skus?.length !== skus.length || !saved.form.skus.every(isSame))
     throw refuse('SKU没有完整写入方案，没有请求模型。请重新生成');
@@ -208,7 +253,8 @@ function skuFields(row: TemplateRow): Partial<DraftSku> {
     shipping_fee: Number(row.shipping_fee),
     pricing_factor: String(row.multiplier),
     source_specification: row.specification,
-    source_unit: row.unit,
+    // As the texts of packs count them.
+    source_unit: row.unit || '件',
     source_quantity: row.quantity,
     source_note: row.note,
   };
@@ -238,7 +284,7 @@ export function generate({ invoke }: PlanSurroundings, product: ProductView): Pr
   const { id, revision, preparation } = product;
   return invoke('sop.preparation_plan_generate', {
     ...{ id, revision, preparation_revision: preparation.revision },
-    content: INSTRUCTION,
+    content: `${DIRECTION}。${SKU_GUIDE}`,
     scope: 'full',
     ...MODE,
   });

@@ -6,7 +6,7 @@ import type {
   UnreadOffer,
 } from '../../contract/sourcing-records.ts';
 import { messageOf } from '../../platform/failure.ts';
-import { Refusal } from '../../platform/refusal.ts';
+import { Refusal, refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
 import { pictureFolder, withoutPlaces } from '../pictures.ts';
 import { type Origin, STEPS, type StepName } from './steps.ts';
@@ -43,6 +43,7 @@ export class StepRefused extends Refusal {
 }
 
 const GONE = /不存在|not found|NOT_FOUND/i;
+export const PREVIEW_GONE = '商品预览已失效，请从采集记录重新打开';
 const UNTITLED = '未命名的1688商品';
 
 export function openRecords(root: string, invoke: Invoke): OfferRecords {
@@ -68,7 +69,9 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
         if (!from.includes(state) || (run !== undefined && run !== owner)) throw new StepRefused(state);
 
         const changed = typeof change === 'function' ? change(before) : change;
-        const payload = { ...(changed.payload ?? before?.payload), ...changed.notes } as QueuedPreview;
+        const content = changed.payload ?? before?.payload;
+        if (!content) throw refuse(PREVIEW_GONE);
+        const payload = { ...content, ...changed.notes } as QueuedPreview;
         const { to } = STEPS[step];
         const status = to === 'same' ? (before?.status ?? 'skipped') : to;
         const { source, title, images } = payload;

@@ -26,7 +26,10 @@ export const STEPS = {
   wait: { from: ['generating'], to: 'queued' },
 
   // A run has ended, or was found ended after a restart.
-  finish: { from: ['queued', 'preparing', 'generating', 'failed', 'needs_review'], to: 'generated' },
+  finish: {
+    from: ['queued', 'preparing', 'generating', 'failed', 'skipped', 'needs_review'],
+    to: 'generated',
+  },
   fail: { from: ['queued', 'preparing', 'generating'], to: 'failed' },
   /** Nobody knows whether there is a plan, or whether it was paid. Only the seller goes on from here. */
   doubt: { from: ['queued', 'preparing', 'generating'], to: 'needs_review' },

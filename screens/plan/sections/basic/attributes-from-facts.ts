@@ -1,11 +1,10 @@
 import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
 import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
-import { listedOption } from '../../../../contract/listed-options.ts';
+import { answersFromFacts, answerTo, knownProperties } from '../../../../contract/known-properties.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { same } from '../../../kit/merge-changes.ts';
 import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
-import { knownProperties } from './facts.ts';
 
 /** The products whose attributes are being filled in. */
 const filling = new WeakMap<OpenProduct, Promise<void>>();
@@ -33,7 +32,7 @@ export function fillFromFacts(product: OpenProduct): Promise<void> {
   return begin(product, (rows, fields, job) => {
     // Only another category has asked for the others.
     const kept = rows.filter(row => fieldOf(fields, row) || !isFromFact(job, row, undefined));
-    return [...kept, ...answers(fields, kept, knownProperties(job))];
+    return [...kept, ...answersFromFacts(fields, kept, knownProperties(job))];
   });
 }
 
@@ -61,7 +60,7 @@ export function followFacts(product: OpenProduct, before: PlannedJob): Promise<v
     const isRemoved = ({ name }: DraftAttribute) =>
       earlier.some(fact => fact.name === name) && !rows.some(row => row.name === name);
     const wanted = changed.filter(fact => !isRemoved(fact));
-    return [...kept, ...answers(fields, kept, wanted)];
+    return [...kept, ...answersFromFacts(fields, kept, wanted)];
   });
 }
 
@@ -102,18 +101,4 @@ function chosenCategory(product: OpenProduct): string[] {
 
 function fieldOf(fields: AttributeDefinition[], { name }: DraftAttribute): AttributeDefinition | undefined {
   return fields.find(field => field.name === name);
-}
-
-/** The facts that answer a question without a row. */
-function answers(fields: AttributeDefinition[], rows: DraftAttribute[], facts: DraftAttribute[]) {
-  return fields.flatMap(field => {
-    const fact = facts.find(({ name }) => name === field.name);
-    return fact && !rows.some(({ name }) => name === field.name) ? answerTo(field, fact) : [];
-  });
-}
-
-/** Where the marketplace takes only its own options, the one that is meant counts: “ABS、软胶” is “塑料”. */
-function answerTo({ options, options_complete, multiple }: AttributeDefinition, fact: DraftAttribute) {
-  const option = options_complete && !multiple && listedOption(fact.value, options);
-  return option ? { ...fact, value: option } : fact;
 }

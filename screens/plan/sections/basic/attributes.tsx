@@ -3,6 +3,7 @@ import { Alert } from 'antd';
 import { useCallback, useEffect, useMemo } from 'react';
 import type { AttributeDefinition } from '../../../../contract/category-rules.ts';
 import { categoryNames, type DraftAttribute } from '../../../../contract/drafts.ts';
+import { knownProperties } from '../../../../contract/known-properties.ts';
 import { PlanAttributes } from '../../../builder/attributes/index.ts';
 import { type ChangeForm, patchedForm } from '../../../builder/draft-editor/index.ts';
 import { ActionButton, RunButton } from '../../../kit/actions/index.ts';
@@ -14,7 +15,6 @@ import { readCategoryRules } from '../../category-rules.ts';
 import type { OpenProduct, Outcome, PlannedJob, ProductState } from '../../open-product/index.ts';
 import { OutcomeLine } from '../../outcome-line.tsx';
 import { factsFilled, isFromFact } from './attributes-from-facts.ts';
-import { knownProperties } from './facts.ts';
 
 const PLACE = 'basic.attributes';
 const SAVED = { kind: 'success', text: '商品属性已保存' } as const;

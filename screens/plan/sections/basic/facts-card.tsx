@@ -1,6 +1,7 @@
 import { Input } from 'antd';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { PRODUCT_NAME } from '../../../../contract/known-properties.ts';
 import type { ProductFact } from '../../../../contract/preparation.ts';
 import { ActionButton } from '../../../kit/actions/index.ts';
 import { Card, RowActions, RowButton } from '../../../kit/page/index.ts';
@@ -11,7 +12,7 @@ import { forgetTyping } from '../../../kit/unsaved-texts.ts';
 import type { OpenProduct, PlannedJob } from '../../open-product/index.ts';
 import { useProduct } from '../../open-product/open-products.ts';
 import { changeFacts } from './attributes-from-facts.ts';
-import { PRODUCT_NAME, TYPED, typedFact, wantedFacts } from './facts.ts';
+import { TYPED, typedFact, wantedFacts } from './facts.ts';
 import { useFold } from './fold.tsx';
 
 interface Props {

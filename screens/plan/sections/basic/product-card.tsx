@@ -1,5 +1,6 @@
 import { Input } from 'antd';
 import type { PlanMaterial } from '../../../../contract/image-plans.ts';
+import { PRODUCT_NAME } from '../../../../contract/known-properties.ts';
 import type { ProductData, ProductFact } from '../../../../contract/preparation.ts';
 import { Card } from '../../../kit/page/index.ts';
 import { useTypedText } from '../../../kit/typed-text.ts';
@@ -8,7 +9,6 @@ import { LOST } from '../../photos/roles.ts';
 import { ProductPhoto } from '../../photos/small-pictures.tsx';
 import { Attributes } from './attributes.tsx';
 import { Category } from './category-fields.tsx';
-import { PRODUCT_NAME } from './facts.ts';
 import { SaveNote } from './save-note.tsx';
 
 interface Props {

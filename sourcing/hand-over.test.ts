@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { TemplateRow } from '../contract/sourcing-preview.ts';
+import { initialName, mapBuilderSkuRows, templateFacts } from './hand-over.ts';
+import { prepare } from './preview.ts';
+import { applyRows } from './row-edits.ts';
+import { templateRows } from './rows.ts';
+import { sampleOffer } from './test-offers.ts';
+
+const NAMES = [
+  ['厂家直销304不锈钢保温杯大容量户外水壶定制logo', '304不锈钢保温杯大容量户外水壶'],
+  ['【工厂直销】日式陶瓷碗套装 家用吃饭碗批发', '日式陶瓷碗套装 家用吃饭碗'],
+  ['义乌小商品批发发夹女 厂家现货 支持一件代发', '义乌小商品发夹女'],
+  ['工厂风复古铁艺吊灯', '工厂风复古铁艺吊灯'],
+  // Nothing would be left of it.
+  [' 批发 包邮 ', '批发 包邮'],
+  // The last character would be cut in two.
+  [`${'好'.repeat(59)}😀`, '好'.repeat(59)],
+] as const;
+
+test('a product isn’t named by how its supplier sells', () => {
+  for (const [title, name] of NAMES) assert.equal(initialName({ title, attributes: [] }), name);
+  const attributes = [{ name: '品名：', value: '厂家直销 保温杯' }];
+  assert.equal(initialName({ title: '别的', attributes }), '保温杯');
+});
+
+test('only what holds for a listing becomes a fact of the product', () => {
+  const values = {
+    材质: '304不锈钢',
+    '产地：': '浙江',
+    货号: 'BW-2201',
+    是否跨境出口专供货源: '是',
+    印刷LOGO: '可以',
+    品牌: '暖居',
+    '3C证书编号': '2020010000',
+  };
+  const attributes = Object.entries(values).map(([name, value]) => ({ name, value }));
+  const choices = { brand_adopted: true, qualification_adopted: false };
+  const { brand, facts } = templateFacts({ source: sampleOffer({ attributes }), ...choices });
+  const adopted = facts.filter(fact => fact.adopted).map(({ field }) => field);
+  assert.deepEqual([brand, adopted], ['暖居', ['材质', '产地', '品牌']]);
+});
+
+test('the rows of an offer find their SKUs in the plan, whatever was taken out since', () => {
+  const single = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
+  const before = templateRows(single);
+  const form = { skus: before.map((_, index) => ({ id: `sku-${index}`, source_template_row: index + 4 })) };
+  const plan = {
+    form,
+    preparation: { material_template: { skus: before.map((_, row) => ({ row: row + 4 })) } },
+  };
+  const map = (rows: TemplateRow[], changed: object = plan) =>
+    mapBuilderSkuRows(changed as never, rows, before).map(({ id }) => id);
+
+  assert.deepEqual(map(before.toReversed()), ['sku-1', 'sku-0']);
+  const row_updates = [{ row_key: before[0]?.row_key ?? '', operation: 'exclude' as const }];
+  assert.deepEqual(map(templateRows(applyRows(single, { row_updates }))), ['sku-1']);
+  const packs = templateRows(applyRows(single, { bundle: true }));
+  assert.throws(() => map(packs), { message: '修改后的 SKU 在原方案没有对应行，请核对原组合装或规格设置' });
+  const twice = form.skus.map(sku => ({ ...sku, source_template_row: 4 }));
+  assert.throws(() => map(before, { ...plan, form: { skus: twice } }), {
+    message: '原方案模板行对应不唯一，请核对原方案',
+  });
+});

@@ -1,0 +1,241 @@
+import assert from 'node:assert/strict';
+import { rmSync } from 'node:fs';
+import { after, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import type { ProductView } from '../../contract/listing-jobs.ts';
+import { MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import { sidecarRequests } from '../../host/sop-api/test-service.ts';
+import { openWindowless } from '../../host/test-windowless.ts';
+import type { Question } from '../../platform/desktop/index.ts';
+import type { Rule } from '../../sidecar/protocol/script.ts';
+import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import { createQueue } from './index.ts';
+import { saveOffer, settled } from './test-records.ts';
+
+const root = testRoot();
+const [KEEP, ANEW] = [0, 1];
+/** What the seller is asked, and what they answer. */
+let questions: string[];
+let answer: (question: Question) => Promise<number>;
+/** What happens while the queue waits for the model. */
+let meanwhile: () => Promise<unknown>;
+let time = Date.now();
+
+const program = openWindowless(root, {
+  answer(question) {
+    questions.push(question.message);
+    return answer(question);
+  },
+  async wait(ms) {
+    time += ms;
+    await meanwhile();
+  },
+  now: () => time,
+});
+const { invoke } = program;
+
+beforeEach(() => {
+  questions = [];
+  answer = async () => KEEP;
+  meanwhile = async () => {};
+  writeScript(root, {});
+});
+after(async () => {
+  await program.close();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const BUSY: Rule = { type: 'builder.sop_plan', do: 'error', message: MODEL_BUSY };
+
+test('a price that is corrected while the model is busy is the one that the plan gets', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const paid = countPaid();
+  writeScript(root, { rules: [BUSY] });
+  meanwhile = once(async () => {
+    const { expanded_skus } = await invoke('sourcing1688.preview', { record_id: id });
+    const row_updates = [{ row_key: expanded_skus[0]?.row_key ?? '', price: '19.90' }];
+    await invoke('sourcing1688.preview_update', { record_id: id, preview: { row_updates } });
+  });
+  const plan = await planOf(id);
+  assert.deepEqual([plan.form.skus?.[0]?.price, countPaid()], [19.9, paid + 2]);
+});
+
+const WHILE_BUSY = {
+  'the seller has edited the plan': {
+    async act(id: string) {
+      const { id: job, revision, preparation, form } = await productOf(id);
+      const versions = { revision, preparation_revision: preparation.revision };
+      await invoke('sop.preparation_save', {
+        id: job,
+        ...versions,
+        form: { ...form, title: '自己的标题'.repeat(6) },
+      });
+    },
+    status: 'needs_review',
+    reason: '原商品方案在排队期间已被修改，请先核对',
+  },
+  'the seller has taken it back': {
+    act: (id: string) => invoke('sourcing1688.skip', { record_id: id, queue_action: 'cancel' }),
+    status: 'skipped',
+    reason: '',
+  },
+  'the seller has deleted its listing': {
+    act: async (id: string) => invoke('builder.delete', { id: (await productOf(id)).builder_id ?? '' }),
+    status: 'failed',
+    reason: '这款的商品方案已经删除。需要时可以重新生成',
+  },
+} as const;
+
+for (const [name, { act, status, reason }] of Object.entries(WHILE_BUSY)) {
+  test(`the model isn't asked again when ${name}`, async () => {
+    const id = await saveOffer(invoke, newOffer());
+    const paid = countPaid();
+    writeScript(root, { rules: [BUSY] });
+    meanwhile = once(() => act(id));
+    await invoke('sourcing1688.generate', { record_id: id });
+    const record = await settled(invoke, id);
+    await idle();
+    assert.deepEqual([record.status, record.failure_reason, countPaid()], [status, reason, paid + 1]);
+
+    answer = async () => ANEW;
+    const plan = await planOf(id, 'retry');
+    assert.deepEqual([plan.form.skus?.length, countPaid()], [2, paid + 2]);
+    assert.equal(questions.length, status === 'needs_review' ? 1 : 0);
+  });
+}
+
+test('a model that stays busy for half an hour can be tried again as often as the seller likes', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  writeScript(root, { rules: [{ ...BUSY, times: 0 }] });
+  meanwhile = async () => {
+    time += 10 * 60_000;
+  };
+  for (const queue_action of [undefined, 'retry', 'retry'] as const) {
+    await invoke('sourcing1688.generate', { record_id: id, queue_action });
+    const { status, failure_reason } = await settled(invoke, id);
+    assert.deepEqual([status, failure_reason], ['failed', 'AI一直在处理其他请求，请稍后重新生成']);
+  }
+});
+
+test('the same error twice ends the attempts until the seller has changed the offer', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  writeScript(root, {
+    rules: [{ type: 'builder.sop_plan', do: 'error', message: '没有写出标题', times: 0 }],
+  });
+  const paid = countPaid();
+  const again = { record_id: id, queue_action: 'retry' } as const;
+  for (let run = 1; run <= 2; run += 1) {
+    await invoke('sourcing1688.generate', again);
+    assert.equal((await settled(invoke, id)).failure_reason, '没有写出标题');
+  }
+  await assert.rejects(invoke('sourcing1688.generate', { ...again, preview: { bundle: false } }), {
+    message: SAME_ERROR_AGAIN,
+  });
+  assert.equal(countPaid(), paid + 2);
+  writeScript(root, {});
+  await invoke('sourcing1688.generate', { ...again, preview: { skus: [{ stock: 12 }, {}] } });
+  assert.equal((await settled(invoke, id)).status, 'generated');
+});
+
+test('another plan of the same offer is made only when the seller wants it', async () => {
+  const offer = newOffer();
+  const first = await planOf(await saveOffer(invoke, offer));
+  const paid = countPaid();
+  const kept = await saveOffer(invoke, offer);
+  await invoke('sourcing1688.generate', { record_id: kept });
+  const { status, plan_id } = await settled(invoke, kept);
+  assert.deepEqual([status, plan_id, countPaid(), questions.length], ['skipped', first.id, paid, 1]);
+
+  answer = async () => ANEW;
+  const second = await planOf(kept);
+  assert.notEqual(second.id, first.id);
+  assert.deepEqual([countPaid(), questions.length], [paid + 1, 2]);
+});
+
+test('an update doesn’t wait for a question, and its answer counts when there is no update', async () => {
+  const offer = newOffer();
+  await planOf(await saveOffer(invoke, offer));
+  const asked = Promise.withResolvers<void>();
+  const chosen = Promise.withResolvers<number>();
+  answer = () => {
+    asked.resolve();
+    return chosen.promise;
+  };
+  const id = await saveOffer(invoke, offer);
+  await invoke('sourcing1688.generate', { record_id: id });
+  await asked.promise;
+  const { resume } = program.sourcing.pauseAll?.() ?? assert.fail();
+  await idle();
+  resume();
+  chosen.resolve(ANEW);
+  assert.equal((await settled(invoke, id)).status, 'generated');
+  assert.equal(questions.length, 1);
+});
+
+test('a plan that may have been paid is only generated again with a yes, also after the offer was skipped', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const paid = countPaid();
+  writeScript(root, { rules: [{ type: 'builder.sop_plan', do: 'error', message: '模型请求超时' }] });
+  await invoke('sourcing1688.generate', { record_id: id });
+  assert.equal((await settled(invoke, id)).status, 'needs_review');
+  await invoke('sourcing1688.skip', { record_id: id });
+  const answered = await invoke('sourcing1688.generate', { record_id: id });
+  assert.deepEqual([answered.needs_review, questions.length, countPaid()], [true, 1, paid + 1]);
+});
+
+test('all waiting offers are taken up again, however a sidecar lists them', async () => {
+  const waiting = Array.from({ length: 250 }, (_, index) => ({ id: `${index}` }));
+  const lists = {
+    'without their number': (page: number) => waiting.slice((page - 1) * 100, page * 100),
+    'all at once': () => waiting,
+  };
+  for (const [name, list] of Object.entries(lists)) {
+    const found = new Set<string>();
+    const queue = createQueue({
+      invoke: async (_: string, { status, page }: { status: string; page: number }) => {
+        return { items: status === 'queued' ? list(page) : [] };
+      },
+      records: { find: async (id: string) => void found.add(id) },
+      mayGoOn: () => false,
+    } as never);
+    await queue.restore();
+    assert.equal(found.size, waiting.length, name);
+  }
+});
+
+/** Offers with the same id are the same to the queue. */
+function newOffer(): { id: string } {
+  offers += 1;
+  return { id: `${7000 + offers}` };
+}
+let offers = 0;
+
+/** Has a plan made, and reads it. */
+async function planOf(id: string, queue_action?: 'retry'): Promise<ProductView> {
+  await invoke('sourcing1688.generate', { record_id: id, queue_action });
+  const { status, failure_reason } = await settled(invoke, id);
+  assert.deepEqual([status, failure_reason], ['generated', '']);
+  return productOf(id);
+}
+
+async function productOf(id: string): Promise<ProductView> {
+  const { plan_id } = await invoke('sourcing1688.record_get', { id });
+  return (await invoke('sop.get', { id: plan_id })) as ProductView;
+}
+
+function countPaid(): number {
+  return sidecarRequests(root, 'builder.sop_plan').length;
+}
+
+async function idle(): Promise<void> {
+  while (program.sourcing.underWay() > 0) await pause(10);
+}
+
+function once(work: () => Promise<unknown>): () => Promise<void> {
+  let isDone = false;
+  return async () => {
+    if (isDone) return;
+    isDone = true;
+    await work();
+  };
+}
