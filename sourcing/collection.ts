@@ -46,6 +46,8 @@ interface Surroundings {
   tell(event: SourcingEvent): void;
   /** Shows an offer to the seller, who may be looking at the window of the market. */
   present(preview: SourcingPreview): Promise<void>;
+  /** Brings the program to the front, where the seller sees what could not be read. */
+  comeBack(): Promise<void>;
   /** Nothing new may begin: the program ends, or prepares an update. */
   mayGoOn(): boolean;
   wait(ms: number): Promise<void>;
@@ -60,7 +62,8 @@ const PACE_MS = 5000;
 const UNREAD = '采集未完成';
 
 export function createCollection(surroundings: Surroundings): Collection {
-  const { root, reader, openWindow, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
+  const { root, reader, openWindow, invoke, records, tell, present, comeBack, mayGoOn, wait, now } =
+    surroundings;
   let awaiting: SourcingPreview | undefined;
   let isReading = false;
   let isStepping = false;
@@ -78,7 +81,8 @@ export function createCollection(surroundings: Surroundings): Collection {
   async function status(): Promise<SourcingStatus> {
     return {
       ...(await reader.status()),
-      is_collecting: isReading,
+      // Also between two offers of a batch.
+      is_collecting: isReading || (isStepping && nextLink() !== undefined),
       batch_paused: batch.isPaused,
       batch_remaining: batch.links.length - batch.next,
       awaiting_record_id: awaiting?.record_id ?? '',
@@ -149,11 +153,13 @@ export function createCollection(surroundings: Surroundings): Collection {
     });
   }
 
+  /** Undefined while something holds the batch back. */
+  function nextLink(): string | undefined {
+    const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
+    return isHeld ? undefined : batch.links[batch.next];
+  }
+
   async function step(): Promise<void> {
-    const nextLink = () => {
-      const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
-      return isHeld ? undefined : batch.links[batch.next];
-    };
     if (isStepping || !nextLink()) return;
     isStepping = true;
     try {
@@ -177,6 +183,7 @@ export function createCollection(surroundings: Surroundings): Collection {
         batch.isPaused = needs_verification || !logged_in || !reader.getWindow();
         await noteUnread(link, messageOf(error));
         tell({ type: 'sourcing1688.status', ...(await status()) });
+        if (!batch.isPaused && batch.next >= batch.links.length) await comeBack();
       }
     } finally {
       isStepping = false;
