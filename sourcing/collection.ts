@@ -78,15 +78,18 @@ export function createCollection(surroundings: Surroundings): Collection {
     batch = { links: [], next: 0, isStopped: true, isPaused: false };
   }
 
-  async function status(): Promise<SourcingStatus> {
+  function progress() {
     return {
-      ...(await reader.status()),
       // Also between two offers of a batch.
       is_collecting: isReading || (isStepping && nextLink() !== undefined),
       batch_paused: batch.isPaused,
       batch_remaining: batch.links.length - batch.next,
       awaiting_record_id: awaiting?.record_id ?? '',
     };
+  }
+
+  async function status(): Promise<SourcingStatus> {
+    return { ...(await reader.status()), ...progress() };
   }
 
   function requireFree(): void {
@@ -99,6 +102,7 @@ export function createCollection(surroundings: Surroundings): Collection {
     requireFree();
     isReading = true;
     lastStart = now();
+    tell({ type: 'sourcing1688.status', ...progress() });
     const { signal } = session;
     try {
       const offer = await read();

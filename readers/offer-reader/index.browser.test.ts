@@ -146,6 +146,7 @@ test('logging out ends a read and leaves nothing of the login', async () => {
   };
   const reading = assert.rejects(reader.readOffer(offerLink('2')), /1688窗口已关闭，采集已停止/);
   await asked.promise;
+  assert.equal((await reader.status()).logged_in, true);
   assert.match((await reader.logout()).note, /已退出1688账号/);
   await reading;
   assert.equal(existsSync(profile), false);

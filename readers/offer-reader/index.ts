@@ -7,6 +7,7 @@ import { WHOLESALE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { createReadingWindow, isLoadedInTime } from '../reading-window.ts';
 import { isOnWholesaleSites, offerIdOf, offerURL } from './links.ts';
 import { EXPORT_SCRIPT } from './scripts.ts';
@@ -40,6 +41,9 @@ export interface OfferReader {
 
 const TITLE = '1688选品 · 请在此窗口登录和找货';
 const SIZE = { width: 1280, height: 860 };
+
+/** While another page is on its way, the one that is shown has no answer. What was known before holds then. */
+const SIGNS_LIMIT_MS = 500;
 
 const CLOSED = '1688窗口已关闭，采集已停止';
 
@@ -82,7 +86,10 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
     async status() {
       const window = reading.current;
       if (!window) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
-      const [signs, address] = await Promise.all([readSigns(window), window.address()]);
+      const [signs, address] = await Promise.all([
+        waitAtMost(SIGNS_LIMIT_MS, readSigns(window)),
+        window.address(),
+      ]);
       const url_kind = kindOf(address);
       // The greeting comes a moment after the page. Where an offer is gone, nobody is greeted.
       const greetsBuyers = signs?.hasSku || url_kind === 'search' || address.startsWith(WHOLESALE.start);
