@@ -10,6 +10,8 @@ import { downloadPicture } from '../platform/picture-download.ts';
 import { refuse } from '../platform/refusal.ts';
 import { imageURL } from '../readers/offer-reader/links.ts';
 
+type WholePicture = Pick<Photo, 'bytes' | 'format'>;
+
 export type OfferPictures = Pick<SourcingPreview, 'images' | 'omitted' | 'image_summary'>;
 
 /** Below the project root. Each offer has a folder in it. */
@@ -22,7 +24,7 @@ const MEGABYTE = 1024 * 1024;
 const MOST_SAVED = 200;
 const LARGEST_SUM = 300 * MEGABYTE;
 /** The seller waits for the offer, and nearly all of the time goes by until the site answers. */
-const MOST_AT_ONCE = 6;
+const MOST_AT_ONCE = 4;
 /** Of the photos that go with a plan. */
 const MOST_PRIMARY = 10;
 
@@ -50,7 +52,7 @@ export async function imagesFor(
 
   const urls = [...wanted.keys()];
   /** Those after the one that is saved now. */
-  const downloads: Promise<Photo | undefined>[] = [];
+  const downloads: Promise<WholePicture | undefined>[] = [];
   const names = new Set<string>();
   let begun = 0;
   let saved = 0;
@@ -60,7 +62,7 @@ export async function imagesFor(
   const hasRoom = () =>
     saved + downloads.length < MOST_SAVED && written + downloads.length * LARGEST_IMAGE < LARGEST_SUM;
 
-  async function save({ bytes, format }: Photo): Promise<Partial<SourcingImage>> {
+  async function save({ bytes, format }: WholePicture): Promise<Partial<SourcingImage>> {
     const sha256 = bytesDigest(bytes);
     const name = `${sha256}.${format.extensions[0]}`;
     if (!names.has(name)) {
@@ -89,9 +91,11 @@ export async function imagesFor(
 }
 
 /** Undefined when there is none, or none that can be used. */
-async function fetchPhoto(url: string, signal?: AbortSignal): Promise<Photo | undefined> {
+async function fetchPhoto(url: string, signal?: AbortSignal): Promise<WholePicture | undefined> {
   try {
-    return await readPhoto(await downloadPicture(url, { secured, signal }));
+    // The small picture isn't needed, and would be kept in memory until its turn.
+    const { bytes, format } = await readPhoto(await downloadPicture(url, { secured, signal }));
+    return { bytes, format };
   } catch {
     return undefined;
   }
