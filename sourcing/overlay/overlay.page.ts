@@ -87,14 +87,17 @@ export default function openOverlay(surroundings: Surroundings, parts: Parts): v
         if (!shown.includes(host)) host.remove();
         else if (!host.isConnected) document.documentElement?.append(host);
       }
-      // The next news will know of it.
+      const links = isSearch() ? labels.ticked() : [];
+      // The next news will know of it. They can't come here while the page of the first offer is on its way.
       const isCollecting = news.isCollecting || action === 'collect';
-      bar.show({ ...news, isCollecting, isSearch: isSearch(), isOffer: isOffer() });
+      const isBeginning = action === 'batch' && links.length > 0;
+      const notice = isBeginning ? { text: '正在打开第一款商品…', isUrgent: false } : news.notice;
+      bar.show({ isCollecting, notice, isSearch: isSearch(), isOffer: isOffer() });
       labels.place();
       const request = {
         address: location.href,
         action,
-        links: isSearch() ? labels.ticked() : [],
+        links,
         filters: isSearch() ? panel.filters() : null,
       };
       action = null;
