@@ -88,7 +88,10 @@ export function SettingsRow() {
             onChange={(mode?: ImageMode) => form.edit({ image_mode: mode ?? null })}
           />
         </span>
-        <RunButton run={save}>保存设置</RunButton>
+        {/* What isn't saved yet isn't used for the next offer. */}
+        <RunButton uiRole={Object.keys(changes).length > 0 ? 'functional' : 'normal'} icon={null} run={save}>
+          保存设置
+        </RunButton>
       </div>
       <Failure text={failure} />
     </>
