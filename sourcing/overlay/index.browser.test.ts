@@ -132,6 +132,11 @@ test('no more offers are ticked at once than can be collected', async () => {
   await click('[data-batch=all]');
   await isSaid('（20）');
   assert.equal(await textOf('.limit'), '一次最多采集 20 款');
+  // It has a plan already.
+  assert.equal(
+    await (await shown(tickOf(CUP_BRUSH))).evaluate(tick => (tick as HTMLInputElement).checked),
+    false,
+  );
   await click('.box:last-child input');
   await isSaid('（21）');
   assert.equal(await textOf('.limit'), '一次最多采集 20 款，请取消 1 款');
