@@ -119,6 +119,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       return awaiting;
     } finally {
       isReading = false;
+      tell({ type: 'sourcing1688.status', ...progress() });
     }
   }
 
