@@ -16,11 +16,20 @@ const PRODUCT_NAME = /^(?:产品名|品名|商品名称?|产品名称)$/;
 
 /** What suppliers tell other traders. In a listing it would mislead, or make no sense. */
 const FOR_TRADERS =
-  /下游平台|销售地区|跨境|可授权|定制|贴牌|代加工|来样|来图|打样|logo|货号|订货|条形码|海关|代发|出货|发货|供货|发票|起订|起批|混批|库存|零售价|价格段|进口|外贸|上市|专利|售后|质检|特产/i;
+  /下游平台|销售地区|跨境|贸易|外贸|进口|可授权|代理|加盟|定制|贴牌|代加工|加工方式|来样|来图|打样|logo|货号|款号|产品编号|订货|条形?码|海关|货源|现货|代发|出货|发货|供货|交货|装箱|发票|起订|起批|混批|库存|价$|价格|单位$|联系|上市|专利|售后|质检|特产|图文来源|实拍/i;
 
-/** The same in titles. */
-const SELLING_TERMS =
-  /(?:源头)?(?:厂家|工厂(?=直|现货|批发))(?:直[销供发批营]|供应)?|现货(?:速发|供应)?|批发价?(?:直销)?|包邮|(?:支持|可)?(?:一件)?代发|量大从优|可?定制logo/gi;
+/** The same in titles, where one often follows the other. */
+const SELLING_TERMS = new RegExp(
+  [
+    '(?:源头工厂|(?:源头)?厂家|工厂(?=直|现货|批发))(?:直[销供发批营]|供应)?',
+    '现货(?:[秒速直]发|供应)?',
+    '批发价?(?:直销)?|(?:地摊|一手)?货源|清仓(?:处理)?|量大从优|包邮',
+    '(?:支持|可)?(?:一件)?代发',
+    '(?:支持|可|来图|来样)+定制(?:logo)?|定制logo|(?:oem|odm)?(?:代加工|贴牌)',
+    '(?:跨境|外贸|亚马逊)+(?:电商|专供|热[销卖]|爆款|原单|尾[货单])?',
+  ].join('|'),
+  'gi',
+);
 
 /** A name for the new product. Titles of offers also say how the supplier sells. */
 export function initialName({ attributes, title }: Pick<OfferExtract, 'attributes' | 'title'>): string {
@@ -47,16 +56,35 @@ export function templateFacts(
   preview: Pick<SourcingPreview, 'source' | 'brand_adopted' | 'qualification_adopted'>,
 ): Pick<TemplateOrder, 'brand' | 'brand_adopted' | 'facts'> {
   const { source, brand_adopted, qualification_adopted } = preview;
+  const differing = differingSpecs(source);
   const facts = source.attributes.map(attribute => {
     const field = attributeName(attribute);
     const adopted = isBrand(attribute)
       ? brand_adopted
       : isQualification(attribute)
         ? qualification_adopted
-        : !FOR_TRADERS.test(field);
+        : !FOR_TRADERS.test(field) && !PRODUCT_NAME.test(field) && !differing.has(specName(field));
     return { field, value: attribute.value.trim(), adopted: adopted && attribute.value.trim() !== '' };
   });
   return { brand: brandOf(source)?.value.trim() ?? '', brand_adopted, facts };
+}
+
+/**
+ * The names of what the SKUs differ in, such as their colours. An attribute of that name holds for some of them only, and
+ * goes on naming those that the seller has taken out.
+ */
+function differingSpecs({ skus }: Pick<OfferExtract, 'skus'>): Set<string> {
+  const values = Map.groupBy(
+    skus.flatMap(({ specs }) => specs),
+    ({ name }) => specName(name ?? ''),
+  );
+  const names = [...values].filter(([, same]) => new Set(same.map(({ value }) => value)).size > 1);
+  return new Set(names.map(([name]) => name));
+}
+
+/** “净含量(规格)” is “净含量”. */
+function specName(name: string): string {
+  return name.replace(/[(（].*$/, '').trim();
 }
 
 /**
