@@ -55,6 +55,10 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       ],
     ],
     [
+      ['黑【加绒】', '白【高品质】', '【白茶】买二送一'],
+      ['黑【加绒】/ 【加绒】', '白/ 【高品质】', '【白茶】买二送一/ 【白茶】'],
+    ],
+    [
       ['【红】>L', '白>L'],
       ['【红】/L 【红】', '白/L '],
     ],
