@@ -109,3 +109,22 @@ test('a record is only saved while its queue is as expected, and the list tells 
     message: '采集记录不存在',
   });
 });
+
+test('only a category that an offer names is recommended', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const cases = [
+    ['香薰蜡烛家用伴手礼', '家居 > 香薰 > 蜡烛', ['香薰蜡烛']],
+    ['加厚布头清仓', '家纺 > 窗帘 > 布料', ['窗帘']],
+    ['男士牛皮腰带商务休闲裤带', '服饰配件 > 腰带 > 男士皮带', []],
+    ['蓝牙耳机无线入耳式', '数码 > 耳机 > 蓝牙耳机', []],
+    ['收纳箱大号', '', ['收纳箱']],
+  ] as const;
+  for (const [title, source_category, leaves] of cases) {
+    const order = { title, attributes: [], source_category };
+    const found = await sidecar.invoke('builder.category_recommend', order);
+    assert.deepEqual(
+      found.map(({ path }) => path.split(' → ').at(-1)),
+      leaves,
+    );
+  }
+});
