@@ -72,6 +72,19 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
   }
 });
 
+test('SKUs by which traders pay a difference are no goods', () => {
+  const prepared = (values: string[]) =>
+    prepare(sampleOffer({ skus: values.map(value => sampleSku([value], { price: 2 })) }), SETTINGS);
+  const chair = prepared(['原木色', '运费补差价【不单卖】', '补水仪', '固定金属脚']);
+  assert.deepEqual(
+    chair.skus.map(({ active }) => active),
+    [true, false, true, true],
+  );
+  assert.deepEqual(chair.omitted, ['SKU“运费补差价【不单卖】”不像商品，默认移出']);
+  // The seller has opened it on purpose.
+  assert.equal(prepared(['定金']).active_sku_count, 1);
+});
+
 test('long texts of a page hold up nothing', () => {
   const texts = ['【'.repeat(1e5), `【${'1'.repeat(1e5)}】`];
   const began = performance.now();
