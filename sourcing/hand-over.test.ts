@@ -55,6 +55,17 @@ test('only what holds for a listing becomes a fact of the product', () => {
   assert.deepEqual([brand, adopted], ['暖居', ['材质', '产地', '品牌', '适用平台', '尺寸(外径)']]);
 });
 
+test('what the marketplace asks is answered under its own name', () => {
+  const factsOf = (values: Record<string, string>) => {
+    const attributes = Object.entries(values).map(([name, value]) => ({ name, value }));
+    const choices = { brand_adopted: false, qualification_adopted: false };
+    const { facts } = templateFacts({ source: sampleOffer({ attributes }), ...choices });
+    return facts.map(({ field, value }) => `${field}=${value}`);
+  };
+  assert.deepEqual(factsOf({ 主材质: '橡胶木', 面料: '科技布' }), ['材质=橡胶木', '材质=科技布']);
+  assert.deepEqual(factsOf({ 产地: '吉林', 原产地: '中国' }), ['产地=吉林', '原产地=中国']);
+});
+
 test('the rows of an offer find their SKUs in the plan, whatever was taken out since', () => {
   const single = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
   const before = templateRows(single);

@@ -18,6 +18,12 @@ const PRODUCT_NAME = /^(?:产品名|品名|商品名称?|产品名称)$/;
 const FOR_TRADERS =
   /下游平台|销售地区|跨境|贸易|外贸|进口|可授权|代理|加盟|定制|贴牌|代加工|加工方式|来样|来图|打样|logo|货号|款号|产品编号|订货|条形?码|海关|货源|现货|代发|出货|发货|供货|交货|装箱|发票|起订|起批|混批|库存|价$|价格|单位$|联系|上市|专利|售后|质检|特产|图文来源|实拍/i;
 
+/** Suppliers have several names for what the marketplace asks in every category. */
+const USUAL_NAMES = {
+  材质: /^(?:(?:主要?|商品|产品)?材[质料]|面料(?:名称|材质)?)$/,
+  产地: /^(?:原|商品|产品)产地$/,
+};
+
 /** The same in titles, where one often follows the other. */
 const SELLING_TERMS = new RegExp(
   [
@@ -57,8 +63,9 @@ export function templateFacts(
 ): Pick<TemplateOrder, 'brand' | 'brand_adopted' | 'facts'> {
   const { source, brand_adopted, qualification_adopted } = preview;
   const differing = differingSpecs(source);
+  const names = new Set(source.attributes.map(attributeName));
   const facts = source.attributes.map(attribute => {
-    const field = attributeName(attribute);
+    const field = usualName(attributeName(attribute), names);
     const adopted = isBrand(attribute)
       ? brand_adopted
       : isQualification(attribute)
@@ -67,6 +74,12 @@ export function templateFacts(
     return { field, value: attribute.value.trim(), adopted: adopted && attribute.value.trim() !== '' };
   });
   return { brand: brandOf(source)?.value.trim() ?? '', brand_adopted, facts };
+}
+
+/** `names` are those of all attributes. What already has the usual name is told more exactly there. */
+function usualName(name: string, names: Set<string>): string {
+  const found = Object.entries(USUAL_NAMES).find(([, others]) => others.test(name));
+  return found && !names.has(found[0]) ? found[0] : name;
 }
 
 /**

@@ -116,6 +116,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     [['请选择三级类目'], {}, { category_path: '家居 → 收纳 → ' }],
     [['组合装件数有误，请填写不重复的整数，例如 1,3,5'], {}, { bundle: true, bundle_quantities: [1, 3, 0] }],
     [['组合装件数有误，请填写不重复的整数，例如 1,3,5'], {}, { bundle: true, bundle_quantities: [3, 3] }],
+    [['没有读到标题，请打开货源重新采集'], { title: null }, {}],
     [['未读到 SKU'], { skus: [] }, {}],
     [[], { skus: [sampleSku([], { price: 2 })] }, {}],
     [['SKU没有读全，请打开货源重新采集'], { sku_matrix_complete: false }, {}],
