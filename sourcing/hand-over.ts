@@ -8,6 +8,7 @@ import type { SourcingPreview, TemplateRow } from '../contract/sourcing-preview.
 import type { TemplateOrder } from '../contract/sourcing-records.ts';
 import { refuse } from '../platform/refusal.ts';
 import { type CopiedDraft, create as createSkuCopy } from '../workbench/sources/sop-sku-copy/index.ts';
+import { withoutNotes } from './spec-texts.ts';
 
 /** Of a product's name, in characters. */
 const LONGEST_NAME = 60;
@@ -41,7 +42,7 @@ const SELLING_TERMS = new RegExp(
 export function initialName({ attributes, title }: Pick<OfferExtract, 'attributes' | 'title'>): string {
   const named = attributes.find(attribute => PRODUCT_NAME.test(attributeName(attribute)));
   const text = named?.value.trim() || (title ?? '');
-  const name = text
+  const name = withoutNotes(text)
     .replace(SELLING_TERMS, '')
     .replace(/【\s*】/g, '')
     .replace(/\s+/g, ' ')

@@ -60,7 +60,7 @@ export function numericMeaning(text: string): string {
  * What else is in a note may be what the buyer gets, such as “【5个装】”, “【加绒】” or “【白茶】”, so it stays. So does a text
  * that is nothing but a note: without it, the texts behind it would move up.
  */
-function withoutNotes(value: string): string {
+export function withoutNotes(value: string): string {
   const isTalk = (note: string) => note.replace(SELLING_TALK, '') === '';
   return inOneLine(value.replace(NOTES, note => (isTalk(note) ? '' : note))) || value;
 }
