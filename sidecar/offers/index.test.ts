@@ -40,6 +40,7 @@ test('a filled template reads back with its prices, its facts and the pictures t
       { field: '材质', value: 'ABS', adopted: true },
       { field: '商品名称', value: '别的名称', adopted: true },
       { field: '授权', value: '有', adopted: false },
+      { field: '说明', value: '===加厚===', adopted: true },
     ],
     skus: [ROW, { ...ROW, image_name: '没有带来.jpg', price: 9.9 }],
     images: ['主图1.jpg', '主图2.jpg'].map(name => ({ name, kind: 'primary' })),
@@ -50,7 +51,10 @@ test('a filled template reads back with its prices, its facts and the pictures t
   assert.deepEqual([read.name, read.brand], ['收纳箱', '']);
   assert.deepEqual(
     read.facts.map(({ field, value }) => [field, value]),
-    [['材质', 'PP、ABS']],
+    [
+      ['材质', 'PP、ABS'],
+      ['说明', '加厚==='],
+    ],
   );
   assert.deepEqual(
     read.skus.map(({ price, cost, quantity, stock, image_name }) => [
