@@ -16,7 +16,7 @@ export function qualificationOf({ attributes }: Pick<OfferExtract, 'attributes'>
 }
 
 export function isBrand(attribute: Attribute): boolean {
-  return /^(?:商品|产品)?品牌(?:名称?)?$/.test(attributeName(attribute));
+  return /^(?:(?:商品|产品)?品牌(?:名称?)?|商标)$/.test(attributeName(attribute));
 }
 
 export function isQualification(attribute: Attribute): boolean {
