@@ -39,7 +39,7 @@ function contentFaults(preview: SourcingContent): string[] {
   // A plan can't be made without a name for its product.
   if (!initialName(source)) faults.push('没有读到标题，请打开货源重新采集');
   if (skus.length === 0) faults.push('未读到 SKU');
-  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请打开货源重新采集');
+  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请跳过这款，重新采集或换一款');
   return faults;
 }
 
