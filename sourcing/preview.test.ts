@@ -75,7 +75,7 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
 test('SKUs by which traders pay a difference are no goods', () => {
   const prepared = (values: string[]) =>
     prepare(sampleOffer({ skus: values.map(value => sampleSku([value], { price: 2 })) }), SETTINGS);
-  const chair = prepared(['原木色', '运费补差价【不单卖】', '补水仪', '固定金属脚']);
+  const chair = prepared(['原木色', '运费补差价【不单卖】', '补水仪', '固定金属脚含运费']);
   assert.deepEqual(
     chair.skus.map(({ active }) => active),
     [true, false, true, true],
