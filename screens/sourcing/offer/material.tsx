@@ -22,13 +22,14 @@ interface Props {
 export const Material = memo(function Material({ images, summary, attributes, hasRoom }: Props) {
   // The order of the lines stays, so that none moves away from the pointer.
   const [picturesFirst] = useState(hasRoom && window.innerHeight > HIGH_WINDOW);
-  const [hasPictures, showPictures] = useState(picturesFirst);
+  const [hasPictures, showPictures] = useState(picturesFirst && summary.saved > 0);
   const [hasAttributes, showAttributes] = useState(false);
   const folds = [
     <Fold
       key="pictures"
       isOpen={hasPictures}
       toggle={showPictures}
+      disabled={summary.saved === 0}
       className={picturesFirst ? 'offer-fold-wide' : ''}
     >
       图片 <small>{summaryText(summary)}</small>
@@ -49,7 +50,7 @@ export const Material = memo(function Material({ images, summary, attributes, ha
           ))}
         </ul>
       )}
-      {hasPictures && images.length > 0 && <Pictures images={images} />}
+      {hasPictures && <Pictures images={images} />}
     </div>
   );
 });
