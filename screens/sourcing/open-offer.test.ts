@@ -138,6 +138,22 @@ test('an offer waits until the one before is closed, also while that is still be
   assert.equal(offer.state().record?.id, 'other');
 });
 
+test('an answer that doesn’t come holds up only its own offer', async () => {
+  status = 'skipped';
+  const offer = createOpenOffer(() => {});
+  await offer.showRecord('offer');
+  delays = [100];
+  let isAnswered = false;
+  const late = offer.change({ bundle: true }).then(() => {
+    isAnswered = true;
+  });
+  await pause(0);
+  await offer.showRecord('other');
+  await offer.change({ brand_adopted: true });
+  assert.deepEqual([preview.brand_adopted, isAnswered], [true, false]);
+  await late;
+});
+
 test('a run that has begun closes the offer for changes', async () => {
   status = 'queued';
   const offer = createOpenOffer(() => {});
