@@ -20,16 +20,17 @@ interface Props {
 
 /** The pictures and the attributes of an offer, each behind a line that unfolds them. */
 export const Material = memo(function Material({ images, summary, attributes, hasRoom }: Props) {
+  const canShow = images.some(({ src }) => src);
   // The order of the lines stays, so that none moves away from the pointer.
   const [picturesFirst] = useState(hasRoom && window.innerHeight > HIGH_WINDOW);
-  const [hasPictures, showPictures] = useState(picturesFirst && summary.saved > 0);
+  const [hasPictures, showPictures] = useState(picturesFirst && canShow);
   const [hasAttributes, showAttributes] = useState(false);
   const folds = [
     <Fold
       key="pictures"
       isOpen={hasPictures}
       toggle={showPictures}
-      disabled={summary.saved === 0}
+      disabled={!canShow}
       className={picturesFirst ? 'offer-fold-wide' : ''}
     >
       图片 <small>{summaryText(summary)}</small>
