@@ -1,5 +1,10 @@
 import { MOST_SKUS } from '../contract/drafts.ts';
-import type { ExpandedRow, SourcingContent, SourcingFindings } from '../contract/sourcing-preview.ts';
+import {
+  type ExpandedRow,
+  type SourcingContent,
+  type SourcingFindings,
+  specAt,
+} from '../contract/sourcing-preview.ts';
 import { expandedRows, packSizes, rowFaults, rowsFault } from './rows.ts';
 
 /** What follows from a preview: its rows with their prices, and all that keeps it from becoming a plan. */
@@ -58,9 +63,4 @@ function reductionSuggestions(active: ExpandedRow[]): SourcingFindings['reductio
     excess -= count;
   }
   return suggestions;
-}
-
-/** A spec value as the offer has it, since pages select rows by it. */
-function specAt({ source_specs, value1, value2 }: ExpandedRow, level: number): string {
-  return source_specs[level] ?? [value1, value2][level] ?? '';
 }

@@ -2,7 +2,12 @@ import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
 import type { OfferExtract } from '../contract/offers.ts';
-import type { ImageSummary, SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
+import {
+  type ImageSummary,
+  PICTURE_KINDS,
+  type SourcingImage,
+  type SourcingPreview,
+} from '../contract/sourcing-preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';
 import { readPhoto } from '../platform/photo.ts';
@@ -14,8 +19,6 @@ export type OfferPictures = Pick<SourcingPreview, 'images' | 'omitted' | 'image_
 
 /** Below the project root. Each offer has a folder in it. */
 const PICTURES = 'runtime/sop-api/source-reads/1688';
-
-const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const;
 
 const MEGABYTE = 1024 * 1024;
 /** Of one offer. */
@@ -91,7 +94,7 @@ function omittedNotes(images: SourcingImage[]): string[] {
     images.filter(({ status }) => status === 'failed'),
     ({ kind }) => kind,
   );
-  const notes = [...failed].map(([kind, { length }]) => `${KINDS[kind]} ${length} 张下载失败`);
+  const notes = [...failed].map(([kind, { length }]) => `${PICTURE_KINDS[kind]} ${length} 张下载失败`);
   const limited = images.filter(({ status }) => status === 'limited').length;
   return limited > 0 ? [...notes, `图片太多，没有保存最后 ${limited} 张`] : notes;
 }
