@@ -9,8 +9,8 @@ import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { offerIdOf } from '../readers/offer-reader/links.ts';
 import { imagesFor, withSelection } from './pictures.ts';
-import { prepare, revise } from './preview.ts';
-import type { OfferRecords } from './queue/records.ts';
+import { categoryPath, prepare, revise } from './preview.ts';
+import { type OfferRecords, shownIn } from './queue/records.ts';
 import { applyRows } from './row-edits.ts';
 
 /** Reads one offer after another, each when the seller has decided on the one before. */
@@ -118,13 +118,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       source_category: category ?? '',
     };
     const found = await invoke('builder.category_recommend', order).catch(() => []);
-    return found.map(({ path, ...others }) => ({
-      ...others,
-      path: path
-        .split(/[→>]/)
-        .map(level => level.trim())
-        .join(' → '),
-    }));
+    return found.map(({ path, ...others }) => ({ ...others, path: categoryPath(path) }));
   }
 
   /** What could not be read stays in the list, from where the seller gets back to its page. */
@@ -219,8 +213,7 @@ export function createCollection(surroundings: Surroundings): Collection {
     },
     goOn,
     change(patch) {
-      if (!awaiting) throw refuse('商品预览已失效，请从采集记录重新打开');
-      awaiting = applyRows(awaiting, patch);
+      awaiting = applyRows(shownIn(awaiting), patch);
       return awaiting;
     },
     release(id) {

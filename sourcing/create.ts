@@ -21,7 +21,7 @@ import { createOverlay } from './overlay/index.ts';
 import { located } from './pictures.ts';
 import { revise } from './preview.ts';
 import { createQueue } from './queue/index.ts';
-import { openRecords } from './queue/records.ts';
+import { openRecords, shownIn } from './queue/records.ts';
 
 /** Offers of the wholesale market on their way to product plans. */
 export interface Sourcing {
@@ -106,7 +106,10 @@ export function create(options: SourcingOptions): Sourcing {
     async saveFilters(filters) {
       await invoke('sourcing1688.settings_save', { ...(await invoke('sourcing1688.settings_get')), filters });
     },
-    generated: readGenerated,
+    async generated() {
+      const found = await records.listAll('generated');
+      return new Set(found.map(({ offer_id }) => offer_id));
+    },
     status: collection.status,
     carryOut: (action, urls) =>
       ({
@@ -121,17 +124,6 @@ export function create(options: SourcingOptions): Sourcing {
   const joinRepeats = createRepeats();
   /** What the seller changes of an offer while they decide on it comes after the decision. */
   const inTurn = createTurns();
-
-  /** The ids of the offers that have a plan. */
-  async function readGenerated(): Promise<ReadonlySet<string>> {
-    const ids = new Set<string>();
-    for (let page = 1; ; page += 1) {
-      const query = { status: 'generated' as const, page, page_size: PAGE };
-      const { items, total } = await invoke('sourcing1688.records_list', query);
-      for (const { offer_id } of items) ids.add(offer_id);
-      if (items.length < PAGE || page * PAGE >= total) return ids;
-    }
-  }
 
   function logout(): Promise<LoggedOut> {
     overlay.remove();
@@ -161,8 +153,7 @@ export function create(options: SourcingOptions): Sourcing {
     const { awaiting } = collection;
     if (awaiting?.record_id === id) return withPlaces(awaiting);
     const found = await records.find(id);
-    if (!found?.payload.skus) throw refuse('商品预览已失效，请从采集记录重新打开');
-    return withPlaces(revise(found.payload));
+    return withPlaces(revise(shownIn(found?.payload)));
   }
 
   return {
@@ -173,7 +164,7 @@ export function create(options: SourcingOptions): Sourcing {
       if (!window) throw refuse('1688采集浏览器未打开');
       // A page that can't be reached says so itself.
       if (address) await window.load(address).catch(() => {});
-      await overlay.install(window);
+      overlay.install(window);
       restore();
       return collection.status();
     },
@@ -191,7 +182,7 @@ export function create(options: SourcingOptions): Sourcing {
       inTurn(id, async () => {
         if (collection.awaiting?.record_id === id) return withPlaces(collection.change(patch));
         const { payload } = await queue.correct(id, patch);
-        return withPlaces(payload as SourcingPreview);
+        return withPlaces(shownIn(payload));
       }),
     generate: (id, patch, isRetry) =>
       joinRepeats(`generate ${id}`, () =>
@@ -243,8 +234,6 @@ export function create(options: SourcingOptions): Sourcing {
     },
   };
 }
-
-const PAGE = 100;
 
 function offerAddress(link: string): string {
   try {

@@ -91,7 +91,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
 }
 
 /** The levels of a category as all pages write them. */
-function categoryPath(path: string): string {
+export function categoryPath(path: string): string {
   return path
     .split(/[→>]/)
     .map(level => level.trim())

@@ -52,7 +52,7 @@ before(async () => {
   await reader.open();
   const window = reader.getWindow();
   assert.ok(window);
-  await overlay.install(window);
+  overlay.install(window);
   await window.load(SEARCH_LINK);
   page = await logIn(join(root, 'runtime', 'app-data', 'sourcing-1688'));
 });

@@ -8,7 +8,6 @@ import type {
   QueuedPreview,
   QueueNotes,
   SourcingRecord,
-  UnreadOffer,
 } from '../../contract/sourcing-records.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -23,7 +22,7 @@ import {
   isUncertain,
   queueSignature,
 } from './plan.ts';
-import { PREVIEW_GONE, type StepChange, StepRefused } from './records.ts';
+import { type StepChange, StepRefused, shownIn } from './records.ts';
 import {
   finishedWith,
   PLAN_DELETED,
@@ -57,7 +56,6 @@ interface GenerationChange {
 }
 
 const QUEUED = '等待生成方案';
-const PAGE = 100;
 const MOST_EQUAL_ERRORS = 2;
 const CUT_OFF = '软件关闭时方案还没有写完，可能已经扣费。请先打开原方案核对';
 
@@ -256,14 +254,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     await running;
     for (const status of ['queued', 'preparing', 'generating'] as const) {
       // Those that were taken up have another state, so all are listed first.
-      const left = new Map<string, ListedRecord>();
-      for (let page = 1, known = -1; left.size > known; page += 1) {
-        known = left.size;
-        const { items, total } = await invoke('sourcing1688.records_list', { status, page, page_size: PAGE });
-        for (const row of items) left.set(row.id, row);
-        if (left.size >= total) break;
-      }
-      for (const row of left.values()) await takeUp(row);
+      for (const row of await records.listAll(status)) await takeUp(row);
     }
     isRestored = true;
   }
@@ -285,11 +276,6 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     goOn,
     idle: async () => running,
   };
-}
-
-function shownIn(payload: SourcingPreview | UnreadOffer | undefined): SourcingPreview {
-  if (!payload?.skus) throw refuse(PREVIEW_GONE);
-  return payload;
 }
 
 /** Whether another attempt could end otherwise. */
