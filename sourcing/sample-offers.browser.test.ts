@@ -6,7 +6,9 @@ import { after, before, test } from 'node:test';
 import { createOfferReader } from '../readers/offer-reader/index.ts';
 import { logIn, openSites, type Sites } from '../tests/setup/sites/index.ts';
 import { offerLink } from '../tests/setup/sites/wholesale.ts';
-import { applyRows, prepare, revise, templateRows } from './index.ts';
+import { prepare, revise } from './preview.ts';
+import { applyRows } from './row-edits.ts';
+import { templateRows } from './rows.ts';
 
 const STORAGE_BOX = '712034518806';
 
