@@ -48,7 +48,6 @@ function openCollection(): Collection {
     ...{ root, reader, openWindow: reader.open },
     invoke: (async type => structuredClone(answers[type])) as Invoke,
     records: {
-      find: async () => undefined,
       async take(step, _, change) {
         const { payload, failure_reason } = change as StepChange;
         unread.push(`${step} ${payload?.source.id} ${failure_reason}`);

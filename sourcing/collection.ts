@@ -42,7 +42,7 @@ interface Surroundings {
   /** Opens the reader's window, with all that the seller finds there. */
   openWindow(): Promise<unknown>;
   invoke: Invoke;
-  records: OfferRecords;
+  records: Pick<OfferRecords, 'take'>;
   tell(event: SourcingEvent): void;
   /** Shows an offer to the seller, who may be looking at the window of the market. */
   present(preview: SourcingPreview): Promise<void>;

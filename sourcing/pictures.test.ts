@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
-import type { SourcingPreview } from '../contract/sourcing-preview.ts';
+import type { SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
 import { type LocalHosts, openLocalHosts } from '../tests/setup/local-hosts.ts';
 import { imagesFor, located, pictureFolder, selectedImages } from './pictures.ts';
 import { sampleSku } from './test-offers.ts';
@@ -138,17 +138,8 @@ test('a picture that never ends is given up when the seller logs out', { timeout
 });
 
 test('the plan gets main pictures, one for each first value of the SKUs, then details', () => {
-  const image = (kind: 'primary' | 'sku' | 'detail', name: string, size = 1) => ({
-    ...{
-      kind,
-      name,
-      url: name,
-      size,
-      order: 0,
-      sha256: '',
-      status: 'saved' as const,
-      selected_for_ai: false,
-    },
+  const image = (kind: SourcingImage['kind'], name: string, size = 1): SourcingImage => ({
+    ...{ kind, name, url: name, size, order: 0, sha256: '', status: 'saved', selected_for_ai: false },
   });
   const list = (kind: 'primary' | 'detail', count: number, size?: number) =>
     Array.from({ length: count }, (_, index) => image(kind, `${kind}${index}`, size));
