@@ -66,7 +66,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   let running: Promise<void> | undefined;
   let restoring: Promise<void> | undefined;
   let isRestored = false;
-  /** Else a run that has just begun would be taken for one that was cut off. */
+  /** Not while records are taken up: a run that has just begun would be taken for one that was cut off. */
   let mayRun = true;
   let lastTime = 0;
 
