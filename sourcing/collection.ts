@@ -15,7 +15,7 @@ import { applyRows } from './row-edits.ts';
 
 /** Reads one offer after another, each when the seller has decided on the one before. */
 export interface Collection {
-  /** The offer that waits for the seller's decision. Nothing else of it is kept. */
+  /** The offer that waits for the seller's decision. It is kept nowhere else. */
   readonly awaiting: SourcingPreview | undefined;
   readonly isReading: boolean;
   status(): Promise<SourcingStatus>;
@@ -46,7 +46,7 @@ interface Surroundings {
   tell(event: SourcingEvent): void;
   /** Shows an offer to the seller, who may be looking at the window of the market. */
   present(preview: SourcingPreview): Promise<void>;
-  /** Nothing new may begin: the program ends, or prepares an update. */
+  /** Not when the program ends, or prepares an update. */
   mayGoOn(): boolean;
   wait(ms: number): Promise<void>;
   now(): number;
