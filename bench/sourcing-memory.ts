@@ -37,6 +37,7 @@ export async function sourcingMemoryFigure(): Promise<number> {
     tell() {},
     openWindow: async () => {},
     present: async () => {},
+    comeBack: async () => {},
     mayGoOn: () => true,
     wait: async () => {},
     now: Date.now,
