@@ -1,4 +1,5 @@
 import { MOST_SKUS } from '../contract/drafts.ts';
+import { excessSkus, UNREAD_SKUS } from '../contract/phrases.ts';
 import {
   type ExpandedRow,
   type SourcingContent,
@@ -13,8 +14,7 @@ export function findings(preview: SourcingContent): SourcingFindings {
   const active = rows.filter(row => row.active);
   const positions = new Map(preview.skus.map(({ id }, index) => [id, index]));
   const errors = [...contentFaults(preview), ...active.flatMap(rowFaults)];
-  const excess = active.length - MOST_SKUS;
-  if (excess > 0) errors.push(`当前保留 ${active.length} 个 SKU，需移出 ${excess} 个后才能生成方案`);
+  if (active.length > MOST_SKUS) errors.push(excessSkus(active.length, MOST_SKUS));
   const fault = rows.length > 0 && rowsFault(rows);
   if (fault) errors.push(fault);
   return {
@@ -40,8 +40,8 @@ function contentFaults(preview: SourcingContent): string[] {
   if (!image_mode) faults.push('请确认图片用途');
   const levels = category_path.split('→').map(level => level.trim());
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
-  if (skus.length === 0) faults.push('未读到 SKU');
-  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请跳过这款，重新采集或换一款');
+  if (skus.length === 0) faults.push(UNREAD_SKUS.all);
+  if (!source.sku_matrix_complete) faults.push(UNREAD_SKUS.some);
   return faults;
 }
 

@@ -1,4 +1,5 @@
 import type { OfferExtract, OfferSku } from '../contract/offers.ts';
+import { SPECS_KEPT } from '../contract/phrases.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
 const NOTES = /【[^【】]*】/g;
@@ -6,8 +7,6 @@ const NOTES = /【[^【】]*】/g;
 const GOODS = /[\d０-９]|[一二两三四五六七八九十单半]\s*[件个只条双对套包片]|仅|不[含带]|配件|样品|定金|差价/;
 /** They say nothing of the goods. */
 const OTHER_NUMBERS = /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|[1一]\s*件代发)/g;
-/** Pages look for its second half. */
-const KEPT_AS_READ = '去掉【】后会有重复的规格，已保留原规格';
 
 const UNIT = String.raw`[A-Za-z\u4e00-\u9fa5%°μ×*^/]+`;
 const NUMBER_WITH_UNIT = new RegExp(String.raw`[\d０-９]+(?:\.[\d０-９]+)?(?:\s*${UNIT})?`, 'g');
@@ -36,7 +35,7 @@ export function normalizeSkuFacts({ skus }: Pick<OfferExtract, 'skus'>) {
       (value, level) => specs[index]?.[level] === value && withoutNotes(value) !== value,
     );
     const found = new Set(values.flatMap(value => value.match(NOTES) ?? []));
-    return [...found, ...(isKept ? [KEPT_AS_READ] : [])].join('；');
+    return [...found, ...(isKept ? [SPECS_KEPT] : [])].join('；');
   });
   return { specs, cleaned, notes };
 }
