@@ -33,6 +33,8 @@ export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任�
 /** The model takes one request at a time. */
 export const MODEL_BUSY = 'AI正在处理其他请求';
 
+/** How far an offer is that waits for its turn. */
+export const OFFER_WAITS = '等待生成方案';
 /** A plan of an offer has failed twice in the same way. */
 export const SAME_ERROR_AGAIN = '同一款商品同一错误已连续发生2次，请先排查；未重新发送模型请求';
 

@@ -95,13 +95,14 @@ export function create(options: SourcingOptions): Sourcing {
     wait: async (ms: number) => void (await untilHalted(wait(ms))),
   };
   const queue = createQueue({ ...shared, ask: askAbout });
+  const toFront = () => comeBack().catch(() => {});
   const collection = createCollection({
     ...{ ...shared, reader, openWindow },
     async present(preview) {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
-      await comeBack().catch(() => {});
+      await toFront();
     },
-    comeBack: () => comeBack().catch(() => {}),
+    comeBack: toFront,
   });
   const overlay = createOverlay({
     settings: () => invoke('sourcing1688.settings_get'),

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ProductView } from '../../contract/listing-jobs.ts';
-import { SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import { OFFER_WAITS, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
 import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type {
   GenerationAnswer,
@@ -55,7 +55,6 @@ interface GenerationChange {
   isRetry?: boolean;
 }
 
-const QUEUED = '等待生成方案';
 const MOST_EQUAL_ERRORS = 2;
 const CUT_OFF = '软件关闭时方案还没有写完，可能已经扣费。请先打开原方案核对';
 
@@ -146,7 +145,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
 
     await remember(next);
     const notes: Partial<QueueNotes> = {
-      generation_stage: QUEUED,
+      generation_stage: OFFER_WAITS,
       prepare_error_phase: '',
       queued_at: nextTime(),
       queue_run_id: randomUUID(),
