@@ -17,9 +17,9 @@ import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
-import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
 import { pictureFolder, selectedImages } from '../pictures.ts';
 import { templateRows } from '../rows.ts';
+import { initialName, mapBuilderSkuRows, templateFacts } from './hand-over.ts';
 
 /** What becomes of an offer in the workbench. It is reached only by commands. */
 export interface PlanSurroundings {

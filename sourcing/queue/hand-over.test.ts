@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { TemplateRow } from '../contract/sourcing-preview.ts';
+import type { TemplateRow } from '../../contract/sourcing-preview.ts';
+import { prepare } from '../preview.ts';
+import { applyRows } from '../row-edits.ts';
+import { templateRows } from '../rows.ts';
+import { sampleOffer } from '../test-offers.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from './hand-over.ts';
-import { prepare } from './preview.ts';
-import { applyRows } from './row-edits.ts';
-import { templateRows } from './rows.ts';
-import { sampleOffer } from './test-offers.ts';
 
 const NAMES = [
   ['厂家直销304不锈钢保温杯大容量户外水壶定制logo', '304不锈钢保温杯大容量户外水壶'],
