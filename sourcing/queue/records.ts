@@ -35,14 +35,11 @@ export interface OfferRecords {
 
 /** The record is in a state from which there is no such step, or belongs to another run. */
 export class StepRefused extends Refusal {
-  readonly state: Origin;
-
   constructor(state: Origin) {
     const hasBegun = state === 'preparing' || state === 'generating';
     super(
       hasBegun ? '方案已开始准备，不能再修改或跳过；请核对原方案状态' : '这款商品的状态刚刚变了，请重新打开',
     );
-    this.state = state;
   }
 }
 
