@@ -8,7 +8,7 @@ import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { offerIdOf } from '../readers/offer-reader/links.ts';
-import { imagesFor, withSelection } from './pictures.ts';
+import { imagesFor } from './pictures.ts';
 import { categoryPath, prepare, revise } from './preview.ts';
 import { type OfferRecords, shownIn } from './queue/records.ts';
 import { applyRows } from './row-edits.ts';
@@ -114,9 +114,11 @@ export function createCollection(surroundings: Surroundings): Collection {
         recommendations(offer),
       ]);
       signal.throwIfAborted();
-      const prepared = { ...prepare(offer, settings), ...pictures, category_recommendations };
+      const prepared = prepare(offer, settings);
+      const omitted = [...prepared.omitted, ...pictures.omitted];
       const category_path = category_recommendations[0]?.path ?? '';
-      const preview = revise(withSelection(prepared), { category_path });
+      const content = { ...prepared, ...pictures, omitted, category_recommendations };
+      const preview = revise(content, { category_path });
       undecided.keep(preview);
       return preview;
     } finally {

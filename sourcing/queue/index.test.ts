@@ -1,14 +1,21 @@
 import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import sharp from 'sharp';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import type { QueuedPreview } from '../../contract/sourcing-records.ts';
 import { sidecarRequests } from '../../host/sop-api/test-service.ts';
 import { openWindowless } from '../../host/test-windowless.ts';
 import type { Question } from '../../platform/desktop/index.ts';
+import { replaceFile } from '../../platform/files.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import { pictureFolder } from '../pictures.ts';
+import { revise } from '../preview.ts';
+import { sampleSku } from '../test-offers.ts';
 import { openRecords } from './records.ts';
 import { saveOffer, settled } from './test-records.ts';
 
@@ -194,6 +201,25 @@ test('all waiting offers are found, however a sidecar lists them', async () => {
     const found = await openRecords(root, answer as never).listAll('queued');
     assert.equal(found.length, waiting.length, name);
   }
+});
+
+test('images are planned after a picture of a SKU where an offer has no main one', async () => {
+  const url = 'https://cbu01.alicdn.com/red.jpg';
+  const offer = newOffer();
+  const id = await saveOffer(invoke, { ...offer, skus: [sampleSku(['红'], { price: 2, image: url })] });
+  const name = 'red.jpg';
+  const bytes = await sharp({ create: { width: 800, height: 800, channels: 3, background: '#c33' } })
+    .jpeg()
+    .toBuffer();
+  await replaceFile(join(pictureFolder(root, offer.id), name), bytes);
+  const record = await invoke('sourcing1688.record_get', { id });
+  const picture = { kind: 'sku', url, name, status: 'saved', size: bytes.length, order: 0 } as const;
+  const images = [{ ...picture, sha256: '', selected_for_ai: true }];
+  const payload = { ...record.payload, ...revise({ ...(record.payload as QueuedPreview), images }) };
+  await invoke('sourcing1688.record_save', { ...record, payload: payload as QueuedPreview, force_new: true });
+  const { attachments, operation_plan } = (await planOf(id)).preparation;
+  assert.equal(attachments.find(photo => photo.role === 'product_primary')?.sku_ids?.length, 1);
+  assert.ok(operation_plan?.proposed?.images?.some(({ kind }) => kind === 'main'));
 });
 
 /** Offers with the same id are the same to the queue. */

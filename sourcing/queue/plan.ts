@@ -17,9 +17,9 @@ import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
+import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
 import { pictureFolder, selectedImages } from '../pictures.ts';
 import { templateRows } from '../rows.ts';
-import { initialName, mapBuilderSkuRows, templateFacts } from './hand-over.ts';
 
 /** What becomes of an offer in the workbench. It is reached only by commands. */
 export interface PlanSurroundings {
@@ -170,8 +170,7 @@ async function handOverPictures(
     const ref_key = `picture-${handed.length + 1}`;
     const photo = await handOver(invoke, { request_id: requestId(preview), ref_key }, bytes);
     const ending = file.slice(file.lastIndexOf('.'));
-    const isFirst = kind === 'primary' && counts.primary === 1;
-    const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, isFirst);
+    const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, handed.length === 0);
     handed.push({ name: `${PICTURE_KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
   }
   return handed;
@@ -195,7 +194,7 @@ async function handOver(
   }
 }
 
-/** All images of a product follow its one main photo. */
+/** All images of a product follow its one main photo. Where an offer has none, a SKU's picture shows the product, too. */
 function roleOf(kind: SourcingImage['kind'], isFirst: boolean): PhotoRole {
   if (kind === 'detail') return 'product_detail';
   return isFirst ? 'product_primary' : 'product_front';

@@ -10,9 +10,9 @@ import type {
 import type { Question } from '../../platform/desktop/index.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
+import { imageReadingNotice, skuCopyPreflight } from '../hand-over.ts';
 import { revise } from '../preview.ts';
 import { templateRows } from '../rows.ts';
-import { imageReadingNotice, skuCopyPreflight } from './hand-over.ts';
 import {
   createPlan,
   type FoundPlan,
