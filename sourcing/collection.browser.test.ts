@@ -143,7 +143,6 @@ test('a batch reads one offer after another, each when the seller has decided on
 });
 
 test('a batch goes on after all that can come between', async () => {
-  collection = openCollection();
   await goTo(SEARCH_LINK);
   await collection.start([STORAGE_BOX, CUP_BRUSH, SOCKS, SOUP_BOWL, CLOTH].map(offerLink));
   assert.equal(await nextOffer(), STORAGE_BOX);
