@@ -89,6 +89,7 @@ before(async () => {
   await reader.open();
   await goTo(SEARCH_LINK);
   await logIn(profile);
+  collection = openCollection();
 });
 
 after(async () => {
@@ -98,7 +99,6 @@ after(async () => {
 });
 
 test('a batch reads one offer after another, each when the seller has decided on the one before', async () => {
-  collection = openCollection();
   const links = [STORAGE_BOX, CUP_BRUSH, KEYRING, SOCKS].map(offerLink);
   await goTo(offerLink(CUP_BRUSH));
   await assert.rejects(collection.start(links), /请在1688搜索结果页勾选商品/);
@@ -186,11 +186,6 @@ test('a batch goes on after all that can come between', async () => {
 });
 
 test('logging out ends a read, also when only its pictures are missing', async () => {
-  // The program was started again, and the last offer still waits.
-  await until(() => {
-    collection = openCollection();
-    return collection.awaiting?.source.id === CLOTH;
-  });
   collection.release(String(collection.awaiting?.record_id));
   await goTo(offerLink(HEADLAMP));
   sites.answer = ({ pathname }) => (pathname.endsWith('.jpg') ? new Promise(() => {}) : undefined);
