@@ -18,7 +18,8 @@ import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
-import { pictureFolder, selectedImages } from '../pictures.ts';
+import { pictureFolder } from '../pictures.ts';
+import { selectedImages } from '../plan-pictures.ts';
 import { templateRows } from '../rows.ts';
 
 /** What becomes of an offer in the workbench. It is reached only by commands. */
