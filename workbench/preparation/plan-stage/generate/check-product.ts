@@ -1,5 +1,6 @@
-import { skusOf } from '../../../../images/plans/planned-product.ts';
+import { adoptedTexts, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { finalTitle } from '../../orders/results/title.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { currentMatrix } from '../../readiness.ts';
 import type { Services, Work } from '../../work.ts';
@@ -32,6 +33,8 @@ export function checkProduct(work: Work, services: Services, request: Generation
   if (!previous) throw refuse('当前商品还没有经营方案，请先生成本款方案');
   const { images: planned = [], sku_plan } = withSkuPlan(previous, product, rules);
   if (scope === 'images') {
+    // The seller may have typed another one since.
+    finalTitle(adoptedTexts(preparation).title ?? previous.title);
     if (images || !planned.some(isDescribed)) throw refuse('这些图片按图片规划制作，请在图片素材中修改');
     const shown = new Set(planned.flatMap(({ sku_ids }) => sku_ids));
     const skus = skusOf(product);
