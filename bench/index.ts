@@ -17,6 +17,7 @@ import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
 import { sourcingEditFigure, sourcingKeyFigure } from './sourcing-dialog.ts';
+import { sourcingMemoryFigure } from './sourcing-memory.ts';
 import { startFigure } from './start.ts';
 
 const FIGURES = {
@@ -48,6 +49,7 @@ const FIGURES = {
   'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,
   'page-read': pageReadFigure,
+  'sourcing-memory-mb': sourcingMemoryFigure,
 };
 
 await openDisplay();

@@ -1,4 +1,4 @@
-import { COMMANDS, type CommandsTo, type Invoke } from '../contract/commands/index.ts';
+import { COMMANDS, type CommandsTo, type CommandType, type Invoke } from '../contract/commands/index.ts';
 import type { SidecarEvent } from '../contract/events.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import type { Sourcing, SourcingOptions } from '../sourcing/create.ts';
@@ -19,6 +19,14 @@ interface Surroundings
   comeBack(): Promise<void>;
 }
 
+/** The seller waits for them. */
+const READS: readonly CommandType[] = [
+  'sourcing1688.settings_get',
+  'sourcing1688.records_list',
+  'sourcing1688.record_get',
+  'builder.category_recommend',
+];
+
 export function openSourcing(surroundings: Surroundings): HostSourcing {
   const { root, invoke, invokeSidecar, desktop, post, comeBack, wait, now } = surroundings;
   let loading: Promise<Sourcing> | undefined;
@@ -34,7 +42,7 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
     loading ??= import('../sourcing/create.ts').then(({ create }) => {
       sourcing = create({
         ...{ root, comeBack, wait, now, ask: desktop.ask },
-        invoke: withTimeLimit(direct),
+        invoke: withTimeLimit(direct, READS),
         send: event => post({ ...event }),
       });
       return sourcing;
@@ -46,6 +54,6 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
     load,
     underWay: () => sourcing?.underWay() ?? 0,
     pauseAll: () => sourcing?.pauseAll() ?? { resume() {} },
-    close: async () => sourcing?.close(),
+    close: async () => (await loading)?.close(),
   };
 }

@@ -1,13 +1,18 @@
 import { setImmediate } from 'node:timers/promises';
 
-/** The body of an answer. Undefined when it has more than `limit` bytes: it is given up as soon as it has them. */
+/**
+ * The body of an answer. Undefined when it has more than `limit` bytes: it is given up as soon as it has them. `progress` is
+ * called whenever a part has come.
+ */
 export async function readLimitedBody(
   { body }: Response,
   limit: number,
+  progress?: () => void,
 ): Promise<Buffer<ArrayBuffer> | undefined> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   for await (const chunk of body ?? []) {
+    progress?.();
     size += chunk.length;
     if (size > limit) return undefined;
     chunks.push(chunk);

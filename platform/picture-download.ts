@@ -17,6 +17,8 @@ export interface PictureSource {
 export const NOT_FETCHED = '没有下载成功';
 
 const TIME_LIMIT_MS = 60_000;
+/** A site that has sent nothing for so long won't send the rest. */
+const IDLE_LIMIT_MS = 20_000;
 const MOST_REDIRECTS = 3;
 const REDIRECTS = [301, 302, 303, 307, 308];
 const GONE = [404, 410];
@@ -26,9 +28,22 @@ const GONE = [404, 410];
  * `readPhoto` shows. All failures are `UnusableFile`.
  */
 export async function downloadPicture(address: string, source: PictureSource): Promise<Buffer> {
-  const { secured, signal } = source;
-  const limit = AbortSignal.timeout(TIME_LIMIT_MS);
-  const ended = signal ? AbortSignal.any([signal, limit]) : limit;
+  const idle = new AbortController();
+  const timer = setTimeout(() => idle.abort(), IDLE_LIMIT_MS);
+  const limits = [idle.signal, AbortSignal.timeout(TIME_LIMIT_MS)];
+  const signal = AbortSignal.any(source.signal ? [source.signal, ...limits] : limits);
+  try {
+    return await fetchPicture(address, { ...source, signal }, () => void timer.refresh());
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function fetchPicture(
+  address: string,
+  { secured, signal }: PictureSource,
+  progress: () => void,
+): Promise<Buffer> {
   const fault = (text: string) => new UnusableFile('图片', text);
   const notFetched = () => {
     throw fault(NOT_FETCHED);
@@ -37,9 +52,10 @@ export async function downloadPicture(address: string, source: PictureSource): P
   for (let redirects = 0; next !== null && redirects <= MOST_REDIRECTS; redirects += 1) {
     const allowed = secured(next);
     if (!allowed) throw fault('不在商品网站上，没有下载');
-    const response = await fetch(allowed, { redirect: 'manual', signal: ended }).catch(notFetched);
+    progress();
+    const response = await fetch(allowed, { redirect: 'manual', signal }).catch(notFetched);
     if (response.ok) {
-      const bytes = await readLimitedBody(response, LARGEST_IMAGE).catch(notFetched);
+      const bytes = await readLimitedBody(response, LARGEST_IMAGE, progress).catch(notFetched);
       if (!bytes) throw fault(sizeFault(LARGEST_IMAGE + 1));
       return bytes.length > 0 ? bytes : notFetched();
     }

@@ -19,12 +19,14 @@ export async function openSamplePages(): Promise<SamplePages> {
   if (!product) throw new Error('There are no sample products');
   const sites = await openSites();
   const project = mkdtempSync(join(tmpdir(), 'vendara-samples-'));
-  console.log(`The window that opens now finds made-up products in place of the marketplace, and nothing else outside this machine.
+  console.log(`The window that opens now finds made-up products in place of the marketplaces, and nothing else outside this machine.
 What you do there is gone when you close it. Open 商品填写, press 新建商品 and paste this text as the product's link:
 
   ${shareText(product.goodsID, product.goodsName)}
 
-In the reading window, any phone number logs you in. 小河集市 at its top leads to all products, each with its text.`);
+In the reading window, any phone number logs you in. 小河集市 at its top leads to all products, each with its text.
+
+For offers to sell, open 1688选品 and press 打开1688. In the window that opens, 全部货源 leads to all of them, and 登录 logs you in.`);
   return {
     project,
     async close() {

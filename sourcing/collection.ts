@@ -20,7 +20,8 @@ export interface Collection {
   readonly isReading: boolean;
   status(): Promise<SourcingStatus>;
   readCurrent(): Promise<SourcingPreview>;
-  start(links: unknown): number;
+  /** Begins with a batch. Returns how many offers it has. */
+  start(links: unknown): Promise<number>;
   /** Returns how many offers of the batch were read or tried. */
   stop(): number;
   resume(): void;
@@ -38,6 +39,8 @@ export interface Collection {
 interface Surroundings {
   root: string;
   reader: OfferReader;
+  /** Opens the reader's window, with all that the seller finds there. */
+  openWindow(): Promise<unknown>;
   invoke: Invoke;
   records: OfferRecords;
   tell(event: SourcingEvent): void;
@@ -54,10 +57,9 @@ const MOST_LINKS = 20;
 const PACE_MS = 5000;
 
 const UNREAD = '采集未完成';
-const STOPPED = '采集已停止';
 
 export function createCollection(surroundings: Surroundings): Collection {
-  const { root, reader, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
+  const { root, reader, openWindow, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
   let awaiting: SourcingPreview | undefined;
   let isReading = false;
   let isStepping = false;
@@ -67,10 +69,9 @@ export function createCollection(surroundings: Surroundings): Collection {
   let session = new AbortController();
 
   function endSession(): void {
-    session.abort(refuse(STOPPED));
+    session.abort(refuse('采集已停止'));
     session = new AbortController();
     batch = { links: [], next: 0, isStopped: true, isPaused: false };
-    awaiting = undefined;
   }
 
   async function status(): Promise<SourcingStatus> {
@@ -98,8 +99,10 @@ export function createCollection(surroundings: Surroundings): Collection {
       const offer = await read();
       signal.throwIfAborted();
       const settings = await invoke('sourcing1688.settings_get');
-      const pictures = await imagesFor(offer, root, signal);
-      const category_recommendations = await recommendations(offer);
+      const [pictures, category_recommendations] = await Promise.all([
+        imagesFor(offer, root, signal),
+        recommendations(offer),
+      ]);
       signal.throwIfAborted();
       const prepared = { ...prepare(offer, settings), ...pictures, category_recommendations };
       const category_path = category_recommendations[0]?.path ?? '';
@@ -134,36 +137,43 @@ export function createCollection(surroundings: Surroundings): Collection {
     const record_id = randomUUID();
     const payload = { record_id, title: UNREAD, source: { id, url: offerURL(address) } };
     const notes = { prepare_error_phase: 'read' as const };
-    await records.take('miss', record_id, { payload, notes, failure_reason }).then(
-      () => tell({ type: 'sourcing1688.records_changed' }),
-      () => {},
-    );
+    await records.take('miss', record_id, { payload, notes, failure_reason });
+    tell({ type: 'sourcing1688.records_changed' });
   }
 
   function goOn(): void {
-    step().catch(error =>
-      tell({ type: 'sourcing1688.status', batch_paused: true, message: messageOf(error) }),
-    );
+    step().catch(error => {
+      batch.isPaused = true;
+      tell({ type: 'sourcing1688.status', batch_paused: true, message: messageOf(error) });
+    });
   }
 
   async function step(): Promise<void> {
-    const isHeld = () =>
-      batch.isStopped || batch.isPaused || awaiting !== undefined || isReading || !mayGoOn();
-    if (isStepping || isHeld() || batch.next >= batch.links.length) return;
+    const nextLink = () => {
+      const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
+      return isHeld ? undefined : batch.links[batch.next];
+    };
+    if (isStepping || !nextLink()) return;
     isStepping = true;
-    const { signal } = session;
     try {
       await wait(Math.max(0, lastStart + PACE_MS - now()));
-      if (isHeld() || signal.aborted) return;
-      const link = batch.links[batch.next] as string;
+      // Meanwhile, the seller may have ended this batch and begun another one.
+      const link = nextLink();
+      if (!link) return;
       batch.next += 1;
+      const { signal } = session;
       try {
-        await present(await collect(() => reader.readOffer(link)));
+        const preview = await collect(async () => {
+          if (!reader.getWindow()) await openWindow();
+          return reader.readOffer(link);
+        });
+        await present(preview);
         return;
       } catch (error) {
         if (signal.aborted) return;
         const { needs_verification, logged_in } = await reader.status();
-        batch.isPaused = needs_verification || !logged_in;
+        // Whoever has closed the window doesn't want to see it again for the next offer.
+        batch.isPaused = needs_verification || !logged_in || !reader.getWindow();
         await noteUnread(link, messageOf(error));
         tell({ type: 'sourcing1688.status', ...(await status()) });
       }
@@ -182,22 +192,27 @@ export function createCollection(surroundings: Surroundings): Collection {
     },
     status,
     async readCurrent() {
-      requireFree();
-      if ((await reader.status()).url_kind !== 'detail') throw refuse('请在1688商品详情页使用单品采集');
-      const address = (await reader.getWindow()?.address()) ?? '';
       const { signal } = session;
+      let address = '';
       try {
-        const preview = await collect(reader.readCurrentOffer);
+        const preview = await collect(async () => {
+          address = (await reader.getWindow()?.address()) ?? '';
+          return reader.readCurrentOffer();
+        });
         await present(preview);
         return preview;
       } catch (error) {
         if (!signal.aborted && !awaiting)
-          await noteUnread(address, '当前商品未读取，请核对登录、验证或商品页面结构');
+          await noteUnread(address, '当前商品未读取，请核对登录、验证或商品页面结构').catch(() => {});
+        // A batch has waited for this read.
+        goOn();
         throw error;
       }
     },
-    start(links) {
+    async start(links) {
+      const { url_kind } = await reader.status();
       requireFree();
+      if (url_kind !== 'search') throw refuse('请在1688搜索结果页勾选商品，再批量采集');
       if (!batch.isStopped && batch.next < batch.links.length)
         throw refuse('上一批商品还没有采集完，请等它完成或先点“停止”');
       if (!Array.isArray(links) || links.length === 0) throw refuse('请先勾选要采集的商品');

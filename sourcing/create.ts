@@ -10,6 +10,7 @@ import type {
   SourcingEvent,
   SourcingRecord,
 } from '../contract/sourcing-records.ts';
+import type { ForeignWindow } from '../platform/desktop/foreign-window.ts';
 import type { Question } from '../platform/desktop/index.ts';
 import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
@@ -30,7 +31,7 @@ export interface Sourcing {
   status(): Promise<SourcingStatus>;
   logout(): Promise<LoggedOut>;
   readCurrent(): Promise<SourcingPreview>;
-  startBatch(links: unknown): { started: true; count: number };
+  startBatch(links: unknown): Promise<{ started: true; count: number }>;
   stopBatch(): { stopped: true; retained: number };
   resumeBatch(): { resumed: true };
   preview(id: string): Promise<SourcingPreview>;
@@ -95,7 +96,7 @@ export function create(options: SourcingOptions): Sourcing {
   };
   const queue = createQueue({ ...shared, ask: askAbout });
   const collection = createCollection({
-    ...{ ...shared, reader },
+    ...{ ...shared, reader, openWindow },
     async present(preview) {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
       await comeBack().catch(() => {});
@@ -111,7 +112,7 @@ export function create(options: SourcingOptions): Sourcing {
     carryOut: (action, urls) =>
       ({
         collect: collection.readCurrent,
-        batch: async () => collection.start(urls),
+        batch: () => collection.start(urls),
         stop: async () => collection.stop(),
         resume: async () => collection.resume(),
         logout,
@@ -121,6 +122,14 @@ export function create(options: SourcingOptions): Sourcing {
   const joinRepeats = createRepeats();
   /** What the seller changes of an offer while they decide on it comes after the decision. */
   const inTurn = createTurns();
+
+  async function openWindow(): Promise<ForeignWindow> {
+    await reader.open();
+    const window = reader.getWindow();
+    if (!window) throw refuse('1688采集浏览器未打开');
+    await overlay.install(window);
+    return window;
+  }
 
   /** The ids of the offers that have a plan. */
   async function readGenerated(): Promise<ReadonlySet<string>> {
@@ -138,8 +147,11 @@ export function create(options: SourcingOptions): Sourcing {
     return collection.logout();
   }
 
+  /** With its pictures, as far as they are still there. */
   async function withPlaces<Preview extends SourcingPreview>(preview: Preview): Promise<Preview> {
-    return { ...preview, images: await located(root, preview.source.id, preview.images) };
+    const images = await located(root, preview.source.id, preview.images);
+    const isWhole = images.every(({ name, src }) => name === '' || src !== null);
+    return { ...preview, images, omitted: isWhole ? preview.omitted : [...preview.omitted, MISSING_FILES] };
   }
 
   function restore(): void {
@@ -168,19 +180,17 @@ export function create(options: SourcingOptions): Sourcing {
   return {
     async open(link) {
       const address = link === undefined ? undefined : offerAddress(link);
-      await reader.open();
-      const window = reader.getWindow();
-      if (!window) throw refuse('1688采集浏览器未打开');
+      if (address && collection.isReading) throw refuse('正在采集另一款商品，请稍候');
+      const window = await openWindow();
       // A page that can't be reached says so itself.
       if (address) await window.load(address).catch(() => {});
-      await overlay.install(window);
       restore();
       return collection.status();
     },
     status: collection.status,
     logout,
     readCurrent: async () => withPlaces(await collection.readCurrent()),
-    startBatch: links => ({ started: true, count: collection.start(links) }),
+    startBatch: async links => ({ started: true, count: await collection.start(links) }),
     stopBatch: () => ({ stopped: true, retained: collection.stop() }),
     resumeBatch() {
       collection.resume();
@@ -245,6 +255,7 @@ export function create(options: SourcingOptions): Sourcing {
 }
 
 const PAGE = 100;
+const MISSING_FILES = '图片文件未找到或格式不支持';
 
 function offerAddress(link: string): string {
   try {

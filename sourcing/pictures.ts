@@ -1,14 +1,16 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
+import { LARGEST_IMAGE, LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
 import type { OfferExtract } from '../contract/offers.ts';
 import type { ImageSummary, SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';
-import { readPhoto } from '../platform/photo.ts';
+import { type Photo, readPhoto } from '../platform/photo.ts';
 import { downloadPicture } from '../platform/picture-download.ts';
 import { refuse } from '../platform/refusal.ts';
 import { imageURL } from '../readers/offer-reader/links.ts';
+
+type WholePicture = Pick<Photo, 'bytes' | 'format'>;
 
 export type OfferPictures = Pick<SourcingPreview, 'images' | 'omitted' | 'image_summary'>;
 
@@ -21,6 +23,8 @@ const MEGABYTE = 1024 * 1024;
 /** Of one offer. */
 const MOST_SAVED = 200;
 const LARGEST_SUM = 300 * MEGABYTE;
+/** The seller waits for the offer, and nearly all of the time goes by until the site answers. */
+const MOST_AT_ONCE = 4;
 /** Of the photos that go with a plan. */
 const MOST_PRIMARY = 10;
 
@@ -46,36 +50,55 @@ export async function imagesFor(
   for (const kind of ['primary', 'sku', 'detail'] as const)
     for (const url of images[kind]) if (!wanted.has(url)) wanted.set(url, kind);
 
-  const sizes = new Map<string, number>();
+  const urls = [...wanted.keys()];
+  /** Those after the one that is saved now. */
+  const downloads: Promise<WholePicture | undefined>[] = [];
+  const names = new Set<string>();
+  let begun = 0;
   let saved = 0;
   let written = 0;
 
-  async function save(url: string): Promise<Partial<SourcingImage>> {
-    if (saved >= MOST_SAVED || written >= LARGEST_SUM) return { status: 'limited' };
-    try {
-      const { bytes, format } = await readPhoto(await downloadPicture(url, { secured, signal }));
-      const sha256 = bytesDigest(bytes);
-      const name = `${sha256}.${format.extensions[0]}`;
-      if (!sizes.has(name)) {
-        if (written + bytes.length > LARGEST_SUM) return { status: 'limited' };
-        await replaceFile(join(folder, name), bytes);
-        sizes.set(name, bytes.length);
-        written += bytes.length;
-      }
-      saved += 1;
-      return { status: 'saved', name, sha256, size: bytes.length };
-    } catch {
-      return { status: 'failed' };
+  /** Whether there is room for one more picture, however large those are that are on their way. */
+  const hasRoom = () =>
+    saved + downloads.length < MOST_SAVED && written + downloads.length * LARGEST_IMAGE < LARGEST_SUM;
+
+  async function save({ bytes, format }: WholePicture): Promise<Partial<SourcingImage>> {
+    const sha256 = bytesDigest(bytes);
+    const name = `${sha256}.${format.extensions[0]}`;
+    if (!names.has(name)) {
+      if (written + bytes.length > LARGEST_SUM) return { status: 'limited' };
+      await replaceFile(join(folder, name), bytes);
+      names.add(name);
+      written += bytes.length;
     }
+    saved += 1;
+    return { status: 'saved', name, sha256, size: bytes.length };
   }
 
   const found: SourcingImage[] = [];
   for (const [url, kind] of wanted) {
     signal?.throwIfAborted();
+    while (begun < urls.length && downloads.length < MOST_AT_ONCE && hasRoom())
+      downloads.push(fetchPhoto(urls[begun++] as string, signal));
     const entry = { kind, url, order: found.length, name: '', size: 0, sha256: '', selected_for_ai: false };
-    found.push({ ...entry, status: 'failed', ...(await save(url)) });
+    const download = downloads.shift();
+    const photo = await download;
+    const outcome = photo && (await save(photo).catch(() => undefined));
+    found.push({ ...entry, status: download ? 'failed' : 'limited', ...outcome });
   }
+  signal?.throwIfAborted();
   return { images: found, omitted: omittedNotes(found), image_summary: summaryOf(found) };
+}
+
+/** Undefined when there is none, or none that can be used. */
+async function fetchPhoto(url: string, signal?: AbortSignal): Promise<WholePicture | undefined> {
+  try {
+    // The small picture isn't needed, and would be kept in memory until its turn.
+    const { bytes, format } = await readPhoto(await downloadPicture(url, { secured, signal }));
+    return { bytes, format };
+  } catch {
+    return undefined;
+  }
 }
 
 function secured(address: string): string | undefined {

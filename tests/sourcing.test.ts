@@ -57,7 +57,8 @@ test('offers that were ticked on the results become plans with the prices that t
 
   // The first plan takes so long that the second offer waits in the queue.
   program.script({ model_ms: 15_000 });
-  await page.locator('[aria-label=图片用途]').click();
+  // While the dialog still grows, a click would miss.
+  await page.locator('[role=dialog]:not([class*="-zoom-"]) [aria-label=图片用途]').click();
   await page.locator('.ant-select-item[title=真实产品图]').click();
   await press('生成商品方案', '折叠收纳箱');
   await press('生成商品方案', '长柄杯刷');

@@ -57,7 +57,7 @@ async function refuseObstacles(window: ForeignWindow, id: string): Promise<void>
     );
   }
   if (offerIdOf(await window.address()) !== id)
-    throw refuse('1688窗口显示的不是这个商品，没有采集。商品可能已下架，请在窗口里查看');
+    throw refuse('1688窗口打开了别的页面，这个商品没有采集。请重新采集；打不开时，它可能已下架');
 }
 
 /** Null while the page goes to another one. */

@@ -60,6 +60,16 @@ test('the frame shows what runs, and opens the page that an outcome concerns', a
   assert.deepEqual(texts('.page-heading h4'), ['基础资料']);
 });
 
+test('on whatever page the seller is, they learn of an offer that waits for them', async () => {
+  await post({ type: 'sourcing1688.preview', preview: {} });
+  const notice = () => document.querySelector<HTMLElement>('.ant-notification-notice:not([class*=leave])');
+  assert.match(notice()?.textContent ?? '', /商品已采集/);
+  await act(async () => notice()?.querySelector<HTMLElement>('.ant-btn')?.click());
+  assert.deepEqual(texts('.page-heading h4'), ['1688选品']);
+  assert.equal(notice(), null);
+  await act(async () => fireWindowEvent('action-feedback-open', { page: 'sop', id: 'job-2' }));
+});
+
 test('the workspace of a product plan lives on while its sections change', async () => {
   const open = (section: string) =>
     act(async () => container.querySelector<HTMLElement>(`.plan-sections [data-page=${section}]`)?.click());

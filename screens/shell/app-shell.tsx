@@ -16,6 +16,7 @@ import { isPlanPage, NAV_ENTRIES, workspaceOf } from './pages.tsx';
 import { IDLE_STATUS, nextStatus } from './running-step.ts';
 import { TopBar } from './top-bar/top-bar.tsx';
 import { useCloseGuard } from './use-close-guard.ts';
+import { useCollectedOffers } from './use-collected-offers.ts';
 import { useNavigation } from './use-navigation.ts';
 
 // Rarely has anything to show.
@@ -39,6 +40,7 @@ export function AppShell({ appInfo }: { appInfo: AppInfo }) {
   const shownPage = useDeferredValue(page);
   const [storesVisited, setStoresVisited] = useState(false);
   if (shownPage === 'stores' && !storesVisited) setStoresVisited(true);
+  useCollectedOffers(shownPage, navigate);
   const content = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     setActionPage(shownPage);

@@ -5,7 +5,11 @@ import type { Notice } from './in-page.ts';
 export function noticeOf(status: SourcingStatus): Notice | null {
   const { batch_paused, batch_remaining, is_collecting, awaiting_record_id } = status;
   const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品没有采集。` : '';
-  if (batch_paused) return { text: `${stepBefore(status)}点“继续”。${rest}`, isUrgent: true };
+  if (batch_paused) {
+    // After the last offer, there is nothing to go on with.
+    const next = rest ? `点“继续”。${rest}` : '重新采集。';
+    return { text: stepBefore(status) + next, isUrgent: true };
+  }
   if (is_collecting) return { text: `正在读取商品，请先留在这个页面。${rest}`, isUrgent: false };
   if (awaiting_record_id) return { text: `商品已采集，请回到软件处理。${rest}`, isUrgent: true };
   return rest ? { text: rest, isUrgent: false } : null;

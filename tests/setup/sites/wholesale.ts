@@ -19,7 +19,7 @@ export const wholesale: Site = (url, { cookies }) => {
   if (url.href.startsWith(LOGIN)) return searchParams.has('name') ? leadBack(from, BUYER) : loginPage(from);
   if (url.href.startsWith(CHECK))
     return searchParams.has('person') ? leadBack(from, PERSON) : checkPage(from);
-  if (url.href === START) return shopPage('批发市场', name, '<p>热门：<a href="/">收纳</a></p>');
+  if (url.href === START) return shopPage('批发市场', name, `<p><a href="${SEARCH_LINK}">全部货源</a></p>`);
   if (!name) return leadTo(`${LOGIN}?from=${encodeURIComponent(url.href)}`);
   if (url.href.startsWith(SEARCH)) return shopPage('搜索结果', name, resultList());
   const offer = FOUND_OFFERS.find(({ id }) => pathname === `/offer/${id}.html`);
