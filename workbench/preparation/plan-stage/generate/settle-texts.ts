@@ -113,7 +113,8 @@ function copyOf(preparation: Preparation, plan: ProductPlan, skill: CopySkill): 
   return { skill, value: usableCopy(preparation, skill, plan[skill]), source: SYSTEM_SOURCE };
 }
 
-function isCurrent({ facts }: Preparation, entry: CopySkills[CopySkill]): boolean {
+/** Whether a text stays when another one is proposed. */
+export function isCurrent({ facts }: Preparation, entry: CopySkills[CopySkill]): boolean {
   const { adopted, invalidated } = entry ?? {};
   if (!adopted?.source || invalidated) return false;
   return !isOutdated(adopted, () => factsDigest(facts));
