@@ -137,6 +137,16 @@ test('the same error twice ends the attempts until the seller has changed the of
   assert.equal((await settled(invoke, id)).status, 'generated');
 });
 
+test('no model is asked for a plan that hasn’t taken over all of the offer’s rows', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const paid = countPaid();
+  const save: Rule = { type: 'builder.save', match: { 'form.category3': '收纳箱' }, do: 'merge' };
+  writeScript(root, { rules: [{ ...save, result: { form: { skus: [{}, {}] } } }] });
+  await invoke('sourcing1688.generate', { record_id: id });
+  assert.match((await settled(invoke, id)).failure_reason, /SKU没有完整写入方案/);
+  assert.equal(countPaid(), paid);
+});
+
 test('another plan of the same offer is made only when the seller wants it', async () => {
   const offer = newOffer();
   const first = await planOf(await saveOffer(invoke, offer));

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { PhotoRole } from '../../contract/attachments.ts';
 import type { Invoke } from '../../contract/commands/index.ts';
 import { categoryNames, type DraftAttribute, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
@@ -228,8 +229,6 @@ async function attributesOf(
   return answersFromFacts(fields, [], knownProperties(product));
 }
 
-const KEPT = ['value1', 'value2', 'price', 'stock', 'cost', 'shipping_fee'] as const;
-
 export async function saveForm(
   { invoke }: PlanSurroundings,
   { id, revision, preparation }: ProductView,
@@ -240,7 +239,7 @@ export async function saveForm(
     form,
   });
   const { skus = [] } = form;
-  const isSame = (sku: DraftSku, index: number) => KEPT.every(name => sku[name] === skus[index]?.[name]);
+  const isSame = (sku: DraftSku, index: number) => isDeepStrictEqual({ ...sku, ...skus[index] }, sku);
   if (saved.form.skus?.length !== skus.length || !saved.form.skus.every(isSame))
     throw refuse('SKU没有完整写入方案，没有请求模型。请重新生成');
   return saved;
