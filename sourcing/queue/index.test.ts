@@ -147,6 +147,18 @@ test('no model is asked for a plan that hasn’t taken over all of the offer’s
   assert.equal(countPaid(), paid);
 });
 
+test('an offer whose failure couldn’t be noted goes on with the next read of the list', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const failed = { type: 'sourcing1688.record_save', match: { status: 'failed' } };
+  const create = { type: 'sourcing1688.template_create' };
+  writeScript(root, { rules: [create, failed].map(request => ({ ...request, do: 'error' })) });
+  await invoke('sourcing1688.generate', { record_id: id });
+  await idle();
+  assert.equal((await invoke('sourcing1688.record_get', { id })).status, 'preparing');
+  await invoke('sourcing1688.records_list', {});
+  assert.equal((await settled(invoke, id)).status, 'generated');
+});
+
 test('another plan of the same offer is made only when the seller wants it', async () => {
   const offer = newOffer();
   const first = await planOf(await saveOffer(invoke, offer));
