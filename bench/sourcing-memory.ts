@@ -38,6 +38,7 @@ export async function sourcingMemoryFigure(): Promise<number> {
       tell() {},
       openWindow: async () => {},
       present: async () => {},
+      comeBack: async () => {},
       mayGoOn: () => true,
       wait: async () => {},
       now: Date.now,

@@ -56,7 +56,9 @@ export async function isLoadedInTime(window: ForeignWindow, link: string): Promi
     () => true,
     () => false,
   );
-  return (await waitAtMost(LOAD_LIMIT_MS, loading)) ?? false;
+  const isLoaded = (await waitAtMost(LOAD_LIMIT_MS, loading)) ?? false;
+  if (!isLoaded) await window.stopLoading();
+  return isLoaded;
 }
 
 /** For answers of a page: while it goes to another one, it has none. */

@@ -57,6 +57,7 @@ function openCollection(): Collection {
     },
     tell: event => void events.push(event),
     present: async preview => void presented.push(preview),
+    comeBack: async () => {},
     mayGoOn: () => mayGoOn,
     async wait(ms) {
       waits.push(ms);

@@ -46,20 +46,24 @@ interface Surroundings {
   tell(event: SourcingEvent): void;
   /** Shows an offer to the seller, who may be looking at the window of the market. */
   present(preview: SourcingPreview): Promise<void>;
+  /** Brings the program to the front, where the seller sees what could not be read. */
+  comeBack(): Promise<void>;
   /** Nothing new may begin: the program ends, or prepares an update. */
   mayGoOn(): boolean;
   wait(ms: number): Promise<void>;
   now(): number;
 }
 
-const MOST_LINKS = 20;
+/** In one batch. */
+export const MOST_LINKS = 20;
 /** From the beginning of one read to that of the next, so that the market isn't asked more often than by a person. */
 const PACE_MS = 5000;
 
 const UNREAD = '采集未完成';
 
 export function createCollection(surroundings: Surroundings): Collection {
-  const { root, reader, openWindow, invoke, records, tell, present, mayGoOn, wait, now } = surroundings;
+  const { root, reader, openWindow, invoke, records, tell, present, comeBack, mayGoOn, wait, now } =
+    surroundings;
   let awaiting: SourcingPreview | undefined;
   let isReading = false;
   let isStepping = false;
@@ -74,14 +78,18 @@ export function createCollection(surroundings: Surroundings): Collection {
     batch = { links: [], next: 0, isStopped: true, isPaused: false };
   }
 
-  async function status(): Promise<SourcingStatus> {
+  function progress() {
     return {
-      ...(await reader.status()),
-      is_collecting: isReading,
+      // Also between two offers of a batch.
+      is_collecting: isReading || (isStepping && nextLink() !== undefined),
       batch_paused: batch.isPaused,
       batch_remaining: batch.links.length - batch.next,
       awaiting_record_id: awaiting?.record_id ?? '',
     };
+  }
+
+  async function status(): Promise<SourcingStatus> {
+    return { ...(await reader.status()), ...progress() };
   }
 
   function requireFree(): void {
@@ -94,6 +102,7 @@ export function createCollection(surroundings: Surroundings): Collection {
     requireFree();
     isReading = true;
     lastStart = now();
+    tell({ type: 'sourcing1688.status', ...progress() });
     const { signal } = session;
     try {
       const offer = await read();
@@ -110,6 +119,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       return awaiting;
     } finally {
       isReading = false;
+      tell({ type: 'sourcing1688.status', ...progress() });
     }
   }
 
@@ -148,11 +158,13 @@ export function createCollection(surroundings: Surroundings): Collection {
     });
   }
 
+  /** Undefined while something holds the batch back. */
+  function nextLink(): string | undefined {
+    const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
+    return isHeld ? undefined : batch.links[batch.next];
+  }
+
   async function step(): Promise<void> {
-    const nextLink = () => {
-      const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
-      return isHeld ? undefined : batch.links[batch.next];
-    };
     if (isStepping || !nextLink()) return;
     isStepping = true;
     try {
@@ -176,6 +188,7 @@ export function createCollection(surroundings: Surroundings): Collection {
         batch.isPaused = needs_verification || !logged_in || !reader.getWindow();
         await noteUnread(link, messageOf(error));
         tell({ type: 'sourcing1688.status', ...(await status()) });
+        if (!batch.isPaused && batch.next >= batch.links.length) await comeBack();
       }
     } finally {
       isStepping = false;

@@ -101,6 +101,7 @@ export function create(options: SourcingOptions): Sourcing {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
       await comeBack().catch(() => {});
     },
+    comeBack: () => comeBack().catch(() => {}),
   });
   const overlay = createOverlay({
     settings: () => invoke('sourcing1688.settings_get'),

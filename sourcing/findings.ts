@@ -36,7 +36,7 @@ function contentFaults(preview: SourcingContent): string[] {
   const levels = category_path.split('→').map(level => level.trim());
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
   if (skus.length === 0) faults.push('未读到 SKU');
-  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请打开货源重新采集');
+  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请跳过这款，重新采集或换一款');
   return faults;
 }
 

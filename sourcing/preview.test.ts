@@ -101,7 +101,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     [['组合装件数有误，请填写不重复的整数，例如 1,3,5'], {}, { bundle: true, bundle_quantities: [3, 3] }],
     [['未读到 SKU'], { skus: [] }, {}],
     [[], { skus: [sampleSku([], { price: 2 })] }, {}],
-    [['SKU没有读全，请打开货源重新采集'], { sku_matrix_complete: false }, {}],
+    [['SKU没有读全，请跳过这款，重新采集或换一款'], { sku_matrix_complete: false }, {}],
     [['红：请补齐成本、运费和加价系数'], { skus: [unpriced, white] }, {}],
     [
       ['红：请补齐成本、运费和加价系数', '白：请补齐成本、运费和加价系数'],

@@ -31,6 +31,8 @@ export interface ForeignWindow {
   show(): Promise<void>;
   /** Settles when the page's document is complete. Its pictures may still be on their way. */
   load(address: string): Promise<void>;
+  /** Gives up a page that is still on its way. Until then, the one that is shown can't answer. */
+  stopLoading(): Promise<void>;
   address(): Promise<string>;
   /** All addresses to which the seller can go back and forth, oldest first. */
   history(): Promise<string[]>;
@@ -165,9 +167,10 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
         await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } });
       await session.send('Page.bringToFront');
     },
+    stopLoading,
     async load(url) {
       // Else the browser refuses to ask again for an address that it still waits for.
-      await session.send('Page.stopLoading').catch(() => {});
+      await stopLoading();
       await endStuckPage();
       loading = Promise.withResolvers();
       loading.promise.catch(() => {});
@@ -200,6 +203,10 @@ export async function openForeignWindow(options: ForeignWindowOptions): Promise<
       await process.end();
     },
   };
+
+  async function stopLoading(): Promise<void> {
+    await session.send('Page.stopLoading').catch(() => {});
+  }
 
   /** A page that hangs, or asks the seller something, would keep the next one from coming. */
   async function endStuckPage(): Promise<void> {

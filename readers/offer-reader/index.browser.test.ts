@@ -128,11 +128,16 @@ test('a human check is left to the seller, and an offer that is gone is told fro
     '<div id="productTitle" onclick="go()">商品已下架<script>go()</script><input value="小店"></div>';
   sites.answer = ({ pathname }) => (pathname === '/offer/1.html' ? gone : undefined);
   await assert.rejects(reader.readOffer(offerLink('1')), /是否已下架.*页面内容已保存/);
+  assert.equal((await reader.status()).logged_in, true);
   const copy = readFileSync(join(root, 'runtime', 'logs', 'reader-exports', 'offer.html'), 'utf8');
   assert.match(copy, /default-src 'none'">.*<div id="productTitle">商品已下架<\/div>$/);
 });
 
+/** As the next start of the program finds it. */
+const isLoggedInLater = async () => (await createOfferReader({ root }).status()).logged_in;
+
 test('logging out ends a read and leaves nothing of the login', async () => {
+  assert.equal(await isLoggedInLater(), true);
   const asked = Promise.withResolvers<void>();
   sites.answer = ({ pathname }) => {
     if (pathname !== '/offer/2.html') return undefined;
@@ -141,10 +146,12 @@ test('logging out ends a read and leaves nothing of the login', async () => {
   };
   const reading = assert.rejects(reader.readOffer(offerLink('2')), /1688窗口已关闭，采集已停止/);
   await asked.promise;
+  assert.equal((await reader.status()).logged_in, true);
   assert.match((await reader.logout()).note, /已退出1688账号/);
   await reading;
   assert.equal(existsSync(profile), false);
   assert.equal((await reader.status()).logged_in, false);
+  assert.equal(await isLoggedInLater(), false);
   await assert.rejects(reader.readOffer(offerLink(SOCKS)), /请先在1688窗口登录/);
 });
 

@@ -1,4 +1,5 @@
-import { mkdir } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LoggedOut } from '../../contract/link-preview.ts';
 import type { OfferExtract, OfferWindowStatus } from '../../contract/offers.ts';
@@ -6,6 +7,7 @@ import { WHOLESALE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { createReadingWindow, isLoadedInTime } from '../reading-window.ts';
 import { isOnWholesaleSites, offerIdOf, offerURL } from './links.ts';
 import { EXPORT_SCRIPT } from './scripts.ts';
@@ -40,14 +42,26 @@ export interface OfferReader {
 const TITLE = '1688选品 · 请在此窗口登录和找货';
 const SIZE = { width: 1280, height: 860 };
 
+/** While another page is on its way, the one that is shown has no answer. What was known before holds then. */
+const SIGNS_LIMIT_MS = 500;
+
 const CLOSED = '1688窗口已关闭，采集已停止';
 
 export function createOfferReader({ root }: { root: string }): OfferReader {
+  const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');
   const reading = createReadingWindow({
-    profile: join(root, 'runtime', 'app-data', 'sourcing-1688'),
+    profile,
     ...{ title: TITLE, ...SIZE, mayOpen: isOnWholesaleSites, staysInWindow: true },
   });
-  let isLoggedIn = false;
+  /** The login outlasts the program, and is forgotten with its folder. */
+  const loginMark = join(profile, 'logged-in');
+  let isLoggedIn = existsSync(loginMark);
+
+  async function noteLogin(isSeen: boolean): Promise<void> {
+    if (isSeen === isLoggedIn) return;
+    isLoggedIn = isSeen;
+    await (isSeen ? writeFile(loginMark, '') : rm(loginMark, { force: true })).catch(() => {});
+  }
 
   async function read(window: ForeignWindow, id: string): Promise<OfferExtract> {
     const offer = await readShownOffer(window, id);
@@ -57,8 +71,8 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
       () => true,
       () => false,
     );
-    const advice = isKept ? '如果它能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
-    throw refuse(`没有读到这个商品的规格和价格，请在1688窗口查看它是否已下架，或需要登录。${advice}`);
+    const advice = isKept ? '如果能正常购买，请联系维护人员，页面内容已保存在日志文件夹。' : '';
+    throw refuse(`没有读到规格和价格，请在1688窗口看这个商品是否已下架。${advice}`);
   }
 
   return {
@@ -72,15 +86,17 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
     async status() {
       const window = reading.current;
       if (!window) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
-      const [signs, address] = await Promise.all([readSigns(window), window.address()]);
-      // The greeting comes a moment after the page.
-      if (signs?.login) isLoggedIn = false;
-      else if (signs?.positive || signs?.ready === 'complete') isLoggedIn = signs.positive;
-      return {
-        logged_in: isLoggedIn,
-        needs_verification: signs?.challenge ?? false,
-        url_kind: kindOf(address),
-      };
+      const [signs, address] = await Promise.all([
+        waitAtMost(SIGNS_LIMIT_MS, readSigns(window)),
+        window.address(),
+      ]);
+      const url_kind = kindOf(address);
+      // The greeting comes a moment after the page. Where an offer is gone, nobody is greeted.
+      const greetsBuyers = signs?.hasSku || url_kind === 'search' || address.startsWith(WHOLESALE.start);
+      if (signs?.login) await noteLogin(false);
+      else if (signs?.positive || (signs?.ready === 'complete' && greetsBuyers))
+        await noteLogin(signs.positive);
+      return { logged_in: isLoggedIn, needs_verification: signs?.challenge ?? false, url_kind };
     },
     async readOffer(link) {
       const address = offerURL(link);

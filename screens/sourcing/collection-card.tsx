@@ -59,7 +59,7 @@ export function CollectionCard({ collection, openings, hasMarketButton }: Props)
       {openings.failure && (
         <FailedNotice
           inForm
-          title="刚采集的商品没有打开"
+          title="刚采集的商品还没有决定"
           reason={openings.failure}
           retry={openings.openAwaited}
           retryText="重新打开"
@@ -87,10 +87,12 @@ function Progress(status: SourcingStatus) {
 }
 
 function progressText(status: SourcingStatus): string {
-  const { is_collecting, batch_remaining } = status;
+  const { is_collecting, batch_remaining, awaiting_record_id } = status;
   const rest = batch_remaining > 0 ? `还有 ${batch_remaining} 个商品。` : '';
   if (isWaiting(status)) return wayOn(status) + rest;
-  return is_collecting ? `正在读取商品… ${rest}` : HELP;
+  if (is_collecting) return `正在读取商品… ${rest}`;
+  if (awaiting_record_id || !rest) return HELP;
+  return `已停止采集，${rest}要采集它们，请在1688窗口点“继续”。`;
 }
 
 /** Whether offers wait for the seller. A batch can also pause after its last one, and then there is nothing to go on with. */

@@ -19,6 +19,7 @@ let sent: string[];
 /** How long each answer takes, in milliseconds. */
 let delays: number[];
 let generate: () => unknown;
+let skip: () => unknown;
 
 const HOST: Record<string, (order: Order) => unknown> = {
   'sourcing1688.preview': () => preview,
@@ -31,7 +32,7 @@ const HOST: Record<string, (order: Order) => unknown> = {
     return { id, status, plan_id: 'plan', failure_reason: '', payload: preview };
   },
   'sourcing1688.generate': () => generate(),
-  'sourcing1688.skip': () => ({ skipped: true }),
+  'sourcing1688.skip': () => skip(),
 };
 
 async function invoke(type: string, order: Order): Promise<unknown> {
@@ -51,6 +52,7 @@ beforeEach(() => {
   sent = [];
   delays = [];
   generate = () => ({ queued: true, plan_id: '' });
+  skip = () => ({ skipped: true });
 });
 
 async function openNew() {
@@ -102,6 +104,18 @@ test('only a new offer is skipped when it is closed', async () => {
   }
 });
 
+test('a new offer that can’t be skipped doesn’t hold the seller', async () => {
+  const offer = await openNew();
+  skip = () => {
+    throw new Error('磁盘已满');
+  };
+  await offer.close();
+  assert.match(offer.state().failure, /磁盘已满/);
+  await offer.close();
+  assert.deepEqual([offer.state().preview, offer.state().failure], [null, '磁盘已满']);
+  assert.equal(await offer.showNew('offer'), true);
+});
+
 test('an offer that was queued without an answer is not skipped afterwards', async () => {
   const offer = await openNew();
   generate = () => {
@@ -131,4 +145,13 @@ test('a run that has begun closes the offer for changes', async () => {
   status = 'preparing';
   await assert.rejects(offer.correct(first, { cost: 'refused' }));
   assert.equal(offer.state().record?.status, 'preparing');
+});
+
+test('an open offer tells when its plan is ready', async () => {
+  status = 'generating';
+  const offer = createOpenOffer(() => {});
+  await offer.showRecord('offer');
+  status = 'generated';
+  await offer.follow();
+  assert.equal(offer.state().record?.status, 'generated');
 });

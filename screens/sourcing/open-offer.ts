@@ -16,8 +16,8 @@ export interface OpenOfferState {
   record: OfferRecord | null;
   /** How many changes are on their way. */
   saving: number;
-  /** The decision that is being carried out. */
-  deciding: 'generate' | 'skip' | null;
+  /** The decision that is being carried out. `close` waits for the last changes. */
+  deciding: 'generate' | 'skip' | 'close' | null;
   /** Why the last step has failed; empty when it hasn't. */
   failure: string;
 }
@@ -45,8 +45,13 @@ export interface OpenOffer extends Followed<OpenOfferState> {
   /** Has a plan generated. The offer closes, unless the seller wants to look at an earlier plan first. */
   generate(): Promise<void>;
   skip(): Promise<void>;
-  /** Nobody can decide on a new offer later, so closing it skips it. Any other stays as it is. */
+  /**
+   * Closing a new offer skips it. When that fails, closing it again leaves it undecided, with the reason. Any other offer
+   * stays as it is.
+   */
   close(): Promise<void>;
+  /** Reads again how far the plan is, while it is being made. */
+  follow(): Promise<void>;
 }
 
 /** Once its run has begun, an offer is only shown. */
@@ -74,6 +79,7 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   /** How many changes were refused, by the host or by the seller. */
   let refused = 0;
   let isClosing = false;
+  let canSkip = true;
 
   async function show(read: () => Promise<Pick<OpenOfferState, 'preview' | 'record'>>): Promise<boolean> {
     hide();
@@ -213,15 +219,28 @@ export function createOpenOffer(changed: () => void): OpenOffer {
       return true;
     });
 
+  async function closeNew(): Promise<void> {
+    const { failure } = state();
+    if (!canSkip) {
+      hide();
+      return set({ failure });
+    }
+    const isWanted = isOpen;
+    await skip();
+    if (isWanted()) canSkip = false;
+  }
+
   async function close(): Promise<void> {
-    if (!state().record) return skip();
+    if (!state().record) return closeNew();
     const isWanted = isOpen;
     // Who closes it once more doesn't want to wait.
     if (!isClosing) {
       isClosing = true;
+      if (state().saving > 0) set({ deciding: 'close' });
       const isTaken = await settle();
       if (!isWanted()) return;
       isClosing = false;
+      set({ deciding: null });
       if (!isTaken) return;
     }
     hide();
@@ -232,7 +251,13 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     openings.dropOpen();
     isReading = false;
     isClosing = false;
+    canSkip = true;
     set(NONE);
+  }
+
+  async function follow(): Promise<void> {
+    const { record } = state();
+    if (record && isClosed({ record })) await readAgain(record.id, isOpen);
   }
 
   return {
@@ -247,5 +272,6 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     generate,
     skip,
     close,
+    follow,
   };
 }

@@ -1,4 +1,5 @@
 import type { ListedRecord, RecordState } from '../../contract/sourcing-records.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 
 export const STATES: Readonly<Record<RecordState, { label: string; tone: Tone }>> = {
@@ -12,14 +13,16 @@ export const STATES: Readonly<Record<RecordState, { label: string; tone: Tone }>
 };
 
 /** What helps an offer on, as the name of its button. */
-export type NextStep = '取消排队' | '核对' | '修改' | '重新生成' | '打开货源';
+export type NextStep = '取消排队' | '打开方案' | '核对' | '修改' | '重新生成' | '打开货源';
 
 /** Null while there is nothing to do. */
 export function nextStep({
   status,
+  plan_id,
   prepare_error_phase: phase,
-}: Pick<ListedRecord, 'status' | 'prepare_error_phase'>): NextStep | null {
+}: Pick<ListedRecord, 'status' | 'plan_id' | 'prepare_error_phase'>): NextStep | null {
   if (status === 'queued') return '取消排队';
+  if (status === 'generated' && plan_id) return '打开方案';
   if (status === 'needs_review') return '核对';
   if (status !== 'failed') return null;
   if (phase === 'read') return '打开货源';
@@ -43,5 +46,7 @@ export function stateReason({
   failure_reason,
   generation_stage: stage,
 }: Pick<ListedRecord, 'status' | 'failure_reason' | 'generation_stage'>): string {
-  return failure_reason || (stage === STATES[status].label ? '' : stage);
+  return (
+    userErrorText(failure_reason) || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage)
+  );
 }

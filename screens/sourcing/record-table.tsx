@@ -47,6 +47,7 @@ export function RecordTable({ records, ...waysOn }: Props) {
   const steps: Record<NextStep, (record: ListedRecord) => Promise<unknown>> = {
     取消排队: ({ id: record_id }) =>
       invokeInBackground('sourcing1688.skip', { record_id, queue_action: 'cancel' }, STEP_LIMIT),
+    打开方案: async ({ plan_id }) => waysOn.openPlan(plan_id),
     // The host may ask the seller first.
     重新生成: ({ id: record_id }) =>
       invokeInBackground('sourcing1688.generate', { record_id, queue_action: 'retry' }, NO_LIMIT),
@@ -55,7 +56,7 @@ export function RecordTable({ records, ...waysOn }: Props) {
     打开货源: openSource,
   };
   const targets: Record<ReturnType<typeof titleTarget>, (record: ListedRecord) => Promise<unknown>> = {
-    plan: async ({ plan_id }) => waysOn.openPlan(plan_id),
+    plan: steps.打开方案,
     source: openSource,
     offer: ({ id }) => waysOn.openRecord(id),
   };

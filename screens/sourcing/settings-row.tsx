@@ -10,13 +10,9 @@ import { READ_LIMIT } from '../kit/time-limit.ts';
 import { useTypedText } from '../kit/typed-text.ts';
 import { isTypingTaken } from '../kit/unsaved-texts.ts';
 import { Failure } from './failure.tsx';
+import { IMAGE_MODES } from './image-modes.ts';
 import { createSettingsForm, withChanges } from './settings-form.ts';
 import { REFRESH_MS } from './use-history.ts';
-
-const IMAGE_MODES: { value: ImageMode; label: string }[] = [
-  { value: 'product', label: '真实产品图' },
-  { value: 'reference', label: '仅作参考' },
-];
 
 /** What is used for all offers that will be read, and which search results stand out. */
 export function SettingsRow() {
@@ -92,7 +88,10 @@ export function SettingsRow() {
             onChange={(mode?: ImageMode) => form.edit({ image_mode: mode ?? null })}
           />
         </span>
-        <RunButton run={save}>保存设置</RunButton>
+        {/* What isn't saved yet isn't used for the next offer. */}
+        <RunButton uiRole={Object.keys(changes).length > 0 ? 'functional' : 'normal'} icon={null} run={save}>
+          保存设置
+        </RunButton>
       </div>
       <Failure text={failure} />
     </>

@@ -14,7 +14,7 @@ const ROWS: Row[] = [
   [{ status: 'queued' }, '取消排队', ['skip', { record_id: '0', queue_action: 'cancel' }]],
   [{ status: 'preparing' }, null],
   [{ status: 'generating' }, null],
-  [{ status: 'generated', plan_id: 'p' }, null],
+  [{ status: 'generated', plan_id: 'p' }, '打开方案'],
   [{ status: 'skipped' }, null],
   [{ status: 'needs_review' }, '核对', ['record_get', { id: '5' }]],
   [{ status: 'failed', prepare_error_phase: 'form_save' }, '修改', ['record_get', { id: '6' }]],
@@ -58,7 +58,7 @@ test('each offer has the button that helps it on, and says why that was refused'
   for (const [index, [{ status }, name, command]] of ROWS.entries()) {
     const button = rows[index]?.querySelector<HTMLElement>('.row-actions button');
     assert.equal(button?.textContent ?? null, name, status);
-    if (!button) continue;
+    if (!button || !command) continue;
     await act(async () => button.click());
     await settle();
     assert.deepEqual(sent.pop(), command);

@@ -14,13 +14,18 @@ import './sourcing.css';
 /** Offers of 1688 are collected, decided on one by one, and followed until they are product plans. */
 export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
   const history = useHistory();
-  const collection = useCollection(history.read);
   const [offer] = useState(() =>
     createOpenOffer(() => {
+      // Why nothing else could be collected may have been this offer.
+      collection.setTrouble('');
       void collection.read();
       void history.read();
     }),
   );
+  const collection = useCollection(() => {
+    void history.read();
+    void offer.follow();
+  });
   const openings = useOpenings(offer, collection.status?.awaiting_record_id ?? '');
 
   function openPlan(plan_id: string): void {

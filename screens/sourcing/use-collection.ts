@@ -25,6 +25,8 @@ export function useCollection(recordsChanged: () => unknown) {
     if (event.type === 'sourcing1688.status') {
       const { type: _, needs_review: __, message, ...news } = event;
       if (message) setTrouble(userErrorText(message));
+      // What was refused before holds no longer.
+      else if (news.is_collecting) setTrouble('');
       take(news);
     }
   });

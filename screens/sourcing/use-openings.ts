@@ -21,12 +21,10 @@ export function useOpenings(offer: OpenOffer, awaited: string) {
   /** The seller has chosen an offer, and it is being read. */
   const [isChosen, setIsChosen] = useState(false);
   const [shown, setShown] = useState('');
-  const [failure, setFailure] = useState('');
+  const failure = useSyncExternalStore(offer.subscribe, () => offer.state().failure);
 
   const openAwaited = useCallback(async () => {
-    setFailure('');
     if (await offer.showNew(awaited)) setShown(awaited);
-    else setFailure(offer.state().failure);
   }, [offer, awaited]);
   const isDue = isFree && !isOfferOpen && !isChosen && awaited !== '' && awaited !== shown;
   useEffect(() => {
@@ -44,8 +42,8 @@ export function useOpenings(offer: OpenOffer, awaited: string) {
   return {
     openRecord,
     openAwaited,
-    /** Why the offer that waits didn't open. */
-    failure: awaited && failure,
+    /** Why the offer that waits isn't open. */
+    failure: awaited && !isOfferOpen && failure,
   };
 }
 

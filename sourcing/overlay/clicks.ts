@@ -1,3 +1,4 @@
+import type { SourcingStatus } from '../../contract/offers.ts';
 import type { SourcingEvent } from '../../contract/sourcing-records.ts';
 import { isDiskFull, messageOf } from '../../platform/failure.ts';
 import { Refusal } from '../../platform/refusal.ts';
@@ -15,6 +16,7 @@ export interface ToolbarClicks {
 }
 
 interface Surroundings {
+  status(): Promise<SourcingStatus>;
   carryOut(action: ToolbarAction, urls: string[]): Promise<unknown>;
   tell(event: SourcingEvent): void;
 }
@@ -22,15 +24,20 @@ interface Surroundings {
 /** Why something has failed stays until the seller goes on. */
 const DONE_MS = 6000;
 
-/** Of the others, the status tells. */
-const DONE: Partial<Record<ToolbarAction, string>> = { stop: '已停止采集', resume: '已继续采集' };
-
-export function createToolbarClicks({ carryOut, tell }: Surroundings): ToolbarClicks {
+export function createToolbarClicks({ status, carryOut, tell }: Surroundings): ToolbarClicks {
   let isReading = false;
   let said: { notice: Notice; until: number } | undefined;
 
   function say(text: string | undefined, { isUrgent = false, until = Number.POSITIVE_INFINITY } = {}): void {
     said = text ? { notice: { text, isUrgent }, until } : undefined;
+  }
+
+  /** Of the others, the status tells. */
+  async function outcomeOf(action: ToolbarAction): Promise<string | undefined> {
+    if (action === 'stop') return '已停止采集';
+    if (action !== 'resume') return undefined;
+    const { batch_remaining, is_collecting } = await status();
+    return batch_remaining > 0 || is_collecting ? '已继续采集' : '没有等着采集的商品';
   }
 
   return {
@@ -45,7 +52,7 @@ export function createToolbarClicks({ carryOut, tell }: Surroundings): ToolbarCl
       if (action === 'collect') isReading = true;
       try {
         await carryOut(action, links);
-        say(DONE[action], { until: Date.now() + DONE_MS });
+        say(await outcomeOf(action), { until: Date.now() + DONE_MS });
       } catch (error) {
         const message = failureText(error);
         say(message, { isUrgent: true });

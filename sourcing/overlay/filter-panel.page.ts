@@ -3,6 +3,8 @@ import type { Filters } from './in-page.ts';
 interface FilterPanel {
   /** As they hold now. What is being typed doesn't yet. */
   filters(): Filters;
+  /** How many offers can be ticked, and how many more are. Null while there is room for others. */
+  showLimit(limit: { most: number; excess: number } | null): void;
 }
 
 export default function filterPanel(
@@ -52,7 +54,10 @@ export default function filterPanel(
   all.dataset.batch = 'all';
   all.textContent = '全选匹配商品';
   all.addEventListener('click', onSelectAll);
-  panel.append(all);
+  const limit = document.createElement('p');
+  limit.className = 'limit';
+  limit.role = 'status';
+  panel.append(all, limit);
 
   /** Null for an empty field, and for one that is marked as wrong. */
   const bound = (field: HTMLInputElement) =>
@@ -75,5 +80,11 @@ export default function filterPanel(
   });
   panel.addEventListener('change', apply);
 
-  return { filters: () => filters };
+  return {
+    filters: () => filters,
+    showLimit(reached) {
+      const rest = reached?.excess ? `，请取消 ${reached.excess} 款` : '';
+      limit.textContent = reached ? `一次最多采集 ${reached.most} 款${rest}` : '';
+    },
+  };
 }

@@ -126,6 +126,22 @@ test('ticked offers are handed over, and a refusal is said beside the toolbar', 
   });
 });
 
+test('no more offers are ticked at once than can be collected', async () => {
+  await page.evaluate(() => scrollTo(0, document.body.scrollHeight));
+  await shown('[data-offer-id="760100200391"]');
+  await click('[data-batch=all]');
+  await isSaid('（20）');
+  assert.equal(await textOf('.limit'), '一次最多采集 20 款');
+  // It has a plan already.
+  assert.equal(
+    await (await shown(tickOf(CUP_BRUSH))).evaluate(tick => (tick as HTMLInputElement).checked),
+    false,
+  );
+  await click('.box:last-child input');
+  await isSaid('（21）');
+  assert.equal(await textOf('.limit'), '一次最多采集 20 款，请取消 1 款');
+});
+
 test('labels stay on their cards while the page scrolls, and never lie over its header', async () => {
   /** How far labels are from their cards, and whether one can be clicked in the header. */
   const measure = () =>

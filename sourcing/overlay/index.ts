@@ -55,8 +55,10 @@ export function createOverlay(surroundings: Surroundings): Overlay {
 
 /** Looks again and again at what the seller does in the window. Nothing that fails there ends it. */
 async function follow(window: ForeignWindow, surroundings: Surroundings, end: AbortSignal): Promise<void> {
-  const { settings, saveFilters, generated, tell } = surroundings;
-  const clicks = createToolbarClicks(surroundings);
+  const { settings, saveFilters, generated } = surroundings;
+  /** Whoever logs out needn't be told that this has ended what was being read. */
+  const tell: Surroundings['tell'] = event => end.aborted || surroundings.tell(event);
+  const clicks = createToolbarClicks({ ...surroundings, tell });
   let address = '';
   let filters = checkedFilters(undefined);
   let withPlan: ReadonlySet<string> = new Set();

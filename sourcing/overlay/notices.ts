@@ -12,7 +12,7 @@ export function noticeOf(status: SourcingStatus): Notice | null {
   }
   if (is_collecting) return { text: `正在读取商品，请先留在这个页面。${rest}`, isUrgent: false };
   if (awaiting_record_id) return { text: `商品已采集，请回到软件处理。${rest}`, isUrgent: true };
-  return rest ? { text: rest, isUrgent: false } : null;
+  return rest ? { text: `已停止采集。${rest}`, isUrgent: false } : null;
 }
 
 function stepBefore({ needs_verification, logged_in }: SourcingStatus): string {

@@ -14,7 +14,8 @@ interface OfferLabels {
   filter(filters: Filters): void;
   /** Puts each label on its card, wherever that is now. */
   place(): void;
-  tickAll(): void;
+  /** Ticks those that match, until this many are ticked. Those that have a plan already come last. */
+  tickAll(most: number): void;
   /** The links of the ticked offers. */
   ticked(): string[];
 }
@@ -278,8 +279,11 @@ export default function offerLabels(layer: HTMLElement, surroundings: Surroundin
       draw();
     },
     place: () => place(),
-    tickAll() {
-      for (const [id, { label }] of boxes) if (isWanted(label)) ticked.add(id);
+    tickAll(most) {
+      const hasPlan = ({ facts }: OfferLabel) => facts.some(({ kind }) => kind === 'generated');
+      const wanted = Array.from(boxes.values(), ({ label }) => label).filter(isWanted);
+      const inOrder = wanted.toSorted((one, other) => Number(hasPlan(one)) - Number(hasPlan(other)));
+      for (const { id } of inOrder) if (ticked.size < most) ticked.add(id);
       draw();
     },
     ticked: () =>

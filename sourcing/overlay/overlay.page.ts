@@ -10,6 +10,8 @@ interface Surroundings {
   /** Hosts of the market's pages. */
   offerPages: string;
   searchPages: string;
+  /** So many offers can be collected at once. */
+  mostTicked: number;
 }
 
 interface Parts {
@@ -24,7 +26,7 @@ interface Parts {
  * page's reach: it could change what the elements say.
  */
 export default function openOverlay(surroundings: Surroundings, parts: Parts): void {
-  const { styles, offerPages, searchPages } = surroundings;
+  const { styles, offerPages, searchPages, mostTicked } = surroundings;
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(styles);
 
@@ -61,12 +63,15 @@ export default function openOverlay(surroundings: Surroundings, parts: Parts): v
   });
   const panel = parts.filterPanel(addPart('filters', 'data-sourcing-search'), surroundings.filters, {
     onChange: () => showFilters(),
-    onSelectAll: () => labels.tickAll(),
+    onSelectAll: () => labels.tickAll(mostTicked),
   });
   const labels = parts.offerLabels(addPart('labels', 'data-sourcing-cards'), {
     cards: () => parts.resultCards({ offerPages }),
     isOurs: element => hosts.includes(element as HTMLElement),
-    onTick: count => bar.count(count),
+    onTick: count => {
+      bar.count(count);
+      panel.showLimit(count < mostTicked ? null : { most: mostTicked, excess: count - mostTicked });
+    },
   });
   const showFilters = () => labels.filter(panel.filters());
   showFilters();
@@ -82,14 +87,17 @@ export default function openOverlay(surroundings: Surroundings, parts: Parts): v
         if (!shown.includes(host)) host.remove();
         else if (!host.isConnected) document.documentElement?.append(host);
       }
-      // The next news will know of it.
+      const links = isSearch() ? labels.ticked() : [];
+      // The next news will know of it. They can't come here while the page of the first offer is on its way.
       const isCollecting = news.isCollecting || action === 'collect';
-      bar.show({ ...news, isCollecting, isSearch: isSearch(), isOffer: isOffer() });
+      const isBeginning = action === 'batch' && links.length > 0;
+      const notice = isBeginning ? { text: '正在打开第一款商品…', isUrgent: false } : news.notice;
+      bar.show({ isCollecting, notice, isSearch: isSearch(), isOffer: isOffer() });
       labels.place();
       const request = {
         address: location.href,
         action,
-        links: isSearch() ? labels.ticked() : [],
+        links,
         filters: isSearch() ? panel.filters() : null,
       };
       action = null;

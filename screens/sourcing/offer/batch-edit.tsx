@@ -1,5 +1,5 @@
 import { Alert, Checkbox, Input, Select } from 'antd';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
 import type { RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
@@ -38,6 +38,7 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
   const [typed, setTyped] = useState(NOTHING);
   const [replacesPrices, setReplacesPrices] = useState(false);
   const [failure, setFailure] = useState('');
+  const fields = useRef<HTMLDivElement>(null);
   const type = (part: Partial<Typed>) => {
     setTyped({ ...typed, ...part });
     setFailure('');
@@ -62,10 +63,11 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
       okText="修改"
       okButtonProps={{ disabled: isEmpty, title: isEmpty ? '请先填写要修改的内容' : undefined }}
       cancelText="取消"
+      afterOpenChange={isOpen => isOpen && fields.current?.querySelector('input')?.focus()}
       onCancel={close}
       onOk={apply}
     >
-      <div className="offer-batch">
+      <div className="offer-batch" ref={fields}>
         {Object.entries(NUMBERS).map(([name, label]) => (
           <Captioned key={name} caption={`${label}（留空不修改）`}>
             <Input

@@ -2,15 +2,11 @@ import { Checkbox, Input, Select } from 'antd';
 import { memo, useId } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
 import { brandOf, qualificationOf } from '../../../contract/offer-claims.ts';
-import type { ImageMode, SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
 import { useTypedText } from '../../kit/typed-text.ts';
+import { IMAGE_MODES } from '../image-modes.ts';
 import type { OpenOffer } from '../open-offer.ts';
 import { useChoice } from './use-choice.ts';
-
-const IMAGE_MODES: { value: ImageMode; label: string }[] = [
-  { value: 'product', label: '真实产品图' },
-  { value: 'reference', label: '只参考风格' },
-];
 
 interface Props {
   offer: OpenOffer;

@@ -34,13 +34,15 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
           {source.attributes.length} · 未读取 {missing.length} · 未导入 {omitted.length} 项
         </p>
         <p className="offer-source">
-          {source.supplier && <span>供货商：{source.supplier}</span>}
+          {source.supplier && <span title={source.supplier}>供货商：{source.supplier}</span>}
           {source.origin && <span>发货地：{source.origin}</span>}
-          {source.shipping_label && <span>运费说明：{source.shipping_label}</span>}
           {source.tiers.length > 0 && (
             <span>
               阶梯起批：{source.tiers.map(({ min, price }) => `${min}件 ¥${amountText(price)}`).join('、')}
             </span>
+          )}
+          {source.shipping_label && (
+            <span title={source.shipping_label}>运费说明：{source.shipping_label}</span>
           )}
         </p>
       </div>

@@ -1,11 +1,14 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
+import { sellerText } from '../../../contract/phrases.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */
 const MOST_SHOWN = 3;
 
 const TOO_MANY = /^当前保留 \d+ 个 SKU/;
+/** No field can fill these. */
+const NOT_READ = /^(?:未读到 SKU|SKU没有读全)/;
 
 interface Props {
   errors: string[];
@@ -24,7 +27,11 @@ export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
       showIcon
       title={`还差 ${gaps.length} 项`}
       description={firstOf(gaps)}
-      action={<RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>}
+      action={
+        gaps.every(gap => NOT_READ.test(gap)) ? undefined : (
+          <RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>
+        )
+      }
     />
   );
 });
@@ -37,7 +44,7 @@ export function firstOf(texts: string[]): string {
 
 /** Reasons of single SKUs begin with the SKU. Equal ones are told once, with their number. */
 export function countedGaps(errors: string[]): string[] {
-  const gaps = Map.groupBy(errors, error => error.slice(error.lastIndexOf('：') + 1));
+  const gaps = Map.groupBy(errors.map(sellerText), error => error.slice(error.lastIndexOf('：') + 1));
   return [...gaps].map(([reason, [first = reason, ...others]]) => {
     if (others.length > 0) return `${others.length + 1} 个SKU${reason}`;
     return first;

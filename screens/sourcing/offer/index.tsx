@@ -2,6 +2,7 @@ import { message } from 'antd';
 import { useRef, useSyncExternalStore } from 'react';
 import type { OfferGap } from '../../../contract/offers.ts';
 import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import type { RecordState } from '../../../contract/sourcing-records.ts';
 import {
   ActionButton,
   ActionModal,
@@ -16,6 +17,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
 import { useAnswer } from '../../kit/use-answer.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
+import { STATES } from '../record-states.ts';
 import { Category } from './category.tsx';
 import { Decisions } from './decisions.tsx';
 import { Facts } from './facts.tsx';
@@ -64,12 +66,12 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
           <span ref={title} className="offer-title">
             {preview.title || '没有标题的商品'}
           </span>
-          {record?.status === 'needs_review' && <StatusTag kind="warning">需要核对</StatusTag>}
+          {record && <StatusTag kind={STATES[record.status].tone}>{STATES[record.status].label}</StatusTag>}
           {isNew && <Remaining record_id={preview.record_id} />}
         </>
       }
       // Closing skips a new offer. A stray Enter or Escape must not.
-      afterOpenChange={open => open && focusPart(title.current)}
+      afterOpenChange={open => open && !isFieldInUse() && focusPart(title.current)}
       keyboard={!isNew}
       mask={{ closable: false }}
       keepsTyping={!isNew}
@@ -106,6 +108,11 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
       )}
     </ActionModal>
   );
+}
+
+/** A quick seller has begun before the dialog stands still. */
+function isFieldInUse(): boolean {
+  return document.querySelector('.offer-dialog :is(input, textarea):focus') !== null;
 }
 
 /** How many offers of the batch come after this one. */
@@ -146,6 +153,13 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
   );
 }
 
+/** What the seller should know before they have a plan generated. */
+function hintFor(status: RecordState | undefined): string {
+  if (status === 'queued') return '已在排队，会按这里的内容生成。';
+  if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  return '约需两分钟。使用收费模型时，按用量计费。';
+}
+
 function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
   const { record, deciding, saving } = state;
   const isTyping = useIsTyping();
@@ -172,7 +186,7 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
         保存预览修改
       </RunButton>
       <span className="hint controls-end" data-warning={isDoubtful || undefined}>
-        {isDoubtful ? '重新生成可能再次产生模型费用。' : '约需两分钟。使用收费模型时，按用量计费。'}
+        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status)}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton

@@ -1,6 +1,7 @@
 import { Alert } from 'antd';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { isClosed, type OpenOfferState } from '../open-offer.ts';
 import { firstOf } from './gaps.tsx';
 
@@ -22,7 +23,7 @@ export function Notice({ openPlan, ...offer }: Props) {
       action={
         plan_id && offer.record?.status !== 'skipped' ? (
           <ActionButton size="small" uiRole="functional" icon={null} onClick={() => openPlan(plan_id)}>
-            打开原方案
+            {isClosed(offer) ? '打开方案' : '打开原方案'}
           </ActionButton>
         ) : undefined
       }
@@ -37,7 +38,7 @@ function noticeFor({ preview, record, failure }: Omit<Props, 'openPlan'>) {
       ? { type: 'warning' as const, title: '结果未知', description: failure }
       : { type: 'error' as const, title: '没有成功', description: failure };
   if (record?.status === 'needs_review') {
-    const reason = record.failure_reason || '上次生成没有收到结果，方案可能已经写好。';
+    const reason = userErrorText(record.failure_reason) || '上次生成没有收到结果，方案可能已经写好。';
     return record.plan_id
       ? { type: 'warning' as const, title: '请先打开原方案核对', description: reason }
       : {
@@ -61,6 +62,10 @@ function noticeFor({ preview, record, failure }: Omit<Props, 'openPlan'>) {
     };
   }
   if (record?.status === 'failed')
-    return { type: 'error' as const, title: '上次没有生成', description: record.failure_reason };
+    return {
+      type: 'error' as const,
+      title: '上次没有生成',
+      description: userErrorText(record.failure_reason),
+    };
   return null;
 }

@@ -71,7 +71,7 @@ function shopPage(title: string, name: string, body: string): string {
     `<style>
       body { margin: 0 auto; width: 1180px; font: 14px sans-serif; color: #333 }
       .bar { position: sticky; top: 0; z-index: 999; display: flex; gap: 32px; align-items: center;
-        padding: 48px 0 12px; border-bottom: 1px solid #ddd; background: #fff }
+        padding: 12px 0; border-bottom: 1px solid #ddd; background: #fff }
       .bar input { width: 480px }
       .results { display: grid; grid-template-columns: repeat(5, 1fr); gap: 12px; padding: 16px 0 }
       .results > * { position: relative; border-radius: 6px; box-shadow: 0 0 0 1px #eee; padding: 0 10px 10px }
