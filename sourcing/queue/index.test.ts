@@ -1,14 +1,19 @@
 import assert from 'node:assert/strict';
-import { rmSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProductView } from '../../contract/listing-jobs.ts';
 import { MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import type { SourcingImage } from '../../contract/sourcing-preview.ts';
 import { sidecarRequests } from '../../host/sop-api/test-service.ts';
 import { openWindowless } from '../../host/test-windowless.ts';
 import type { Question } from '../../platform/desktop/index.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { pictureFolder } from '../pictures.ts';
+import { sampleSku } from '../test-offers.ts';
 import { createQueue } from './index.ts';
 import { saveOffer, settled } from './test-records.ts';
 
@@ -157,6 +162,32 @@ test('an offer whose failure couldn’t be noted goes on with the next read of t
   assert.equal((await invoke('sourcing1688.record_get', { id })).status, 'preparing');
   await invoke('sourcing1688.records_list', {});
   assert.equal((await settled(invoke, id)).status, 'generated');
+});
+
+test('a plan gets the pictures of its offer: one main photo, and those of SKUs with their SKUs', async () => {
+  const offer = newOffer();
+  const skus = [sampleSku(['红'], { price: 5, image: '3' }), sampleSku(['蓝'], { price: 6 })];
+  const folder = pictureFolder(root, offer.id);
+  mkdirSync(folder, { recursive: true });
+  const images: SourcingImage[] = [];
+  for (const [order, kind] of (['primary', 'primary', 'detail', 'sku', 'detail'] as const).entries()) {
+    const { data } = await testPhoto(`${order}.png`, { shade: order });
+    const name = order === 4 ? '../elsewhere.png' : `${order}.png`;
+    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
+    const picture = { kind, order, name, url: `${order}`, size: 1, sha256: '', selected_for_ai: true };
+    images.push({ ...picture, status: 'saved' });
+  }
+  const id = await saveOffer(invoke, { ...offer, skus }, images);
+  const { form, preparation } = await planOf(id);
+  assert.deepEqual(
+    preparation.attachments.flatMap(({ name, role, sku_ids }) => (role ? [[name, role, sku_ids]] : [])),
+    [
+      ['主图1.png', 'product_primary', []],
+      ['主图2.png', 'product_front', []],
+      ['SKU图1.png', 'product_front', [form.skus?.[0]?.id]],
+      ['详情图1.png', 'product_detail', []],
+    ],
+  );
 });
 
 test('another plan of the same offer is made only when the seller wants it', async () => {

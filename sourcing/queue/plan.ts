@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { PhotoRole } from '../../contract/attachments.ts';
 import type { Invoke } from '../../contract/commands/index.ts';
@@ -12,6 +11,7 @@ import type { SourcingImage, SourcingPreview, TemplateRow } from '../../contract
 import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing-records.ts';
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { insideFolder } from '../../platform/files.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
 import { pictureFolder, selectedImages } from '../pictures.ts';
@@ -162,7 +162,7 @@ async function handOverPictures(
   const handed: HandedPicture[] = [];
   const counts = { primary: 0, sku: 0, detail: 0 };
   for (const { name: file, kind } of selectedImages(preview)) {
-    const bytes = await readFile(join(folder, file)).catch(() => undefined);
+    const bytes = await readPicture(folder, file);
     if (!bytes) continue;
     counts[kind] += 1;
     const ref_key = `picture-${handed.length + 1}`;
@@ -173,6 +173,15 @@ async function handOverPictures(
     handed.push({ name: `${KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
   }
   return handed;
+}
+
+/** Undefined when it can't be read any more, and for a name that leads elsewhere. */
+async function readPicture(folder: string, name: string): Promise<Buffer | undefined> {
+  try {
+    return await readFile(insideFolder(folder, name));
+  } catch {
+    return undefined;
+  }
 }
 
 async function handOver(
