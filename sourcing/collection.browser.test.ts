@@ -187,7 +187,12 @@ test('a batch goes on after all that can come between', async () => {
 });
 
 test('logging out ends a read, also when only its pictures are missing', async () => {
-  collection = openCollection();
+  // The program was started again, and the last offer still waits.
+  await until(() => {
+    collection = openCollection();
+    return collection.awaiting?.source.id === CLOTH;
+  });
+  collection.release(String(collection.awaiting?.record_id));
   await goTo(offerLink(HEADLAMP));
   sites.answer = ({ pathname }) => (pathname.endsWith('.jpg') ? new Promise(() => {}) : undefined);
   const reading = assert.rejects(collection.readCurrent(), /采集已停止/);

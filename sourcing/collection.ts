@@ -8,14 +8,15 @@ import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { offerIdOf } from '../readers/offer-reader/links.ts';
-import { imagesFor, withSelection } from './pictures.ts';
+import { imagesFor } from './pictures.ts';
 import { prepare, revise } from './preview.ts';
 import type { OfferRecords } from './queue/records.ts';
 import { applyRows } from './row-edits.ts';
+import { openUndecidedOffer } from './undecided-offer.ts';
 
 /** Reads one offer after another, each when the seller has decided on the one before. */
 export interface Collection {
-  /** The offer that waits for the seller's decision. Nothing else of it is kept. */
+  /** The offer that waits for the seller's decision. */
   readonly awaiting: SourcingPreview | undefined;
   readonly isReading: boolean;
   status(): Promise<SourcingStatus>;
@@ -64,7 +65,7 @@ const UNREAD = '采集未完成';
 export function createCollection(surroundings: Surroundings): Collection {
   const { root, reader, openWindow, invoke, records, tell, present, comeBack, mayGoOn, wait, now } =
     surroundings;
-  let awaiting: SourcingPreview | undefined;
+  const undecided = openUndecidedOffer(root);
   let isReading = false;
   let isStepping = false;
   let lastStart = 0;
@@ -84,7 +85,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       is_collecting: isReading || (isStepping && nextLink() !== undefined),
       batch_paused: batch.isPaused,
       batch_remaining: batch.links.length - batch.next,
-      awaiting_record_id: awaiting?.record_id ?? '',
+      awaiting_record_id: undecided.offer?.record_id ?? '',
     };
   }
 
@@ -94,7 +95,7 @@ export function createCollection(surroundings: Surroundings): Collection {
 
   function requireFree(): void {
     if (!mayGoOn()) throw refuse('正在准备安装更新，请稍候');
-    if (awaiting) throw refuse('上一款商品还没有决定，请先在软件里生成方案或跳过');
+    if (undecided.offer) throw refuse('上一款商品还没有决定，请先在软件里生成方案或跳过');
     if (isReading) throw refuse('正在采集另一款商品，请稍候');
   }
 
@@ -113,10 +114,13 @@ export function createCollection(surroundings: Surroundings): Collection {
         recommendations(offer),
       ]);
       signal.throwIfAborted();
-      const prepared = { ...prepare(offer, settings), ...pictures, category_recommendations };
+      const prepared = prepare(offer, settings);
+      const omitted = [...prepared.omitted, ...pictures.omitted];
       const category_path = category_recommendations[0]?.path ?? '';
-      awaiting = revise(withSelection(prepared), { category_path });
-      return awaiting;
+      const content = { ...prepared, ...pictures, omitted, category_recommendations };
+      const preview = revise(content, { category_path });
+      undecided.keep(preview);
+      return preview;
     } finally {
       isReading = false;
       tell({ type: 'sourcing1688.status', ...progress() });
@@ -160,7 +164,7 @@ export function createCollection(surroundings: Surroundings): Collection {
 
   /** Undefined while something holds the batch back. */
   function nextLink(): string | undefined {
-    const isHeld = batch.isStopped || batch.isPaused || awaiting || isReading || !mayGoOn();
+    const isHeld = batch.isStopped || batch.isPaused || undecided.offer || isReading || !mayGoOn();
     return isHeld ? undefined : batch.links[batch.next];
   }
 
@@ -198,7 +202,7 @@ export function createCollection(surroundings: Surroundings): Collection {
 
   return {
     get awaiting() {
-      return awaiting;
+      return undecided.offer;
     },
     get isReading() {
       return isReading;
@@ -215,7 +219,7 @@ export function createCollection(surroundings: Surroundings): Collection {
         await present(preview);
         return preview;
       } catch (error) {
-        if (!signal.aborted && !awaiting)
+        if (!signal.aborted && !undecided.offer)
           await noteUnread(address, '当前商品未读取，请核对登录、验证或商品页面结构').catch(() => {});
         // A batch has waited for this read.
         goOn();
@@ -247,22 +251,23 @@ export function createCollection(surroundings: Surroundings): Collection {
     },
     goOn,
     change(patch) {
-      if (!awaiting) throw refuse('商品预览已失效，请从采集记录重新打开');
-      awaiting = applyRows(awaiting, patch);
-      return awaiting;
+      if (!undecided.offer) throw refuse('商品预览已失效，请从采集记录重新打开');
+      const preview = applyRows(undecided.offer, patch);
+      undecided.keep(preview);
+      return preview;
     },
     release(id) {
-      if (awaiting?.record_id !== id) return;
-      awaiting = undefined;
+      if (undecided.offer?.record_id !== id) return;
+      undecided.keep(undefined);
       goOn();
     },
     logout() {
       endSession();
       return reader.logout();
     },
-    close() {
+    async close() {
       endSession();
-      return reader.close();
+      await Promise.all([reader.close(), undecided.stored()]);
     },
   };
 }

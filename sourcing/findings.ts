@@ -1,5 +1,6 @@
 import { MOST_SKUS } from '../contract/drafts.ts';
 import type { ExpandedRow, SourcingContent, SourcingFindings } from '../contract/sourcing-preview.ts';
+import { initialName } from './hand-over.ts';
 import { expandedRows, packSizes, rowFaults, rowsFault } from './rows.ts';
 
 /** What follows from a preview: its rows with their prices, and all that keeps it from becoming a plan. */
@@ -35,6 +36,8 @@ function contentFaults(preview: SourcingContent): string[] {
   if (!image_mode) faults.push('请确认图片用途');
   const levels = category_path.split('→').map(level => level.trim());
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
+  // A plan can't be made without a name for its product.
+  if (!initialName(source)) faults.push('没有读到标题，请打开货源重新采集');
   if (skus.length === 0) faults.push('未读到 SKU');
   if (!source.sku_matrix_complete) faults.push('SKU没有读全，请跳过这款，重新采集或换一款');
   return faults;

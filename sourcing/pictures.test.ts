@@ -10,7 +10,9 @@ import sharp from 'sharp';
 import type { SourcingPreview } from '../contract/sourcing-preview.ts';
 import { type LocalHosts, openLocalHosts } from '../tests/setup/local-hosts.ts';
 import { imagesFor, located, pictureFolder, selectedImages } from './pictures.ts';
-import { sampleSku } from './test-offers.ts';
+import { prepare } from './preview.ts';
+import { applyRows } from './row-edits.ts';
+import { sampleOffer, sampleSku } from './test-offers.ts';
 
 const MEGABYTE = 1024 * 1024;
 const address = (path: string) => `https://cbu01.alicdn.com/${path}`;
@@ -158,10 +160,9 @@ test('the plan gets main pictures, one for each first value of the SKUs, then de
     sampleSku(['蓝', '大'], { image: 'primary1' }),
     sampleSku(['白', '大'], { image: 'white' }),
   ];
-  const select = (images: SourcingPreview['images']) => {
-    const source = { skus } as SourcingPreview['source'];
-    return selectedImages({ images, source }).map(({ kind, name }) => `${kind} ${name}`);
-  };
+  const offer = prepare(sampleOffer({ skus }), { multiplier: 2, image_mode: 'product' });
+  const select = (images: SourcingPreview['images'], preview = offer) =>
+    selectedImages({ ...preview, images }).map(({ kind, name }) => `${kind} ${name}`);
   const own = [image('sku', 'red'), image('sku', 'other red'), image('sku', 'white')];
   const selected = select([...list('primary', 12), ...own, ...list('detail', 20)]);
   assert.equal(selected.length, 25);
@@ -170,4 +171,6 @@ test('the plan gets main pictures, one for each first value of the SKUs, then de
   assert.deepEqual(select([...list('primary', 6, 19 * MEGABYTE), ...own]).slice(4), [
     ...['primary primary4', 'sku red', 'sku white'],
   ]);
+  const row_updates = ['红-大:1', '白-大:1'].map(row_key => ({ row_key, operation: 'exclude' as const }));
+  assert.deepEqual(select(own, applyRows(offer, { row_updates })), ['sku other red']);
 });

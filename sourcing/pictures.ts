@@ -148,9 +148,11 @@ export function withSelection(preview: SourcingPreview): SourcingPreview {
 
 /**
  * The pictures that go with the plan, each with the kind for which it was chosen: main ones, one for each first value of the
- * SKUs, and as many of the details as there is room for.
+ * SKUs that are sold, and as many of the details as there is room for.
  */
-export function selectedImages(preview: Pick<SourcingPreview, 'images' | 'source'>): SourcingImage[] {
+export function selectedImages(
+  preview: Pick<SourcingPreview, 'images' | 'skus' | 'expanded_skus'>,
+): SourcingImage[] {
   const usable = preview.images.filter(isSaved);
   const selected = new Map<string, SourcingImage>();
   let sum = 0;
@@ -165,10 +167,11 @@ export function selectedImages(preview: Pick<SourcingPreview, 'images' | 'source
 
   for (const image of usable.filter(({ kind }) => kind === 'primary').slice(0, MOST_PRIMARY))
     select(image, 'primary');
+  const sold = new Set(preview.expanded_skus.flatMap(row => (row.active ? row.id : [])));
   const covered = new Set<string>();
-  for (const { specs, image: url } of preview.source.skus) {
-    const value = (specs[0]?.value ?? '').replace(/\s+/g, ' ').trim();
-    const image = covered.has(value) ? undefined : pictureAt(preview, url);
+  for (const { id, source_specs, image_url } of preview.skus) {
+    const [value = ''] = source_specs;
+    const image = sold.has(id) && !covered.has(value) ? pictureAt(preview, image_url) : undefined;
     if (image && select(image, 'sku')) covered.add(value);
   }
   for (const image of usable.filter(({ kind }) => kind === 'detail')) select(image, 'detail');

@@ -55,6 +55,10 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       ],
     ],
     [
+      ['黑【加绒】', '白【高品质】', '【白茶】买二送一'],
+      ['黑【加绒】/ 【加绒】', '白/ 【高品质】', '【白茶】买二送一/ 【白茶】'],
+    ],
+    [
       ['【红】>L', '白>L'],
       ['【红】/L 【红】', '白/L '],
     ],
@@ -66,6 +70,19 @@ test('rows have texts that tell the SKUs apart, and what their prices are for', 
       rows,
     );
   }
+});
+
+test('SKUs by which traders pay a difference are no goods', () => {
+  const prepared = (values: string[]) =>
+    prepare(sampleOffer({ skus: values.map(value => sampleSku([value], { price: 2 })) }), SETTINGS);
+  const chair = prepared(['原木色', '运费补差价【不单卖】', '补水仪', '固定金属脚含运费']);
+  assert.deepEqual(
+    chair.skus.map(({ active }) => active),
+    [true, false, true, true],
+  );
+  assert.deepEqual(chair.omitted, ['SKU“运费补差价【不单卖】”不像商品，默认移出']);
+  // The seller has opened it on purpose.
+  assert.equal(prepared(['定金']).active_sku_count, 1);
 });
 
 test('long texts of a page hold up nothing', () => {
@@ -99,6 +116,7 @@ test('the seller reads all that keeps an offer from becoming a plan', () => {
     [['请选择三级类目'], {}, { category_path: '家居 → 收纳 → ' }],
     [['组合装件数有误，请填写不重复的整数，例如 1,3,5'], {}, { bundle: true, bundle_quantities: [1, 3, 0] }],
     [['组合装件数有误，请填写不重复的整数，例如 1,3,5'], {}, { bundle: true, bundle_quantities: [3, 3] }],
+    [['没有读到标题，请打开货源重新采集'], { title: null }, {}],
     [['未读到 SKU'], { skus: [] }, {}],
     [[], { skus: [sampleSku([], { price: 2 })] }, {}],
     [['SKU没有读全，请跳过这款，重新采集或换一款'], { sku_matrix_complete: false }, {}],

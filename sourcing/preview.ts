@@ -15,9 +15,14 @@ import { isGiven } from '../workbench/sources/source-rows.ts';
 import { isSameAmount, sellingPrice } from './amounts.ts';
 import { costFor } from './costs.ts';
 import { findings } from './findings.ts';
+import { withSelection } from './pictures.ts';
 import { finalValues, inOneLine, normalizeSkuFacts, sourceSpecs } from './spec-texts.ts';
 
 const ONLY_SKU = '默认';
+
+/** Some SKUs are no goods: traders pay a difference, a fee or a deposit by them. */
+const PAYMENT =
+  /补(?:差|邮|运费)|(?:运费|邮费)(?:差价|补|专|链接)|^(?:运费|邮费)$|差价(?:专|链接)|(?<![固指])[定订]金(?![属色])|打样费/;
 
 const NO_IMAGES: ImageSummary = {
   total: 0,
@@ -45,7 +50,9 @@ export function prepare(
     images: [],
     image_summary: NO_IMAGES,
     missing: [...offer.missing, ...(hasUnknownCost ? (['per_sku_cost'] as const) : [])],
-    omitted: [],
+    omitted: skus.flatMap(({ active, specification }) =>
+      active ? [] : `SKU“${specification}”不像商品，默认移出`,
+    ),
     category_recommendations: [],
     image_mode: settings.image_mode,
     image_mode_inherited: settings.image_mode !== null,
@@ -59,7 +66,7 @@ export function prepare(
   });
 }
 
-/** The preview with what the seller has changed of it as a whole, with new prices and errors. */
+/** The preview with what the seller has changed of it as a whole, with new prices, errors and pictures for its plan. */
 export function revise(preview: SourcingContent, patch: PreviewPatch = {}): SourcingPreview {
   const {
     image_mode = preview.image_mode,
@@ -87,7 +94,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
     bundle_quantities,
     skus: preview.skus.map((row, index) => revisedRow(row, skus?.[index] ?? {})),
   };
-  return { ...content, ...findings(content) };
+  return withSelection({ ...content, ...findings(content) });
 }
 
 /** The levels of a category as all pages write them. */
@@ -101,6 +108,8 @@ function categoryPath(path: string): string {
 function baseRows(offer: OfferExtract, multiplier: SourcingSettings['multiplier']): SourcingRow[] {
   const { specs, notes } = normalizeSkuFacts(offer);
   const ids = distinctIds(offer.skus);
+  const isPayment = specs.map(values => PAYMENT.test(values.join(' ')));
+  const hasGoods = isPayment.includes(false);
   return offer.skus.map((sku, index) => {
     const read = specs[index] ?? [];
     const values = read.length === 0 && offer.skus.length === 1 ? [ONLY_SKU] : read;
@@ -117,7 +126,7 @@ function baseRows(offer: OfferExtract, multiplier: SourcingSettings['multiplier'
       multiplier,
       stock: USUAL_STOCK,
       quantity: 1,
-      active: true,
+      active: !hasGoods || !isPayment[index],
       image_url: sku.image,
       image_name: '',
       price: null,

@@ -61,7 +61,7 @@ export function rowFaults(row: ExpandedRow): string[] {
   // Without them there is no price, and the seller has been told.
   if (hasBasis && !isSellingPrice(row.price))
     faults.push('售价须为 0.01 至 9999999.99 元，请检查成本和加价系数');
-  return faults.map(fault => `${row.specification || row.row_key}：${fault}`);
+  return row.specification ? faults.map(fault => `${row.specification}：${fault}`) : faults;
 }
 
 /** What is wrong with the rows as a whole; empty when they can be sold side by side. */

@@ -2,10 +2,9 @@ import type { OfferExtract, OfferSku } from '../contract/offers.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
 const NOTES = /【[^【】]*】/g;
-/** What a buyer gets, such as “【5个装】”, “【1.8米】” or “【仅灯罩】”. */
-const GOODS = /[\d０-９]|[一二两三四五六七八九十单半]\s*[件个只条双对套包片]|仅|不[含带]|配件|样品|定金|差价/;
-/** They say nothing of the goods. */
-const OTHER_NUMBERS = /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|[1一]\s*件代发)/g;
+/** What says nothing of the goods, such as “【现货】”, “【2026新款】” or “【48小时发货】”. */
+const SELLING_TALK =
+  /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|[1一]\s*件代发)|现货|预售|[秒速直]发|发货|包邮|代发|批发|厂家|工厂|直[销供]|走[量货]|热[卖销]|爆款?|新[款品]?|推荐|主推|掌柜|店长|必[买备入]|好评|回购|超值|划算|特价|促销|优惠|清仓|限时|[高优]?品质|优质|人气|网红|正品|专柜|[更超最款\s\p{P}]/gu;
 /** Pages look for its second half. */
 const KEPT_AS_READ = '去掉【】后会有重复的规格，已保留原规格';
 
@@ -58,10 +57,10 @@ export function numericMeaning(text: string): string {
 }
 
 /**
- * Notes stay where the price depends on them. So does a text that is nothing but a note: without it, the texts behind it
- * would move up.
+ * What else is in a note may be what the buyer gets, such as “【5个装】”, “【加绒】” or “【白茶】”, so it stays. So does a text
+ * that is nothing but a note: without it, the texts behind it would move up.
  */
-function withoutNotes(value: string): string {
-  const isOfGoods = (note: string) => GOODS.test(note.replace(OTHER_NUMBERS, ''));
-  return inOneLine(value.replace(NOTES, note => (isOfGoods(note) ? note : ''))) || value;
+export function withoutNotes(value: string): string {
+  const isTalk = (note: string) => note.replace(SELLING_TALK, '') === '';
+  return inOneLine(value.replace(NOTES, note => (isTalk(note) ? '' : note))) || value;
 }

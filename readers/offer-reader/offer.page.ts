@@ -42,9 +42,8 @@ export default function offer(
   shippingIn: typeof shipping,
 ): OfferExtract {
   const MONEY = /[¥￥]\s*(\d+(?:\.\d{1,6})?)(\s*[-－~～—至]\s*[¥￥]?\s*\d)?/;
-  /** Before the units in which suppliers sell. */
-  const MINIMUM =
-    /(?<![\d.])(\d+)(?:\s*[-－]\s*\d+)?\s*[个件卷套包只条米双对副台盒瓶罐桶箱袋张片块支把根本册打斤公千]/;
+  /** Suppliers sell in pieces, pairs, rolls, trays and much else. */
+  const MINIMUM = /(?<![\d.])(\d+)(?:\s*[-－~～]\s*\d+)?\s*(?![元天年月日时小折])[\u4e00-\u9fff]/;
   /** Prices that a buyer of many pieces doesn't get. */
   const OTHER_PRICES = /新人|预估|首件|优惠|券后/;
   const LONGEST_DESCRIPTION = 5_000_000;

@@ -40,6 +40,7 @@ test('a filled template reads back with its prices, its facts and the pictures t
       { field: '材质', value: 'ABS', adopted: true },
       { field: '商品名称', value: '别的名称', adopted: true },
       { field: '授权', value: '有', adopted: false },
+      { field: '说明', value: '===加厚===', adopted: true },
     ],
     skus: [ROW, { ...ROW, image_name: '没有带来.jpg', price: 9.9 }],
     images: ['主图1.jpg', '主图2.jpg'].map(name => ({ name, kind: 'primary' })),
@@ -50,7 +51,10 @@ test('a filled template reads back with its prices, its facts and the pictures t
   assert.deepEqual([read.name, read.brand], ['收纳箱', '']);
   assert.deepEqual(
     read.facts.map(({ field, value }) => [field, value]),
-    [['材质', 'PP、ABS']],
+    [
+      ['材质', 'PP、ABS'],
+      ['说明', '加厚==='],
+    ],
   );
   assert.deepEqual(
     read.skus.map(({ price, cost, quantity, stock, image_name }) => [
@@ -108,4 +112,23 @@ test('a record is only saved while its queue is as expected, and the list tells 
   await assert.rejects(sidecar.invoke('sourcing1688.record_get', { id: 'none' }), {
     message: '采集记录不存在',
   });
+});
+
+test('only a category that an offer names is recommended', async t => {
+  const sidecar = startSidecar(t, testRoot());
+  const cases = [
+    ['香薰蜡烛家用伴手礼', '家居 > 香薰 > 蜡烛', ['香薰蜡烛']],
+    ['加厚布头清仓', '家纺 > 窗帘 > 布料', ['窗帘']],
+    ['男士牛皮腰带商务休闲裤带', '服饰配件 > 腰带 > 男士皮带', []],
+    ['蓝牙耳机无线入耳式', '数码 > 耳机 > 蓝牙耳机', []],
+    ['收纳箱大号', '', ['收纳箱']],
+  ] as const;
+  for (const [title, source_category, leaves] of cases) {
+    const order = { title, attributes: [], source_category };
+    const found = await sidecar.invoke('builder.category_recommend', order);
+    assert.deepEqual(
+      found.map(({ path }) => path.split(' → ').at(-1)),
+      leaves,
+    );
+  }
 });

@@ -7,14 +7,16 @@ export const recommendationCommands = {
   /** What the seller has chosen for such offers counts most. */
   'builder.category_recommend': ({ title, source_category }, { categories, records }) => {
     const chosen = records.read(CHOICES, source_category);
-    const levels = source_category.split(/[→>]/);
+    // The last level may be finer than any category of the marketplace.
+    const levels = source_category.split(/[→>]/).toReversed();
+    const named = (text: string, kind: string, note: string) =>
+      likeliestCategories(text, categories)
+        .filter(path => isNamed(path.at(-1) ?? '', text, kind))
+        .map(path => ({ path: path.join(' → '), note }));
     const found = [
       ...(chosen ? [{ path: chosen, note: '上次选过' }] : []),
-      ...likeliestCategories(title, categories).map(path => ({ path: path.join(' → '), note: '按标题' })),
-      ...likeliestCategories(levels.at(-1) ?? '', categories).map(path => ({
-        path: path.join(' → '),
-        note: '按货源类目',
-      })),
+      ...named(title, levels[0] ?? '', '按标题'),
+      ...levels.flatMap(level => named(level, level, '按货源类目')),
     ];
     const distinct = new Map(found.toReversed().map(one => [one.path, one]));
     return found.filter(one => distinct.get(one.path) === one).slice(0, MOST);
@@ -28,3 +30,13 @@ export const recommendationCommands = {
 const CHOICES: Kind<CategoryRecommendation['path']> = { name: 'sourcing_categories' };
 
 const MOST = 3;
+
+/**
+ * The first recommendation is taken over unless the seller chooses another one, so likeness isn't enough: earphones (“耳机”)
+ * are no drinking fountain (“饮水机”). A title also names other things, so it has to agree with what the wholesale market says.
+ */
+function isNamed(category: string, text: string, kind: string): boolean {
+  const name = category.toLowerCase().replace(/(?<=.)子$/, '');
+  const isSuch = kind === '' || kind.toLowerCase().includes(name.at(-1) ?? '');
+  return isSuch && text.toLowerCase().includes(name);
+}

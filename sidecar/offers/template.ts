@@ -27,13 +27,16 @@ function factRows(facts: TemplateOrder['facts']): SheetCells[] {
     ({ field, adopted }) => adopted && !Object.values(LISTING_FIELDS).includes(field),
   );
   const values = Map.groupBy(others, ({ field }) => field);
-  return [...values].map(([field, same]) => [field, [...new Set(same.map(({ value }) => value))].join('、')]);
+  return [...values].map(([field, same]) => [
+    plain(field),
+    plain([...new Set(same.map(({ value }) => value))].join('、')),
+  ]);
 }
 
 function skuCells(sku: TemplateRow, named: Set<string>): SheetCells {
   const { specification, quantity, price, stock, cost, shipping_fee, multiplier, image_name, note } = sku;
   const cells: Record<keyof typeof SKU_COLUMNS, string | number> = {
-    specification,
+    specification: plain(specification),
     unit: '',
     quantity: quantity > 1 ? quantity : '',
     lid: '',
@@ -47,6 +50,11 @@ function skuCells(sku: TemplateRow, named: Set<string>): SheetCells {
     note,
   };
   return Object.values(cells);
+}
+
+/** Suppliers set texts off with “===”. In a table, that would begin a formula. */
+function plain(text: string): string {
+  return text.replace(/^[=\s]+/, '');
 }
 
 function typeOf({ kind }: TemplateOrder['images'][number], index: number, images: TemplateOrder['images']) {

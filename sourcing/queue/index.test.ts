@@ -164,31 +164,48 @@ test('an offer whose failure couldn’t be noted goes on with the next read of t
   assert.equal((await settled(invoke, id)).status, 'generated');
 });
 
-test('a plan gets the pictures of its offer: one main photo, and those of SKUs with their SKUs', async () => {
-  const offer = newOffer();
-  const skus = [sampleSku(['红'], { price: 5, image: '3' }), sampleSku(['蓝'], { price: 6 })];
-  const folder = pictureFolder(root, offer.id);
-  mkdirSync(folder, { recursive: true });
-  const images: SourcingImage[] = [];
-  for (const [order, kind] of (['primary', 'primary', 'detail', 'sku', 'detail'] as const).entries()) {
-    const { data } = await testPhoto(`${order}.png`, { shade: order });
-    const name = order === 4 ? '../elsewhere.png' : `${order}.png`;
-    writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
-    const picture = { kind, order, name, url: `${order}`, size: 1, sha256: '', selected_for_ai: true };
-    images.push({ ...picture, status: 'saved' });
-  }
-  const id = await saveOffer(invoke, { ...offer, skus }, images);
-  const { form, preparation } = await planOf(id);
-  assert.deepEqual(
-    preparation.attachments.flatMap(({ name, role, sku_ids }) => (role ? [[name, role, sku_ids]] : [])),
+const PICTURES: [kinds: SourcingImage['kind'][], roles: string[]][] = [
+  [
+    ['primary', 'primary', 'detail', 'sku'],
     [
-      ['主图1.png', 'product_primary', []],
-      ['主图2.png', 'product_front', []],
-      ['SKU图1.png', 'product_front', [form.skus?.[0]?.id]],
-      ['详情图1.png', 'product_detail', []],
+      '主图1.png product_primary',
+      '主图2.png product_front',
+      'SKU图1.png product_front 红',
+      '详情图1.png product_detail',
     ],
-  );
-});
+  ],
+  [['sku'], ['SKU图1.png product_primary 红']],
+];
+
+for (const [kinds, roles] of PICTURES) {
+  test(`images are planned after one main photo of an offer with these pictures: ${kinds}`, async () => {
+    const offer = newOffer();
+    const folder = pictureFolder(root, offer.id);
+    mkdirSync(folder, { recursive: true });
+    const images: SourcingImage[] = [];
+    // The last one doesn't belong to the offer.
+    for (const [order, kind] of [...kinds, 'detail' as const].entries()) {
+      const name = order < kinds.length ? `${order}.png` : '../elsewhere.png';
+      const { data } = await testPhoto(name, { shade: order });
+      writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
+      const picture = { kind, order, name, url: `${kind}${order}`, size: 1, sha256: '' };
+      images.push({ ...picture, status: 'saved', selected_for_ai: true });
+    }
+    const image = images.find(({ kind }) => kind === 'sku')?.url;
+    const skus = [sampleSku(['红'], { price: 5, image }), sampleSku(['蓝'], { price: 6 })];
+    const { form, preparation } = await planOf(await saveOffer(invoke, { ...offer, skus }, images));
+    const shown = (ids: string[] = []) =>
+      form.skus?.flatMap(({ id, value1 }) => (ids.includes(id) ? value1 : []));
+    assert.deepEqual(
+      preparation.attachments.flatMap(({ name, role, sku_ids }) =>
+        role ? [name, role, ...(shown(sku_ids) ?? [])].join(' ') : [],
+      ),
+      roles,
+    );
+    const planned = preparation.operation_plan?.proposed?.images;
+    assert.ok(planned?.some(({ kind }) => kind === 'main'));
+  });
+}
 
 test('another plan of the same offer is made only when the seller wants it', async () => {
   const offer = newOffer();

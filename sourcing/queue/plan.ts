@@ -168,8 +168,7 @@ async function handOverPictures(
     const ref_key = `picture-${handed.length + 1}`;
     const photo = await handOver(invoke, { request_id: requestId(preview), ref_key }, bytes);
     const ending = file.slice(file.lastIndexOf('.'));
-    const isFirst = kind === 'primary' && counts.primary === 1;
-    const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, isFirst);
+    const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, handed.length === 0);
     handed.push({ name: `${KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
   }
   return handed;
@@ -202,7 +201,7 @@ async function handOver(
   }
 }
 
-/** All images of a product follow its one main photo. */
+/** All images of a product follow its one main photo. Where an offer has none, a SKU's picture shows the product, too. */
 function roleOf(kind: SourcingImage['kind'], isFirst: boolean): PhotoRole {
   if (kind === 'detail') return 'product_detail';
   return isFirst ? 'product_primary' : 'product_front';
