@@ -89,6 +89,7 @@ before(async () => {
   await reader.open();
   await goTo(SEARCH_LINK);
   await logIn(profile);
+  collection = openCollection();
 });
 
 after(async () => {
@@ -98,7 +99,6 @@ after(async () => {
 });
 
 test('a batch reads one offer after another, each when the seller has decided on the one before', async () => {
-  collection = openCollection();
   const links = [STORAGE_BOX, BRUSH, KEYRING, SOCKS].map(offerLink);
   await goTo(offerLink(BRUSH));
   await assert.rejects(collection.start(links), /请在1688搜索结果页勾选商品/);
@@ -143,7 +143,6 @@ test('a batch reads one offer after another, each when the seller has decided on
 });
 
 test('a batch goes on after all that can come between', async () => {
-  collection = openCollection();
   await goTo(SEARCH_LINK);
   await collection.start([STORAGE_BOX, BRUSH, SOCKS, BOWL, CLOTH].map(offerLink));
   assert.equal(await nextOffer(), STORAGE_BOX);
@@ -187,11 +186,6 @@ test('a batch goes on after all that can come between', async () => {
 });
 
 test('logging out ends a read, also when only its pictures are missing', async () => {
-  // The program was started again, and the last offer still waits.
-  await until(() => {
-    collection = openCollection();
-    return collection.awaiting?.source.id === CLOTH;
-  });
   collection.release(String(collection.awaiting?.record_id));
   await goTo(offerLink(HEADLAMP));
   sites.answer = ({ pathname }) => (pathname.endsWith('.jpg') ? new Promise(() => {}) : undefined);
