@@ -164,6 +164,23 @@ test('an offer whose failure couldn’t be noted goes on with the next read of t
   assert.equal((await settled(invoke, id)).status, 'generated');
 });
 
+test('offers wait in the order in which the seller has decided on them, however quickly', async () => {
+  writeScript(root, { model_ms: 1000 });
+  const ids = await Promise.all([1, 2, 3, 4].map(() => saveOffer(invoke, newOffer())));
+  for (const record_id of ids) await invoke('sourcing1688.generate', { record_id });
+  const { items } = await invoke('sourcing1688.records_list', { status: 'queued' });
+  writeScript(root, {});
+  const waiting = items.toSorted((one, other) => Number(one.queue_position) - Number(other.queue_position));
+  assert.deepEqual(
+    waiting.map(({ id }) => id),
+    ids.slice(-waiting.length),
+  );
+  assert.ok(waiting.length > 1);
+  const plans: string[] = [];
+  for (const id of ids) plans.push((await settled(invoke, id)).updated_at);
+  assert.deepEqual(plans, plans.toSorted());
+});
+
 const PICTURES: [kinds: SourcingImage['kind'][], roles: string[]][] = [
   [
     ['primary', 'primary', 'detail', 'sku'],
