@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ProductView } from '../../contract/listing-jobs.ts';
-import { MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import { DISK_FULL, MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
 import type { SourcingImage } from '../../contract/sourcing-preview.ts';
 import { sidecarRequests } from '../../host/sop-api/test-service.ts';
 import { openWindowless } from '../../host/test-windowless.ts';
@@ -109,18 +109,25 @@ for (const [name, { act, status, reason }] of Object.entries(WHILE_BUSY)) {
   });
 }
 
-test('a model that stays busy for half an hour can be tried again as often as the seller likes', async () => {
-  const id = await saveOffer(invoke, newOffer());
-  writeScript(root, { rules: [{ ...BUSY, times: 0 }] });
-  meanwhile = async () => {
-    time += 10 * 60_000;
-  };
-  for (const queue_action of [undefined, 'retry', 'retry'] as const) {
-    await invoke('sourcing1688.generate', { record_id: id, queue_action });
-    const { status, failure_reason } = await settled(invoke, id);
-    assert.deepEqual([status, failure_reason], ['failed', 'AI一直在处理其他请求，请稍后重新生成']);
-  }
-});
+const UNPAID: [reason: string, rule: Rule][] = [
+  ['AI一直在处理其他请求，请稍后重新生成', BUSY],
+  [DISK_FULL, { type: 'sourcing1688.template_create', do: 'error', message: DISK_FULL }],
+];
+
+for (const [reason, rule] of UNPAID) {
+  test(`what costs nothing can be tried again as often as the seller likes: ${reason}`, async () => {
+    const id = await saveOffer(invoke, newOffer());
+    writeScript(root, { rules: [{ ...rule, times: 0 }] });
+    meanwhile = async () => {
+      time += 10 * 60_000;
+    };
+    for (const queue_action of [undefined, 'retry', 'retry'] as const) {
+      await invoke('sourcing1688.generate', { record_id: id, queue_action });
+      const { status, failure_reason } = await settled(invoke, id);
+      assert.deepEqual([status, failure_reason], ['failed', reason]);
+    }
+  });
+}
 
 test('the same error twice ends the attempts until the seller has changed the offer', async () => {
   const id = await saveOffer(invoke, newOffer());
