@@ -148,6 +148,14 @@ export function create(options: SourcingOptions): Sourcing {
     return { ...preview, images, omitted: isWhole ? preview.omitted : [...preview.omitted, MISSING_FILES] };
   }
 
+  async function status(): Promise<SourcingStatus> {
+    const id = collection.awaiting?.record_id;
+    // An offer with a record was decided on. The answer may be lost, or the program may have ended right after.
+    const decided = id === undefined ? undefined : await records.find(id).catch(() => undefined);
+    if (decided) collection.release(decided.id);
+    return collection.status();
+  }
+
   function restore(): void {
     queue
       .restore()
@@ -178,9 +186,9 @@ export function create(options: SourcingOptions): Sourcing {
       // A page that can't be reached says so itself.
       if (address) await window.load(address).catch(() => {});
       restore();
-      return collection.status();
+      return status();
     },
-    status: collection.status,
+    status,
     logout,
     readCurrent: async () => withPlaces(await collection.readCurrent()),
     startBatch: async links => ({ started: true, count: await collection.start(links) }),
