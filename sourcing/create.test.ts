@@ -5,10 +5,12 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Invoke } from '../contract/commands/index.ts';
 import type { SourcingImage } from '../contract/sourcing-preview.ts';
+import { refuse } from '../platform/refusal.ts';
 import { create } from './create.ts';
 import { pictureFolder } from './pictures.ts';
 import { prepare } from './preview.ts';
 import { sampleOffer } from './test-offers.ts';
+import { openUndecidedOffer } from './undecided-offer.ts';
 
 test('an offer whose pictures were deleted opens with the others, and says so', async t => {
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
@@ -41,4 +43,27 @@ test('an offer whose pictures were deleted opens with the others, and says so', 
   );
   assert.deepEqual(omitted, ['主图 1 张下载失败', '图片文件未找到或格式不支持']);
   await assert.rejects(sourcing.open('https://elsewhere.example/offer/1.html'), /只允许打开1688商品详情链接/);
+});
+
+test('an offer no longer waits for a decision whose answer was lost', async t => {
+  const root = mkdtempSync(join(tmpdir(), 'offers-'));
+  t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  const preview = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
+  const undecided = openUndecidedOffer(root);
+  undecided.keep(preview);
+  await undecided.stored();
+
+  let record: unknown;
+  const sourcing = create({
+    ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
+    invoke: (async (type, payload) => {
+      if (type === 'sourcing1688.record_get' && record) return record;
+      if (type === 'sourcing1688.record_save') record = payload;
+      throw refuse(record ? '助手服务退出(代码 3)' : '采集记录不存在');
+    }) as Invoke,
+  });
+  const awaited = async () => (await sourcing.status()).awaiting_record_id;
+  assert.equal(await awaited(), preview.record_id);
+  await assert.rejects(sourcing.skip(preview.record_id, false), /服务退出/);
+  assert.equal(await awaited(), '');
 });

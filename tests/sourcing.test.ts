@@ -11,10 +11,7 @@ import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts
 import { invokeFrom } from './setup/sellers-program.ts';
 import { logIn, openSites, type Sites } from './setup/sites/index.ts';
 import { SEARCH_LINK } from './setup/sites/wholesale.ts';
-
-const STORAGE_BOX = '712034518806';
-const CUP_BRUSH = '698215540317';
-const SOUP_BOWL = '721990463158';
+import { CUP_BRUSH, SOUP_BOWL, STORAGE_BOX } from './setup/sites/wholesale-offers.ts';
 
 const root = projectFolder();
 const profile = join(root, 'runtime/app-data/sourcing-1688');
@@ -51,6 +48,8 @@ test('offers that were ticked on the results become plans with the prices that t
   const market = await foreignPageOf(profile);
   await market.goto(SEARCH_LINK);
   await logIn(profile);
+  await clickIn(market, '[data-filter=min]');
+  await market.keyboard.type('15');
   for (const id of [STORAGE_BOX, CUP_BRUSH, SOUP_BOWL])
     await clickIn(market, `[data-offer-id="${id}"] input`);
   await clickIn(market, '[data-action=batch]');

@@ -3,7 +3,8 @@ import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type { RecordState } from '../../contract/sourcing-records.ts';
-import { applyRows, prepare, revise } from '../../sourcing/index.ts';
+import { prepare, revise } from '../../sourcing/preview.ts';
+import { applyRows } from '../../sourcing/row-edits.ts';
 import { sampleOffer } from '../../sourcing/test-offers.ts';
 import { createOpenOffer } from './open-offer.ts';
 

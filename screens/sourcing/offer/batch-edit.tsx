@@ -1,9 +1,10 @@
-import { Alert, Checkbox, Input, Select } from 'antd';
+import { Checkbox, Input, Select } from 'antd';
 import { type ReactNode, useRef, useState } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
 import type { RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { Failure } from '../failure.tsx';
 import type { OpenOffer } from '../open-offer.ts';
 
 const NUMBERS = { multiplier: '加价系数', shipping_fee: '运费', price: '售价', stock: '库存' };
@@ -102,7 +103,7 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
         <Checkbox checked={replacesPrices} onChange={({ target }) => setReplacesPrices(target.checked)}>
           手填的售价也重新计算
         </Checkbox>
-        {failure && <Alert type="error" showIcon title={failure} />}
+        <Failure text={failure} />
       </div>
     </ActionModal>
   );

@@ -2,7 +2,7 @@ import { memo, useCallback } from 'react';
 import { LONGEST_SPEC_VALUE } from '../../../contract/listing-text-limits.ts';
 import { amountText, typedNumber } from '../../../contract/money.ts';
 import type { Amount, ListedRow, RowEdit } from '../../../contract/sourcing-preview.ts';
-import { goSideways, TextCell } from '../../kit/sku-table/index.ts';
+import { goSideways, TextCell, TickAll } from '../../kit/sku-table/index.ts';
 import type { OpenOffer } from '../open-offer.ts';
 
 /** In yuan. From here on, an amount needs a wider column. */
@@ -19,8 +19,7 @@ interface Props {
 /** The rows with their prices. Each cell is sent when it is left; its row is drawn again with the answer. */
 export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
   const correct = useCallback((key: string, edit: RowEdit) => offer.correct(key, edit), [offer]);
-  const all = rows.length > 0 && rows.every(({ row_key }) => ticked.has(row_key));
-  const some = rows.some(({ row_key }) => ticked.has(row_key));
+  const keys = rows.map(({ row_key }) => row_key);
   const repeated = repeatedRows(rows);
   return (
     <div className="sku-scroll offer-scroll" ref={keepFieldInSight}>
@@ -34,23 +33,13 @@ export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
       >
         <thead>
           <tr>
-            <th className="sku-tick">
-              <input
-                type="checkbox"
-                aria-label="选择全部SKU"
-                checked={all}
-                ref={box => {
-                  if (box) box.indeterminate = !all && some;
-                }}
-                disabled={!editable}
-                onChange={() =>
-                  toggle(
-                    rows.map(({ row_key }) => row_key),
-                    !all,
-                  )
-                }
-              />
-            </th>
+            <TickAll
+              label="选择全部SKU"
+              rows={rows.length}
+              ticked={keys.filter(key => ticked.has(key)).length}
+              editable={editable}
+              tick={isTicked => toggle(keys, isTicked)}
+            />
             <th className="sku-first">规格一</th>
             <th className="offer-second">规格二</th>
             <th className="offer-amount">成本</th>
