@@ -84,6 +84,12 @@ async function goTo(link: string): Promise<void> {
   await (await foreignPageOf(profile)).goto(link);
 }
 
+/** Settles when the window is back at the results in which the batch was ticked. */
+async function showsResults(): Promise<void> {
+  const page = await foreignPageOf(profile);
+  await until(() => page.url() === SEARCH_LINK);
+}
+
 before(async () => {
   sites = await openSites();
   await reader.open();
@@ -140,6 +146,8 @@ test('a batch reads one offer after another, each when the seller has decided on
   assert.equal(await nextOffer(), SOCKS);
   collection.release(String(collection.awaiting?.record_id));
   assert.deepEqual([unread, collection.isReading], [[], false]);
+  // There the seller ticks the next ones.
+  await showsResults();
 });
 
 test('a batch goes on after all that can come between', async () => {
@@ -185,6 +193,27 @@ test('a batch goes on after all that can come between', async () => {
   assert.deepEqual(unread, []);
 });
 
+test('what is left of a batch outlasts the end of the program, and goes on when the seller says so', async () => {
+  collection.release(String(collection.awaiting?.record_id));
+  await showsResults();
+  await collection.start([STORAGE_BOX, CUP_BRUSH, SOCKS].map(offerLink));
+  assert.equal(await nextOffer(), STORAGE_BOX);
+  await collection.close();
+
+  collection = openCollection();
+  assert.equal((await collection.status()).batch_remaining, 2);
+  collection.release(String(collection.awaiting?.record_id));
+  assert.equal(collection.isReading, false);
+  collection.resume();
+  await until(() => collection.isReading);
+  // The offer that was being read is read again.
+  await collection.close();
+  collection = openCollection();
+  collection.resume();
+  assert.equal(await nextOffer(), CUP_BRUSH);
+  assert.equal(collection.stop(), 1);
+});
+
 test('logging out ends a read, also when only its pictures are missing', async () => {
   collection.release(String(collection.awaiting?.record_id));
   await goTo(offerLink(HEADLAMP));
@@ -193,6 +222,7 @@ test('logging out ends a read, also when only its pictures are missing', async (
   await until(() => existsSync(pictureFolder(root, HEADLAMP)));
   await collection.logout();
   await reading;
+  assert.equal((await collection.status()).batch_remaining, 0);
   assert.deepEqual(
     [presented, unread, collection.awaiting, collection.isReading],
     [[], [], undefined, false],

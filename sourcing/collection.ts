@@ -12,7 +12,7 @@ import { imagesFor } from './pictures.ts';
 import { categoryPath, prepare, revise } from './preview.ts';
 import { type OfferRecords, shownIn } from './queue/records.ts';
 import { applyRows } from './row-edits.ts';
-import { openUndecidedOffer } from './undecided-offer.ts';
+import { openUndecidedOffers } from './undecided-offers.ts';
 
 /** Reads one offer after another, each when the seller has decided on the one before. */
 export interface Collection {
@@ -65,18 +65,24 @@ const UNREAD = '采集未完成';
 export function createCollection(surroundings: Surroundings): Collection {
   const { root, reader, openWindow, invoke, records, tell, present, comeBack, mayGoOn, wait, now } =
     surroundings;
-  const undecided = openUndecidedOffer(root);
+  const undecided = openUndecidedOffers(root);
   let isReading = false;
   let isStepping = false;
   let lastStart = 0;
-  let batch = { links: [] as string[], next: 0, isStopped: false, isPaused: false };
+  /** What the last end of the program has cut off goes on when the seller says so. */
+  let batch = newBatch({ links: undecided.current.links, isStopped: true });
   /** Ends with the login: what is read after that doesn't count. */
   let session = new AbortController();
 
   function endSession(): void {
     session.abort(refuse('采集已停止'));
     session = new AbortController();
-    batch = { links: [], next: 0, isStopped: true, isPaused: false };
+    batch = newBatch({ isStopped: true });
+  }
+
+  /** Stores which offer waits now, and what is left of the batch. An offer that is being read counts as left. */
+  function keep(offer: SourcingPreview | undefined): void {
+    undecided.keep({ offer, links: batch.links.slice(batch.next) });
   }
 
   function progress() {
@@ -85,7 +91,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       is_collecting: isReading || (isStepping && nextLink() !== undefined),
       batch_paused: batch.isPaused,
       batch_remaining: batch.links.length - batch.next,
-      awaiting_record_id: undecided.offer?.record_id ?? '',
+      awaiting_record_id: undecided.current.offer?.record_id ?? '',
     };
   }
 
@@ -95,7 +101,7 @@ export function createCollection(surroundings: Surroundings): Collection {
 
   function requireFree(): void {
     if (!mayGoOn()) throw refuse('正在准备安装更新，请稍候');
-    if (undecided.offer) throw refuse('上一款商品还没有决定，请先在软件里生成方案或跳过');
+    if (undecided.current.offer) throw refuse('上一款商品还没有决定，请先在软件里生成方案或跳过');
     if (isReading) throw refuse('正在采集另一款商品，请稍候');
   }
 
@@ -119,7 +125,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       const category_path = category_recommendations[0]?.path ?? '';
       const content = { ...prepared, ...pictures, omitted, category_recommendations };
       const preview = revise(content, { category_path });
-      undecided.keep(preview);
+      keep(preview);
       return preview;
     } finally {
       isReading = false;
@@ -158,7 +164,7 @@ export function createCollection(surroundings: Surroundings): Collection {
 
   /** Undefined while something holds the batch back. */
   function nextLink(): string | undefined {
-    const isHeld = batch.isStopped || batch.isPaused || undecided.offer || isReading || !mayGoOn();
+    const isHeld = batch.isStopped || batch.isPaused || undecided.current.offer || isReading || !mayGoOn();
     return isHeld ? undefined : batch.links[batch.next];
   }
 
@@ -185,6 +191,7 @@ export function createCollection(surroundings: Surroundings): Collection {
         // Whoever has closed the window doesn't want to see it again for the next offer.
         batch.isPaused = needs_verification || !logged_in || !reader.getWindow();
         await noteUnread(link, messageOf(error));
+        if (!signal.aborted) keep(undecided.current.offer);
         tell({ type: 'sourcing1688.status', ...(await status()) });
         if (!batch.isPaused && batch.next >= batch.links.length) await comeBack();
       }
@@ -194,9 +201,18 @@ export function createCollection(surroundings: Surroundings): Collection {
     goOn();
   }
 
+  /** After the last offer of a batch, the seller ticks the next ones, unless they have gone elsewhere meanwhile. */
+  async function showResults(): Promise<void> {
+    const { results, links, next } = batch;
+    const window = reader.getWindow();
+    if (!results || !window || next < links.length) return;
+    batch.results = '';
+    if (offerIdOf(await window.address()) === offerIdOf(links.at(-1) ?? '')) await window.load(results);
+  }
+
   return {
     get awaiting() {
-      return undecided.offer;
+      return undecided.current.offer;
     },
     get isReading() {
       return isReading;
@@ -213,7 +229,7 @@ export function createCollection(surroundings: Surroundings): Collection {
         await present(preview);
         return preview;
       } catch (error) {
-        if (!signal.aborted && !undecided.offer)
+        if (!signal.aborted && !undecided.current.offer)
           await noteUnread(address, '当前商品未读取，请核对登录、验证或商品页面结构').catch(() => {});
         // A batch has waited for this read.
         goOn();
@@ -221,7 +237,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       }
     },
     async start(links) {
-      const { url_kind } = await reader.status();
+      const [{ url_kind }, results] = await Promise.all([reader.status(), reader.getWindow()?.address()]);
       requireFree();
       if (url_kind !== 'search') throw refuse('请在1688搜索结果页勾选商品，再批量采集');
       if (!batch.isStopped && batch.next < batch.links.length)
@@ -230,7 +246,8 @@ export function createCollection(surroundings: Surroundings): Collection {
       if (links.length > MOST_LINKS)
         throw refuse(`一次最多采集 ${MOST_LINKS} 款商品，现在勾选了 ${links.length} 款`);
       const distinct = [...new Set(links.map(linkInBatch))];
-      batch = { links: distinct, next: 0, isStopped: false, isPaused: false };
+      batch = newBatch({ links: distinct, results });
+      keep(undefined);
       goOn();
       return distinct.length;
     },
@@ -245,17 +262,19 @@ export function createCollection(surroundings: Surroundings): Collection {
     },
     goOn,
     change(patch) {
-      const preview = applyRows(shownIn(undecided.offer), patch);
-      undecided.keep(preview);
+      const preview = applyRows(shownIn(undecided.current.offer), patch);
+      keep(preview);
       return preview;
     },
     release(id) {
-      if (undecided.offer?.record_id !== id) return;
-      undecided.keep(undefined);
+      if (undecided.current.offer?.record_id !== id) return;
+      keep(undefined);
       goOn();
+      showResults().catch(() => {});
     },
     logout() {
       endSession();
+      keep(undecided.current.offer);
       return reader.logout();
     },
     async close() {
@@ -263,6 +282,11 @@ export function createCollection(surroundings: Surroundings): Collection {
       await Promise.all([reader.close(), undecided.stored()]);
     },
   };
+}
+
+function newBatch({ links = [] as string[], results = '', isStopped = false }) {
+  /** `results` is the search in which the offers were ticked. */
+  return { links, next: 0, results, isStopped, isPaused: false };
 }
 
 function linkInBatch(link: unknown): string {

@@ -10,7 +10,7 @@ import { create } from './create.ts';
 import { pictureFolder } from './pictures.ts';
 import { prepare } from './preview.ts';
 import { sampleOffer } from './test-offers.ts';
-import { openUndecidedOffer } from './undecided-offer.ts';
+import { openUndecidedOffers } from './undecided-offers.ts';
 
 test('an offer whose pictures were deleted opens with the others, and says so', async t => {
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
@@ -49,8 +49,8 @@ test('an offer no longer waits for a decision whose answer was lost', async t =>
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
   const preview = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
-  const undecided = openUndecidedOffer(root);
-  undecided.keep(preview);
+  const undecided = openUndecidedOffers(root);
+  undecided.keep({ offer: preview, links: [] });
   await undecided.stored();
 
   let record: unknown;

@@ -5,22 +5,23 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { prepare, revise } from './preview.ts';
 import { sampleOffer } from './test-offers.ts';
-import { openUndecidedOffer } from './undecided-offer.ts';
+import { openUndecidedOffers } from './undecided-offers.ts';
 
 test('an offer waits with its last corrections until the seller has decided, whenever the program ends', async t => {
   const root = mkdtempSync(join(tmpdir(), 'undecided-'));
   t.after(() => rmSync(root, { recursive: true, maxRetries: 5 }));
   const preview = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
   const corrected = revise(preview, { bundle: true });
+  const nothing = { links: [] };
 
-  const first = openUndecidedOffer(root);
-  assert.equal(first.offer, undefined);
-  first.keep(preview);
-  first.keep(corrected);
+  const first = openUndecidedOffers(root);
+  assert.deepEqual(first.current, nothing);
+  first.keep({ offer: preview, links: ['next'] });
+  first.keep({ offer: corrected, links: ['next'] });
   await first.stored();
-  const second = openUndecidedOffer(root);
-  assert.deepEqual(second.offer, JSON.parse(JSON.stringify(corrected)));
-  second.keep(undefined);
+  const second = openUndecidedOffers(root);
+  assert.deepEqual(second.current, JSON.parse(JSON.stringify({ offer: corrected, links: ['next'] })));
+  second.keep(nothing);
   await second.stored();
-  assert.equal(openUndecidedOffer(root).offer, undefined);
+  assert.deepEqual(openUndecidedOffers(root).current, nothing);
 });
