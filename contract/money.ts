@@ -63,6 +63,13 @@ export function yuanText(yuan: number): string {
   return `${amountText(yuan)} 元`;
 }
 
+/** From the lowest to the highest amount, such as “8.00 ~ 10.00 元”; empty without any. */
+export function rangeText(amounts: number[]): string {
+  if (amounts.length === 0) return '';
+  const [lowest, highest] = [Math.min(...amounts), Math.max(...amounts)];
+  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
+}
+
 /** Whether a value is a price: in yuan, above zero, with whole cents. */
 export function isPrice(value: unknown): value is number {
   return (

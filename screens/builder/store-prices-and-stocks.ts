@@ -1,5 +1,5 @@
 import { type DraftForm, storeOffer, targetStores } from '../../contract/drafts.ts';
-import { amountText, isPrice, yuanText } from '../../contract/money.ts';
+import { isPrice, rangeText } from '../../contract/money.ts';
 import { same } from '../kit/merge-changes.ts';
 import type { DraftEditor, FormPatch } from './draft-editor/index.ts';
 
@@ -56,10 +56,7 @@ export function priceRange(form: DraftForm): string {
   const { skus = [] } = form;
   const stores = targetStores(form);
   const offers = stores.flatMap(store => skus.map(sku => storeOffer(sku, form, store)));
-  const prices = (stores.length > 0 ? offers : skus).map(({ price }) => Number(price)).filter(isPrice);
-  if (prices.length === 0) return '';
-  const [lowest, highest] = [Math.min(...prices), Math.max(...prices)];
-  return lowest === highest ? yuanText(lowest) : `${amountText(lowest)} ~ ${yuanText(highest)}`;
+  return rangeText((stores.length > 0 ? offers : skus).map(({ price }) => Number(price)).filter(isPrice));
 }
 
 /** The record without empty entries. Undefined when nothing is left. */

@@ -235,10 +235,12 @@ test('another plan of the same offer is made only when the seller wants it', asy
   const offer = newOffer();
   const first = await planOf(await saveOffer(invoke, offer));
   const paid = countPaid();
-  const kept = await saveOffer(invoke, offer);
+  const kept = await saveOffer(invoke, { ...offer, skus: [sampleSku(['红'], { price: 15 })] });
   await invoke('sourcing1688.generate', { record_id: kept });
   const { status, plan_id } = await settled(invoke, kept);
   assert.deepEqual([status, plan_id, countPaid(), questions.length], ['skipped', first.id, paid, 1]);
+  // The supplier asks more than before. The plan that is there keeps its prices.
+  assert.match(questions[0] ?? '', /它的售价是 11.00 ~ 30.00 元，这次是 36.00 元。/);
 
   answer = async () => ANEW;
   const second = await planOf(kept);

@@ -1,4 +1,5 @@
 import type { ProductView } from '../../contract/listing-jobs.ts';
+import { rangeText } from '../../contract/money.ts';
 import { leavesDoubt, MODEL_BUSY, withoutQuotes } from '../../contract/phrases.ts';
 import type {
   QueuedPreview,
@@ -253,7 +254,7 @@ function mayBeDone(reason: string): boolean {
 /** Asks the seller about an earlier plan of the same offer. Undefined when they want another one. */
 async function otherPlan(
   surroundings: RunSurroundings,
-  { record_id, source }: QueuedPreview,
+  { record_id, source, expanded_skus }: QueuedPreview,
 ): Promise<{ plan_id: string; failure_reason: string } | undefined> {
   const { invoke, ask } = surroundings;
   for (const status of WITH_PLAN) {
@@ -264,11 +265,15 @@ async function otherPlan(
       // The seller may have deleted it.
       if (!plan || plan === 'deleted') continue;
       const name = plan.preparation.name || title;
+      const known = rangeText((plan.form.skus ?? []).map(({ price }) => Number(price)));
+      const wanted = rangeText(expanded_skus.flatMap(({ active, price }) => (active ? Number(price) : [])));
+      // The supplier may ask another price by now.
+      const difference = !known || known === wanted ? '' : `它的售价是 ${known}，这次是 ${wanted}。`;
       const answer = await ask(record_id, {
         title: '这款货源已有商品方案',
         message: isGenerated(plan)
-          ? `这款已有商品方案《${name}》。再生成一个会另外产生模型费用。`
-          : `这款已有失败方案《${name}》。可以打开它继续，也可以另外新建。`,
+          ? `这款已有商品方案《${name}》。${difference}再生成一个会另外产生模型费用。`
+          : `这款已有失败方案《${name}》。${difference}可以打开它继续，也可以另外新建。`,
         buttons: ['使用已有方案', '仍然新建'],
       });
       if (answer === undefined) throw new Interrupted();

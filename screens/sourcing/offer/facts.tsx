@@ -1,7 +1,7 @@
 import { ExportOutlined } from '@ant-design/icons';
 import { memo } from 'react';
-import { amountText } from '../../../contract/money.ts';
-import type { Amount, ListedRow, SourcingPreview } from '../../../contract/sourcing-preview.ts';
+import { amountText, rangeText } from '../../../contract/money.ts';
+import type { ListedRow, SourcingPreview } from '../../../contract/sourcing-preview.ts';
 import { invokeCommand } from '../../kit/command.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { RowButton } from '../../kit/page/index.ts';
@@ -41,6 +41,7 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
               阶梯起批：{source.tiers.map(({ min, price }) => `${min}件 ¥${amountText(price)}`).join('、')}
             </span>
           )}
+          {source.dropship_price ? <span>一件代发：¥{amountText(source.dropship_price)}</span> : null}
           {source.shipping_label && (
             <span title={source.shipping_label}>运费说明：{source.shipping_label}</span>
           )}
@@ -52,9 +53,5 @@ export const Facts = memo(function Facts({ preview }: { preview: SourcingPreview
 
 /** From the lowest to the highest amount that is known. */
 function range(rows: ListedRow[], name: 'cost' | 'price'): string {
-  const amounts = rows.map(row => row[name]).filter((amount): amount is Amount => amount !== null);
-  if (amounts.length === 0) return '—';
-  const [lowest, highest] = [Math.min(...amounts.map(Number)), Math.max(...amounts.map(Number))];
-  const from = lowest < highest ? `${amountText(lowest)} ~ ` : '';
-  return `${from}${amountText(highest)} 元`;
+  return rangeText(rows.flatMap(row => (row[name] === null ? [] : Number(row[name])))) || '—';
 }
