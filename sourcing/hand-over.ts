@@ -31,6 +31,9 @@ const USUAL_NAMES = {
   材质: /^(?:(?:主要?|商品|产品)?材[质料]|面料(?:名称|材质)?)$/,
   产地: /^(?:原|商品|产品)产地$/,
 };
+/** Of clothes, many suppliers tell only this. Of cosmetics and food, the same name means something else. */
+const COMPOSITION = /^(?:主?面料)?成分$/;
+const FIBRE = /[棉纶]|聚酯|亚麻|羊[毛绒]|蚕丝|粘[胶纤]|莫代尔/;
 
 /** The same in titles, where one often follows the other. */
 const SELLING_TERMS = new RegExp(
@@ -39,7 +42,7 @@ const SELLING_TERMS = new RegExp(
     '现货(?:[秒速直]发|供应)?|^供应',
     '批发(?:价|市场)?(?:直销)?|(?:地摊|一手)?货源|清仓(?:处理)?|量大从优|包邮|可?开(?:发票|票)|招(?:代理|商)',
     '(?:支持|可)?(?:(?:一件)?代发|混批)',
-    '(?:支持|可|来图|来样|加工)+定制(?:logo)?|定制logo|(?<![a-z])(?:(?:oem|odm)/?)+(?:代加工|贴牌)?|代加工|贴牌',
+    '(?:支持|可|来图|来样|加工)+定制(?:logo)?|定制logo|logo定制|(?<![a-z])(?:(?:oem|odm)/?)+(?:代加工|贴牌)?|代加工|贴牌',
     '(?:跨境|外贸|亚马逊)+(?:电商|专供|热[销卖]|爆款|原单|尾[货单]|出口|fba)?',
     // Listings may not name other marketplaces.
     '(?:淘宝|天猫|抖音|快手)(?:同款|爆款|热[销卖])?|1688严选',
@@ -75,7 +78,7 @@ export function templateFacts(
   const differing = differingSpecs(source);
   const names = new Set(source.attributes.map(attributeName));
   const facts = source.attributes.map(attribute => {
-    const field = usualName(attributeName(attribute), names);
+    const field = usualName(attribute, names);
     const adopted = isBrand(attribute)
       ? brand_adopted
       : isQualification(attribute)
@@ -87,7 +90,10 @@ export function templateFacts(
 }
 
 /** `names` are those of all attributes. What already has the usual name is told more exactly there. */
-function usualName(name: string, names: Set<string>): string {
+function usualName(attribute: OfferExtract['attributes'][number], names: Set<string>): string {
+  const name = attributeName(attribute);
+  const isFabric = COMPOSITION.test(name) && FIBRE.test(attribute.value);
+  if (isFabric && ![...names].some(other => USUAL_NAMES.材质.test(other))) return '材质';
   const found = Object.entries(USUAL_NAMES).find(([, others]) => others.test(name));
   return found && !names.has(found[0]) ? found[0] : name;
 }

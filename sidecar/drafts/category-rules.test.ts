@@ -149,6 +149,7 @@ test('attributes are filled in from facts of the same name, with values that the
     ['产地', '江苏', 'f2'],
   ]);
   assert.deepEqual(await fill({ 材质: '不锈钢杆、PP拖板' }), [['材质', '金属', 'f0']]);
+  assert.deepEqual(await fill({ 材质: '雪纺' }), [['材质', '布艺', 'f0']]);
   assert.deepEqual(await fill({ 材质: '月光石' }), [['材质', '其他', 'f0']]);
   // The last word says what it is: a cloth with a coat of titanium.
   assert.deepEqual(await fill({ 材质: '钛银布+镀银布' }), [['材质', '布艺', 'f0']]);
