@@ -19,13 +19,18 @@ interface Surroundings
   comeBack(): Promise<void>;
 }
 
-/** The seller waits for them. */
-const READS: readonly CommandType[] = [
+/** The seller waits for them, and the whole queue does. All can be sent again. */
+const QUICK: readonly CommandType[] = [
   'sourcing1688.settings_get',
+  'sourcing1688.settings_save',
+  'sourcing1688.category_preference_save',
   'sourcing1688.records_list',
   'sourcing1688.record_get',
+  'sourcing1688.record_save',
   'builder.category_recommend',
 ];
+/** Soon enough to send a lost one again before the page gives up. */
+const QUICK_LIMIT_MS = 20_000;
 
 export function openSourcing(surroundings: Surroundings): HostSourcing {
   const { root, invoke, invokeSidecar, desktop, post, comeBack, wait, now } = surroundings;
@@ -42,7 +47,7 @@ export function openSourcing(surroundings: Surroundings): HostSourcing {
     loading ??= import('../sourcing/create.ts').then(({ create }) => {
       sourcing = create({
         ...{ root, comeBack, wait, now, ask: desktop.ask },
-        invoke: withTimeLimit(direct, READS),
+        invoke: withTimeLimit(direct, QUICK, QUICK_LIMIT_MS),
         send: event => post({ ...event }),
       });
       return sourcing;

@@ -9,6 +9,7 @@ import { create } from './create.ts';
 import { pictureFolder } from './pictures.ts';
 import { prepare } from './preview.ts';
 import { sampleOffer } from './test-offers.ts';
+import { openUndecidedOffer } from './undecided-offer.ts';
 
 test('an offer whose pictures were deleted opens with the others, and says so', async t => {
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
@@ -41,4 +42,27 @@ test('an offer whose pictures were deleted opens with the others, and says so', 
   );
   assert.deepEqual(omitted, ['主图 1 张下载失败', '图片文件未找到或格式不支持']);
   await assert.rejects(sourcing.open('https://elsewhere.example/offer/1.html'), /只允许打开1688商品详情链接/);
+});
+
+test('after a restart, an offer waits for the seller only when they haven’t decided on it', async t => {
+  const root = mkdtempSync(join(tmpdir(), 'offers-'));
+  t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
+  const offer = prepare(sampleOffer(), { multiplier: 2, image_mode: null });
+  const undecided = openUndecidedOffer(root);
+  undecided.keep(offer);
+  await undecided.stored();
+  let record = async (): Promise<unknown> => assert.fail('服务退出(1)');
+  const sourcing = create({
+    ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
+    invoke: (() => record()) as Invoke,
+  });
+  const awaited = async () => (await sourcing.status()).awaiting_record_id;
+  assert.equal(await awaited(), '');
+  record = async () => assert.fail('采集记录不存在');
+  assert.equal(await awaited(), offer.record_id);
+
+  // The seller decides, and the answer is lost.
+  await assert.rejects(sourcing.skip(offer.record_id, false));
+  record = async () => ({ id: offer.record_id, status: 'skipped', payload: offer });
+  assert.equal(await awaited(), '');
 });

@@ -155,6 +155,43 @@ export function create(options: SourcingOptions): Sourcing {
     return { ...preview, images, omitted: isWhole ? preview.omitted : [...preview.omitted, MISSING_FILES] };
   }
 
+  /** Whether it could be found out if the offer that waits was decided on already. Undefined when that has to be looked up. */
+  let isKnown: Promise<boolean> | undefined;
+
+  /** A decision can be stored although its answer was lost, or the program has ended before it came. */
+  async function releaseDecided(id: string): Promise<boolean> {
+    try {
+      if (await records.find(id)) collection.release(id);
+      return true;
+    } catch {
+      isKnown = undefined;
+      return false;
+    }
+  }
+
+  async function status(): Promise<SourcingStatus> {
+    const { awaiting } = collection;
+    if (awaiting) isKnown ??= releaseDecided(awaiting.record_id);
+    const isHidden = awaiting && !(await isKnown);
+    return { ...(await collection.status()), ...(isHidden && { awaiting_record_id: '' }) };
+  }
+
+  /** Carries out the seller's decision on an offer. There is a preview when it is the one that waits. */
+  async function decide<Answer>(
+    id: string,
+    carryOut: (preview?: SourcingPreview) => Promise<Answer>,
+  ): Promise<Answer> {
+    const { awaiting } = collection;
+    try {
+      const answer = await carryOut(awaiting?.record_id === id ? awaiting : undefined);
+      collection.release(id);
+      return answer;
+    } catch (error) {
+      isKnown = undefined;
+      throw error;
+    }
+  }
+
   function restore(): void {
     queue
       .restore()
@@ -186,9 +223,9 @@ export function create(options: SourcingOptions): Sourcing {
       // A page that can't be reached says so itself.
       if (address) await window.load(address).catch(() => {});
       restore();
-      return collection.status();
+      return status();
     },
-    status: collection.status,
+    status,
     logout,
     readCurrent: async () => withPlaces(await collection.readCurrent()),
     startBatch: async links => ({ started: true, count: await collection.start(links) }),
@@ -208,18 +245,12 @@ export function create(options: SourcingOptions): Sourcing {
       joinRepeats(`generate ${id}`, () =>
         inTurn(id, async () => {
           restore();
-          const { awaiting } = collection;
-          const preview = awaiting?.record_id === id ? awaiting : undefined;
-          const answer = await queue.generate(id, { preview, patch, isRetry });
-          collection.release(id);
-          return answer;
+          return decide(id, preview => queue.generate(id, { preview, patch, isRetry }));
         }),
       ),
     skip: (id, isCancelled) =>
       inTurn(id, async () => {
-        const { awaiting } = collection;
-        await queue.skip(id, { preview: awaiting?.record_id === id ? awaiting : undefined, isCancelled });
-        collection.release(id);
+        await decide(id, preview => queue.skip(id, { preview, isCancelled }));
         return { skipped: true };
       }),
     async list(query) {

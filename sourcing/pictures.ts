@@ -25,6 +25,8 @@ const MOST_SAVED = 200;
 const LARGEST_SUM = 300 * MEGABYTE;
 /** The seller waits for the offer, and nearly all of the time goes by until the site answers. */
 const MOST_AT_ONCE = 4;
+/** When no picture has come for so long, the seller doesn't wait for the others. */
+const PATIENCE_MS = 60_000;
 /** Of the photos that go with a plan. */
 const MOST_PRIMARY = 10;
 
@@ -57,6 +59,7 @@ export async function imagesFor(
   let begun = 0;
   let saved = 0;
   let written = 0;
+  let lastSaved = Date.now();
 
   /** Whether there is room for one more picture, however large those are that are on their way. */
   const hasRoom = () =>
@@ -72,14 +75,19 @@ export async function imagesFor(
       written += bytes.length;
     }
     saved += 1;
+    lastSaved = Date.now();
     return { status: 'saved', name, sha256, size: bytes.length };
+  }
+
+  async function fetchNext(): Promise<WholePicture | undefined> {
+    const url = urls[begun++] as string;
+    return Date.now() - lastSaved < PATIENCE_MS ? fetchPhoto(url, signal) : undefined;
   }
 
   const found: SourcingImage[] = [];
   for (const [url, kind] of wanted) {
     signal?.throwIfAborted();
-    while (begun < urls.length && downloads.length < MOST_AT_ONCE && hasRoom())
-      downloads.push(fetchPhoto(urls[begun++] as string, signal));
+    while (begun < urls.length && downloads.length < MOST_AT_ONCE && hasRoom()) downloads.push(fetchNext());
     const entry = { kind, url, order: found.length, name: '', size: 0, sha256: '', selected_for_ai: false };
     const download = downloads.shift();
     const photo = await download;

@@ -146,7 +146,8 @@ export function createQueue(surroundings: RunSurroundings): Queue {
       return { reused: true, needs_review: true, plan_id: product.id };
     }
 
-    await remember(next);
+    // The plan is worth more than what the next offers begin with.
+    await remember(next).catch(() => {});
     const notes: Partial<QueueNotes> = {
       generation_stage: QUEUED,
       prepare_error_phase: '',

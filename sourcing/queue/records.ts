@@ -1,10 +1,13 @@
 import type { Invoke } from '../../contract/commands/index.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import type {
   QueuedPreview,
   QueueNotes,
+  RecordToSave,
   SourcingRecord,
   UnreadOffer,
 } from '../../contract/sourcing-records.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
@@ -58,6 +61,18 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
     }
   }
 
+  /** When its answer is lost, the record itself tells whether it has arrived. */
+  async function save(record: RecordToSave): Promise<SourcingRecord> {
+    try {
+      return await invoke('sourcing1688.record_save', record);
+    } catch (error) {
+      const stored = await find(record.id).catch(() => undefined);
+      if (stored && isSaved(stored, record)) return stored;
+      if (!leavesDoubt(messageOf(error))) throw error;
+      return invoke('sourcing1688.record_save', record);
+    }
+  }
+
   return {
     find,
     take: (step, id, change, run) =>
@@ -76,7 +91,7 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
         const status = to === 'same' ? (before?.status ?? 'skipped') : to;
         const { source, title, images } = payload;
         const offer_id = source.id ?? '';
-        return invoke('sourcing1688.record_save', {
+        return save({
           id,
           offer_id,
           source_url: source.url,
@@ -91,4 +106,16 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
         });
       }),
   };
+}
+
+function isSaved(
+  stored: SourcingRecord,
+  { status, plan_id, failure_reason, payload }: RecordToSave,
+): boolean {
+  return (
+    stored.status === status &&
+    stored.plan_id === plan_id &&
+    stored.failure_reason === failure_reason &&
+    canonicalDigest(stored.payload) === canonicalDigest(payload)
+  );
 }
