@@ -36,7 +36,7 @@ export interface QueueNotes {
   queued_at: string;
   /** Only the run with this id may change the record. */
   queue_run_id: string;
-  /** Why the last run has failed, and how many in a row for this reason. */
+  /** Why the last run has failed that had the model asked, and how many in a row for this reason. */
   queue_error_key: string;
   queue_error_count: number;
   /** The rows with which the plan was created. */

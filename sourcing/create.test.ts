@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Invoke } from '../contract/commands/index.ts';
 import type { SourcingImage } from '../contract/sourcing-preview.ts';
+import type { SourcingRecord } from '../contract/sourcing-records.ts';
 import { create } from './create.ts';
 import { pictureFolder } from './pictures.ts';
 import { prepare } from './preview.ts';
@@ -44,25 +45,21 @@ test('an offer whose pictures were deleted opens with the others, and says so', 
   await assert.rejects(sourcing.open('https://elsewhere.example/offer/1.html'), /只允许打开1688商品详情链接/);
 });
 
-test('after a restart, an offer waits for the seller only when they haven’t decided on it', async t => {
+test('an offer no longer waits when its decision was stored just before the program ended', async t => {
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
-  const offer = prepare(sampleOffer(), { multiplier: 2, image_mode: null });
+  const preview = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
   const undecided = openUndecidedOffer(root);
-  undecided.keep(offer);
+  undecided.keep(preview);
   await undecided.stored();
-  let record = async (): Promise<unknown> => assert.fail('服务退出(1)');
+
+  let record: Partial<SourcingRecord> | undefined;
   const sourcing = create({
     ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
-    invoke: (() => record()) as Invoke,
+    invoke: (async () => record ?? assert.fail('采集记录不存在')) as Invoke,
   });
   const awaited = async () => (await sourcing.status()).awaiting_record_id;
-  assert.equal(await awaited(), '');
-  record = async () => assert.fail('采集记录不存在');
-  assert.equal(await awaited(), offer.record_id);
-
-  // The seller decides, and the answer is lost.
-  await assert.rejects(sourcing.skip(offer.record_id, false));
-  record = async () => ({ id: offer.record_id, status: 'skipped', payload: offer });
+  assert.equal(await awaited(), preview.record_id);
+  record = { id: preview.record_id, status: 'queued' };
   assert.equal(await awaited(), '');
 });

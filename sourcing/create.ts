@@ -155,41 +155,12 @@ export function create(options: SourcingOptions): Sourcing {
     return { ...preview, images, omitted: isWhole ? preview.omitted : [...preview.omitted, MISSING_FILES] };
   }
 
-  /** Whether it could be found out if the offer that waits was decided on already. Undefined when that has to be looked up. */
-  let isKnown: Promise<boolean> | undefined;
-
-  /** A decision can be stored although its answer was lost, or the program has ended before it came. */
-  async function releaseDecided(id: string): Promise<boolean> {
-    try {
-      if (await records.find(id)) collection.release(id);
-      return true;
-    } catch {
-      isKnown = undefined;
-      return false;
-    }
-  }
-
   async function status(): Promise<SourcingStatus> {
-    const { awaiting } = collection;
-    if (awaiting) isKnown ??= releaseDecided(awaiting.record_id);
-    const isHidden = awaiting && !(await isKnown);
-    return { ...(await collection.status()), ...(isHidden && { awaiting_record_id: '' }) };
-  }
-
-  /** Carries out the seller's decision on an offer. There is a preview when it is the one that waits. */
-  async function decide<Answer>(
-    id: string,
-    carryOut: (preview?: SourcingPreview) => Promise<Answer>,
-  ): Promise<Answer> {
-    const { awaiting } = collection;
-    try {
-      const answer = await carryOut(awaiting?.record_id === id ? awaiting : undefined);
-      collection.release(id);
-      return answer;
-    } catch (error) {
-      isKnown = undefined;
-      throw error;
-    }
+    const id = collection.awaiting?.record_id;
+    // An offer with a record was decided on. The answer may be lost, or the program may have ended right after.
+    const decided = id === undefined ? undefined : await records.find(id).catch(() => undefined);
+    if (decided) collection.release(decided.id);
+    return collection.status();
   }
 
   function restore(): void {
@@ -245,12 +216,18 @@ export function create(options: SourcingOptions): Sourcing {
       joinRepeats(`generate ${id}`, () =>
         inTurn(id, async () => {
           restore();
-          return decide(id, preview => queue.generate(id, { preview, patch, isRetry }));
+          const { awaiting } = collection;
+          const preview = awaiting?.record_id === id ? awaiting : undefined;
+          const answer = await queue.generate(id, { preview, patch, isRetry });
+          collection.release(id);
+          return answer;
         }),
       ),
     skip: (id, isCancelled) =>
       inTurn(id, async () => {
-        await decide(id, preview => queue.skip(id, { preview, isCancelled }));
+        const { awaiting } = collection;
+        await queue.skip(id, { preview: awaiting?.record_id === id ? awaiting : undefined, isCancelled });
+        collection.release(id);
         return { skipped: true };
       }),
     async list(query) {

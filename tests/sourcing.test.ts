@@ -51,6 +51,8 @@ test('offers that were ticked on the results become plans with the prices that t
   const market = await foreignPageOf(profile);
   await market.goto(SEARCH_LINK);
   await logIn(profile);
+  await clickIn(market, '[data-filter=min]');
+  await market.keyboard.type('15');
   for (const id of [STORAGE_BOX, CUP_BRUSH, SOUP_BOWL])
     await clickIn(market, `[data-offer-id="${id}"] input`);
   await clickIn(market, '[data-action=batch]');

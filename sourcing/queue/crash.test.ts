@@ -87,6 +87,12 @@ const CASES: Case[] = [
     at: { ...CREATED, do: 'exit_after' },
     next: 'click',
   },
+  {
+    name: 'before the SKUs are in the product',
+    killed: 'sidecar',
+    at: { type: 'builder.get', do: 'exit' },
+    next: 'click',
+  },
   { name: 'before the prices are written', killed: 'sidecar', at: { ...LISTED, do: 'exit' }, next: 'click' },
   {
     name: 'with the answer of the model',

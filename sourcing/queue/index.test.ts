@@ -1,20 +1,18 @@
 import assert from 'node:assert/strict';
-import { rmSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import sharp from 'sharp';
 import type { ProductView } from '../../contract/listing-jobs.ts';
-import { MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
-import type { QueuedPreview } from '../../contract/sourcing-records.ts';
+import { DISK_FULL, MODEL_BUSY, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import type { SourcingImage } from '../../contract/sourcing-preview.ts';
 import { sidecarRequests } from '../../host/sop-api/test-service.ts';
 import { openWindowless } from '../../host/test-windowless.ts';
 import type { Question } from '../../platform/desktop/index.ts';
-import { replaceFile } from '../../platform/files.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
+import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { pictureFolder } from '../pictures.ts';
-import { revise } from '../preview.ts';
 import { sampleSku } from '../test-offers.ts';
 import { createQueue } from './index.ts';
 import { saveOffer, settled } from './test-records.ts';
@@ -111,18 +109,25 @@ for (const [name, { act, status, reason }] of Object.entries(WHILE_BUSY)) {
   });
 }
 
-test('a model that stays busy for half an hour can be tried again as often as the seller likes', async () => {
-  const id = await saveOffer(invoke, newOffer());
-  writeScript(root, { rules: [{ ...BUSY, times: 0 }] });
-  meanwhile = async () => {
-    time += 10 * 60_000;
-  };
-  for (const queue_action of [undefined, 'retry', 'retry'] as const) {
-    await invoke('sourcing1688.generate', { record_id: id, queue_action });
-    const { status, failure_reason } = await settled(invoke, id);
-    assert.deepEqual([status, failure_reason], ['failed', 'AI一直在处理其他请求，请稍后重新生成']);
-  }
-});
+const UNPAID: [reason: string, rule: Rule][] = [
+  ['AI一直在处理其他请求，请稍后重新生成', BUSY],
+  [DISK_FULL, { type: 'sourcing1688.template_create', do: 'error', message: DISK_FULL }],
+];
+
+for (const [reason, rule] of UNPAID) {
+  test(`what costs nothing can be tried again as often as the seller likes: ${reason}`, async () => {
+    const id = await saveOffer(invoke, newOffer());
+    writeScript(root, { rules: [{ ...rule, times: 0 }] });
+    meanwhile = async () => {
+      time += 10 * 60_000;
+    };
+    for (const queue_action of [undefined, 'retry', 'retry'] as const) {
+      await invoke('sourcing1688.generate', { record_id: id, queue_action });
+      const { status, failure_reason } = await settled(invoke, id);
+      assert.deepEqual([status, failure_reason], ['failed', reason]);
+    }
+  });
+}
 
 test('the same error twice ends the attempts until the seller has changed the offer', async () => {
   const id = await saveOffer(invoke, newOffer());
@@ -143,6 +148,88 @@ test('the same error twice ends the attempts until the seller has changed the of
   await invoke('sourcing1688.generate', { ...again, preview: { skus: [{ stock: 12 }, {}] } });
   assert.equal((await settled(invoke, id)).status, 'generated');
 });
+
+test('no model is asked for a plan that hasn’t taken over all of the offer’s rows', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const paid = countPaid();
+  const save: Rule = { type: 'builder.save', match: { 'form.category3': '收纳箱' }, do: 'merge' };
+  writeScript(root, { rules: [{ ...save, result: { form: { skus: [{}, {}] } } }] });
+  await invoke('sourcing1688.generate', { record_id: id });
+  assert.match((await settled(invoke, id)).failure_reason, /SKU没有完整写入方案/);
+  assert.equal(countPaid(), paid);
+});
+
+test('an offer whose failure couldn’t be noted goes on with the next read of the list', async () => {
+  const id = await saveOffer(invoke, newOffer());
+  const failed = { type: 'sourcing1688.record_save', match: { status: 'failed' } };
+  const create = { type: 'sourcing1688.template_create' };
+  writeScript(root, { rules: [create, failed].map(request => ({ ...request, do: 'error' })) });
+  await invoke('sourcing1688.generate', { record_id: id });
+  await idle();
+  assert.equal((await invoke('sourcing1688.record_get', { id })).status, 'preparing');
+  await invoke('sourcing1688.records_list', {});
+  assert.equal((await settled(invoke, id)).status, 'generated');
+});
+
+test('offers wait in the order in which the seller has decided on them, however quickly', async () => {
+  writeScript(root, { model_ms: 1000 });
+  const ids = await Promise.all([1, 2, 3, 4].map(() => saveOffer(invoke, newOffer())));
+  for (const record_id of ids) await invoke('sourcing1688.generate', { record_id });
+  const { items } = await invoke('sourcing1688.records_list', { status: 'queued' });
+  writeScript(root, {});
+  const waiting = items.toSorted((one, other) => Number(one.queue_position) - Number(other.queue_position));
+  assert.deepEqual(
+    waiting.map(({ id }) => id),
+    ids.slice(-waiting.length),
+  );
+  assert.ok(waiting.length > 1);
+  const plans: string[] = [];
+  for (const id of ids) plans.push((await settled(invoke, id)).updated_at);
+  assert.deepEqual(plans, plans.toSorted());
+});
+
+const PICTURES: [kinds: SourcingImage['kind'][], roles: string[]][] = [
+  [
+    ['primary', 'primary', 'detail', 'sku'],
+    [
+      '主图1.png product_primary',
+      '主图2.png product_front',
+      'SKU图1.png product_front 红',
+      '详情图1.png product_detail',
+    ],
+  ],
+  [['sku'], ['SKU图1.png product_primary 红']],
+];
+
+for (const [kinds, roles] of PICTURES) {
+  test(`images are planned after one main photo of an offer with these pictures: ${kinds}`, async () => {
+    const offer = newOffer();
+    const folder = pictureFolder(root, offer.id);
+    mkdirSync(folder, { recursive: true });
+    const images: SourcingImage[] = [];
+    // The last one doesn't belong to the offer.
+    for (const [order, kind] of [...kinds, 'detail' as const].entries()) {
+      const name = order < kinds.length ? `${order}.png` : '../elsewhere.png';
+      const { data } = await testPhoto(name, { shade: order });
+      writeFileSync(join(folder, name), Buffer.from(data, 'base64'));
+      const picture = { kind, order, name, url: `${kind}${order}`, size: 1, sha256: '' };
+      images.push({ ...picture, status: 'saved', selected_for_ai: true });
+    }
+    const image = images.find(({ kind }) => kind === 'sku')?.url;
+    const skus = [sampleSku(['红'], { price: 5, image }), sampleSku(['蓝'], { price: 6 })];
+    const { form, preparation } = await planOf(await saveOffer(invoke, { ...offer, skus }, images));
+    const shown = (ids: string[] = []) =>
+      form.skus?.flatMap(({ id, value1 }) => (ids.includes(id) ? value1 : []));
+    assert.deepEqual(
+      preparation.attachments.flatMap(({ name, role, sku_ids }) =>
+        role ? [name, role, ...(shown(sku_ids) ?? [])].join(' ') : [],
+      ),
+      roles,
+    );
+    const planned = preparation.operation_plan?.proposed?.images;
+    assert.ok(planned?.some(({ kind }) => kind === 'main'));
+  });
+}
 
 test('another plan of the same offer is made only when the seller wants it', async () => {
   const offer = newOffer();
@@ -208,25 +295,6 @@ test('all waiting offers are taken up again, however a sidecar lists them', asyn
     await queue.restore();
     assert.equal(found.size, waiting.length, name);
   }
-});
-
-test('images are planned after a picture of a SKU where an offer has no main one', async () => {
-  const url = 'https://cbu01.alicdn.com/red.jpg';
-  const offer = newOffer();
-  const id = await saveOffer(invoke, { ...offer, skus: [sampleSku(['红'], { price: 2, image: url })] });
-  const name = 'red.jpg';
-  const bytes = await sharp({ create: { width: 800, height: 800, channels: 3, background: '#c33' } })
-    .jpeg()
-    .toBuffer();
-  await replaceFile(join(pictureFolder(root, offer.id), name), bytes);
-  const record = await invoke('sourcing1688.record_get', { id });
-  const picture = { kind: 'sku', url, name, status: 'saved', size: bytes.length, order: 0 } as const;
-  const images = [{ ...picture, sha256: '', selected_for_ai: true }];
-  const payload = { ...record.payload, ...revise({ ...(record.payload as QueuedPreview), images }) };
-  await invoke('sourcing1688.record_save', { ...record, payload: payload as QueuedPreview, force_new: true });
-  const { attachments, operation_plan } = (await planOf(id)).preparation;
-  assert.equal(attachments.find(photo => photo.role === 'product_primary')?.sku_ids?.length, 1);
-  assert.ok(operation_plan?.proposed?.images?.some(({ kind }) => kind === 'main'));
 });
 
 /** Offers with the same id are the same to the queue. */

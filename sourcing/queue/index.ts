@@ -20,6 +20,7 @@ import {
   findPlan,
   isEdited,
   isGenerated,
+  isStarted,
   isUncertain,
   queueSignature,
 } from './plan.ts';
@@ -132,7 +133,8 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     if (status === 'queued') return { queued: true, plan_id };
 
     const plan = record && (await findPlan(surroundings, record));
-    const product = plan === 'deleted' ? undefined : plan;
+    // One that wasn't completely created is neither paid nor edited. The run goes on with it.
+    const product = plan && plan !== 'deleted' && isStarted(plan) ? plan : undefined;
     if (product && isGenerated(product)) {
       await records.take('finish', id, finishedWith(product));
       tell({ type: 'sourcing1688.records_changed' });

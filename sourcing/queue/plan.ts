@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { PhotoRole } from '../../contract/attachments.ts';
 import type { Invoke } from '../../contract/commands/index.ts';
 import { categoryNames, type DraftAttribute, type DraftForm, type DraftSku } from '../../contract/drafts.ts';
@@ -11,6 +11,7 @@ import type { SourcingImage, SourcingPreview, TemplateRow } from '../../contract
 import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing-records.ts';
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
+import { insideFolder } from '../../platform/files.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
 import { pictureFolder, selectedImages } from '../pictures.ts';
@@ -161,7 +162,7 @@ async function handOverPictures(
   const handed: HandedPicture[] = [];
   const counts = { primary: 0, sku: 0, detail: 0 };
   for (const { name: file, kind } of selectedImages(preview)) {
-    const bytes = await readFile(join(folder, file)).catch(() => undefined);
+    const bytes = await readPicture(folder, file);
     if (!bytes) continue;
     counts[kind] += 1;
     const ref_key = `picture-${handed.length + 1}`;
@@ -171,6 +172,15 @@ async function handOverPictures(
     handed.push({ name: `${KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
   }
   return handed;
+}
+
+/** Undefined when it can't be read any more, and for a name that leads elsewhere. */
+async function readPicture(folder: string, name: string): Promise<Buffer | undefined> {
+  try {
+    return await readFile(insideFolder(folder, name));
+  } catch {
+    return undefined;
+  }
 }
 
 async function handOver(
@@ -227,8 +237,6 @@ async function attributesOf(
   return answersFromFacts(fields, [], knownProperties(product));
 }
 
-const KEPT = ['value1', 'value2', 'price', 'stock', 'cost', 'shipping_fee'] as const;
-
 export async function saveForm(
   { invoke }: PlanSurroundings,
   { id, revision, preparation }: ProductView,
@@ -239,7 +247,7 @@ export async function saveForm(
     form,
   });
   const { skus = [] } = form;
-  const isSame = (sku: DraftSku, index: number) => KEPT.every(name => sku[name] === skus[index]?.[name]);
+  const isSame = (sku: DraftSku, index: number) => isDeepStrictEqual({ ...sku, ...skus[index] }, sku);
   if (saved.form.skus?.length !== skus.length || !saved.form.skus.every(isSame))
     throw refuse('SKU没有完整写入方案，没有请求模型。请重新生成');
   return saved;

@@ -178,7 +178,7 @@ export async function runRecord(surroundings: RunSurroundings, id: string, run: 
           generation_stage: '',
           prepare_error_phase: phase === 'model' ? '' : phase,
           queue_doubtful: isDoubtful,
-          ...countedError(before?.payload, reason),
+          ...countedError(before?.payload, phase, reason),
         },
         plan_id: product?.id ?? before?.plan_id,
         failure_reason: reason,
@@ -197,12 +197,16 @@ export async function runRecord(surroundings: RunSurroundings, id: string, run: 
   return true;
 }
 
-/** How many runs in a row have ended for this reason. Trying again helps when only the model had no time. */
+/**
+ * How many runs in a row have had the model asked and ended for this reason. What has failed before costs nothing, and may
+ * have its cause elsewhere, such as a full disk.
+ */
 function countedError(
   { queue_error_key, queue_error_count = 0 }: Partial<QueueNotes> = {},
+  phase: RunPhase,
   reason: string,
 ): Partial<QueueNotes> {
-  if (reason === ALWAYS_BUSY) return { queue_error_key: '', queue_error_count: 0 };
+  if (phase !== 'model' || reason === ALWAYS_BUSY) return { queue_error_key: '', queue_error_count: 0 };
   return {
     queue_error_key: reason,
     queue_error_count: queue_error_key === reason ? queue_error_count + 1 : 1,

@@ -276,6 +276,37 @@ test('what the seller has written stays, and the proposed texts can be chosen in
   assert.match(copy_skills?.description?.candidate?.value ?? '', /塑料/);
 });
 
+test('a typed title that no store takes gives way to a new one, and is paid for only with it', async t => {
+  const { generate, save, sent } = await openPlain(t);
+  const typed = '带盖收纳箱';
+  for (const plans of [1, 2]) {
+    await save({ title: typed });
+    if (plans > 1) {
+      await assert.rejects(generate({ scope: 'images' }), /标题必须正好30个字，现在有5个/);
+      assert.equal(sent('builder.sop_plan'), 1);
+    }
+    const { form, preparation } = await generate();
+    const { proposed, review_issues = [] } = preparation.operation_plan ?? {};
+    assert.deepEqual([[...(proposed?.title ?? '')].length, form?.title], [30, proposed?.title]);
+    assert.match(review_issues.join(), /“带盖收纳箱”/);
+    assert.equal(sent('builder.sop_plan'), plans);
+  }
+});
+
+test('the seller’s selling points are refused before a model is asked when their facts are gone', async t => {
+  const { act, generate, save, sent } = await openPlain(t);
+  const { facts = [], operation_plan } = (await generate()).preparation;
+  const selling_points = operation_plan?.proposed?.selling_points?.map(({ text, fact_ids }) => ({
+    text,
+    fact_ids,
+  }));
+  await act('plan_copy_set', { plan_revision: operation_plan?.revision, selling_points });
+  await save({}, { facts: facts.map(fact => ({ ...fact, id: `${fact.id} again` })) });
+  for (const scope of ['full', 'images'])
+    await assert.rejects(generate({ scope }), /卖点“材质：塑料”没有已确认的商品事实作依据/);
+  assert.equal(sent('builder.sop_plan'), 1);
+});
+
 test('a new proposal leaves an adopted plan and its listing as they are', async t => {
   const { act, generate, save } = await openPlain(t);
   const { revision: plan_revision } = (await generate()).preparation.operation_plan ?? {};

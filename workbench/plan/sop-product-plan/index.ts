@@ -26,4 +26,4 @@ export {
 } from './images/typed-details.ts';
 export { hasPlannedTexts, listingHandoffStatus } from './listing-handoff.ts';
 export { p2Readiness } from './platform-readiness.ts';
-export { validate } from './validate.ts';
+export { checkSellingPoints, validate } from './validate.ts';

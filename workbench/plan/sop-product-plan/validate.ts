@@ -55,7 +55,7 @@ function check(
 
   const context = contextOf(plan, product, isOpen);
   checkAudiences(plan);
-  checkSellingPoints(plan, context);
+  checkSellingPoints(plan, context.known.fact_ids);
   checkImageList(plan, isOpen);
   for (const [index, image] of (plan.images ?? []).entries()) {
     checkFields(image, context, index + 1);
@@ -108,13 +108,14 @@ function checkAudiences({ audiences }: ProductPlan): void {
     throw refuse('目标人群的内容不完整，或没有标明是推断，请重新生成目标人群');
 }
 
-function checkSellingPoints({ selling_points }: ProductPlan, { known }: ImageContext): void {
+/** Each selling point rests on confirmed facts, which are given by their ids. */
+export function checkSellingPoints({ selling_points }: ProductPlan, known: ReadonlySet<unknown>): void {
   if (!Array.isArray(selling_points)) throw refuse('方案缺少核心卖点，请重新生成方案');
   for (const point of selling_points) {
     const { text, fact_ids } = isRecord(point) ? point : {};
     if (typeof text !== 'string') throw refuse('核心卖点的内容不完整，请重新生成核心卖点');
     const ids = asList(fact_ids);
-    if (ids.length === 0 || !ids.every(id => known.fact_ids.has(id)))
+    if (ids.length === 0 || !ids.every(id => known.has(id)))
       throw refuse(`卖点“${text}”没有已确认的商品事实作依据，请先确认事实，再重新生成卖点`);
   }
 }

@@ -1,5 +1,8 @@
-import { skusOf } from '../../../../images/plans/planned-product.ts';
+import { confirmedFacts } from '../../../../contract/fact-texts.ts';
+import { adoptedTexts, skusOf } from '../../../../images/plans/planned-product.ts';
 import { refuse } from '../../../../platform/refusal.ts';
+import { checkSellingPoints } from '../../../plan/sop-product-plan/index.ts';
+import { finalTitle } from '../../orders/results/title.ts';
 import { plannedProduct } from '../../planned-images.ts';
 import { currentMatrix } from '../../readiness.ts';
 import type { Services, Work } from '../../work.ts';
@@ -8,6 +11,7 @@ import { isStarted } from '../start/finish-start.ts';
 import { type GenerationRequest, specRules } from './generation-request.ts';
 import { withTemplates } from './images-without-model.ts';
 import { isDescribed, previousPlan, withSkuPlan } from './replaced-parts.ts';
+import { isCurrent } from './settle-texts.ts';
 
 /** Refuses what no answer could change, before anybody pays for one. */
 export function checkProduct(work: Work, services: Services, request: GenerationRequest): void {
@@ -24,7 +28,10 @@ export function checkProduct(work: Work, services: Services, request: Generation
   const product = plannedProduct(job, draft);
   const rules = specRules(request, draft);
 
+  const known = new Set(confirmedFacts(preparation.facts).map(({ id }) => id));
   if (scope === 'full') {
+    const points = preparation.copy_skills?.selling_points;
+    if (isCurrent(preparation, points)) checkSellingPoints({ selling_points: points?.adopted?.value }, known);
     withSkuPlan({}, product, rules);
     if (!images) withTemplates({ images: [], selling_points: [] }, product, request);
     return;
@@ -37,6 +44,10 @@ export function checkProduct(work: Work, services: Services, request: Generation
     const skus = skusOf(product);
     if (shown.size !== skus.length || !skus.every(({ id }) => shown.has(id)))
       throw refuse('商品的SKU有增减，请重新生成整个方案');
+    // The seller may have changed the texts since.
+    const texts = { ...previous, ...adoptedTexts(preparation) };
+    finalTitle(texts.title);
+    checkSellingPoints(texts, known);
   }
   if (scope === 'sku_copy') requireSkus(draft);
   const fault = scope === 'sku_copy' && skuTextFault(work, services);

@@ -3,6 +3,7 @@ import {
   type CopySkill,
   type CopySkillEntry,
   type CopySkills,
+  isSellersOwn,
 } from '../../../../contract/copy-skills.ts';
 import { confirmedFacts, factText, skuValues } from '../../../../contract/fact-texts.ts';
 import type { ImageSlot } from '../../../../contract/image-suite.ts';
@@ -45,11 +46,12 @@ export function settleTexts(
 
   const isOneText = scope === 'title' || scope === 'sku_copy';
   const adopted = isOneText ? [copyOf(preparation, described, scope)] : [];
+  const issues = scope === 'full' ? [...skus.issues, ...replacedTitle(preparation)] : skus.issues;
   if (scope === 'full') adopted.push(...sortTexts(preparation, draft, described));
   if (adopted.length > 0) noteAdopted(preparation, adopted, undefined);
   const sku_copy = settledRows(work, described);
   const plan = withSkuTexts({ ...described, ...adoptedTexts(preparation), sku_copy }, shown);
-  return { plan, issues: skus.issues, has_new: adopted.length > 0 };
+  return { plan, issues, has_new: adopted.length > 0 };
 }
 
 function skuTexts(work: Work, services: Services, proposed: ProductPlan): Omit<Texts, 'has_new'> {
@@ -74,6 +76,15 @@ function withDescription(plan: ProductPlan, { facts }: Preparation): ProductPlan
   return { ...plan, description: statements.join('；') };
 }
 
+/** A typed title that no store takes gives way to the new one. The seller can still read it. */
+function replacedTitle({ copy_skills }: Preparation): string[] {
+  const { adopted } = copy_skills?.title ?? {};
+  if (!adopted || !isSellersOwn(adopted) || isListingTitle(adopted.value)) return [];
+  return [
+    `您的标题“${adopted.value}”有${[...adopted.value].length}个字，不能上架，已换成${TITLE_LENGTH}字的新标题`,
+  ];
+}
+
 /** Returns the texts that the product takes over. Where it has one already, the new one is only offered. */
 function sortTexts(preparation: Preparation, draft: ProductDraft, plan: ProductPlan): Copy[] {
   const isEmpty = (skill: CopySkill) => !plan[skill] || (plan[skill] as { length: number }).length === 0;
@@ -83,7 +94,9 @@ function sortTexts(preparation: Preparation, draft: ProductDraft, plan: ProductP
   return proposed.flatMap(skill => {
     const copy = copyOf(preparation, plan, skill);
     const { invalidated: _, ...entry } = preparation.copy_skills?.[skill] ?? {};
-    const isKept = isCurrent(preparation, preparation.copy_skills?.[skill]);
+    const isKept =
+      isCurrent(preparation, preparation.copy_skills?.[skill]) &&
+      (skill !== 'title' || isListingTitle(entry.adopted?.value));
     const present = isKept ? entry.adopted?.value : ownText(draft, skill, entry.adopted?.value);
     const isOffered = present !== undefined && !same(present, copy.value);
     const offer: CopySkillEntry = {
@@ -100,7 +113,8 @@ function copyOf(preparation: Preparation, plan: ProductPlan, skill: CopySkill): 
   return { skill, value: usableCopy(preparation, skill, plan[skill]), source: SYSTEM_SOURCE };
 }
 
-function isCurrent({ facts }: Preparation, entry: CopySkills[CopySkill]): boolean {
+/** Whether a text stays when another one is proposed. */
+export function isCurrent({ facts }: Preparation, entry: CopySkills[CopySkill]): boolean {
   const { adopted, invalidated } = entry ?? {};
   if (!adopted?.source || invalidated) return false;
   return !isOutdated(adopted, () => factsDigest(facts));
@@ -109,8 +123,12 @@ function isCurrent({ facts }: Preparation, entry: CopySkills[CopySkill]): boolea
 /** What the seller has written in the listing builder, where nobody adopts it. */
 function ownText({ form }: ProductDraft, skill: CopySkill, written: unknown): string | undefined {
   const text = skill === 'title' || skill === 'description' ? (form[skill] ?? '').trim() : '';
-  const isUsable = skill === 'title' ? [...text].length === TITLE_LENGTH : text !== '';
+  const isUsable = skill === 'title' ? isListingTitle(text) : text !== '';
   return isUsable && text !== written ? text : undefined;
+}
+
+function isListingTitle(title: unknown): boolean {
+  return typeof title === 'string' && [...title].length === TITLE_LENGTH;
 }
 
 /** The image of a SKU follows when the SKU's text changes. */
