@@ -4,6 +4,7 @@ import { LARGEST_IMAGE, LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-li
 import type { OfferExtract } from '../contract/offers.ts';
 import type { ImageSummary, SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
+import { isDiskFull } from '../platform/failure.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';
 import { type Photo, readPhoto } from '../platform/photo.ts';
 import { downloadPicture } from '../platform/picture-download.ts';
@@ -91,7 +92,7 @@ export async function imagesFor(
     const entry = { kind, url, order: found.length, name: '', size: 0, sha256: '', selected_for_ai: false };
     const download = downloads.shift();
     const photo = await download;
-    const outcome = photo && (await save(photo).catch(() => undefined));
+    const outcome = photo && (await save(photo).catch(unlessDiskIsFull));
     found.push({ ...entry, status: download ? 'failed' : 'limited', ...outcome });
   }
   signal?.throwIfAborted();
@@ -107,6 +108,11 @@ async function fetchPhoto(url: string, signal?: AbortSignal): Promise<WholePictu
   } catch {
     return undefined;
   }
+}
+
+/** Else the seller would pay for a plan without pictures, and look for the reason in their connection. */
+function unlessDiskIsFull(error: unknown): undefined {
+  if (isDiskFull(error)) throw error;
 }
 
 function secured(address: string): string | undefined {
