@@ -63,3 +63,21 @@ test('an offer no longer waits when its decision was stored just before the prog
   record = { id: preview.record_id, status: 'queued' };
   assert.equal(await awaited(), '');
 });
+
+test('a list without what only some sidecars tell is shown with all else', async () => {
+  const row = {
+    id: 'a',
+    status: 'failed',
+    plan_id: '',
+    offer_id: '1',
+    title: '杯刷',
+    created_at: '',
+    thumbnail: null,
+  };
+  const sourcing = create({
+    ...{ root: tmpdir(), send() {}, ask: async () => 0, comeBack: async () => {} },
+    invoke: (async () => ({ items: [row] })) as Invoke,
+  });
+  const { items, total, queue_summary } = await sourcing.list({});
+  assert.deepEqual([items[0]?.cost, items[0]?.failure_reason, total, queue_summary], ['', '', 1, {}]);
+});

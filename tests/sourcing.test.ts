@@ -16,6 +16,9 @@ const STORAGE_BOX = '712034518806';
 const CUP_BRUSH = '698215540317';
 const SOUP_BOWL = '721990463158';
 
+/** While a dialog still grows, a click would miss. */
+const DIALOG = '[role=dialog]:not([class*="-zoom-"])';
+
 const root = projectFolder();
 const profile = join(root, 'runtime/app-data/sourcing-1688');
 let sites: Sites;
@@ -59,15 +62,14 @@ test('offers that were ticked on the results become plans with the prices that t
 
   // The first plan takes so long that the second offer waits in the queue.
   program.script({ model_ms: 15_000 });
-  // While the dialog still grows, a click would miss.
-  await page.locator('[role=dialog]:not([class*="-zoom-"]) [aria-label=图片用途]').click();
+  await page.locator(`${DIALOG} [aria-label=图片用途]`).click();
   await page.locator('.ant-select-item[title=真实产品图]').click();
   await press('生成商品方案', '折叠收纳箱');
   await press('生成商品方案', '长柄杯刷');
   await press('跳过这款', '搪瓷汤盆');
 
   await open('长柄杯刷');
-  await fill('[role=dialog] [aria-label^=售价]', '16.80');
+  await fill(`${DIALOG} [aria-label^=售价]`, '16.80');
   await page.keyboard.press('Enter');
   await says('售价 16.80 元');
   await page.locator('[role=dialog] [aria-label=关闭]').click();

@@ -107,7 +107,8 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   }
 
   async function run(): Promise<void> {
-    while (mayGoOn()) {
+    // Records that were lost sight of may have their place before the next one.
+    while (mayRun && mayGoOn()) {
       const [next] = [...waiting].toSorted(([, one], [, other]) => (one < other ? -1 : 1));
       if (!next) return;
       const [id, place] = next;
