@@ -33,16 +33,14 @@ export async function sourcingMemoryFigure(): Promise<number> {
     } as Partial<OfferReader> as OfferReader,
     invoke: (async type =>
       type === 'sourcing1688.settings_get' ? { multiplier: 2, image_mode: 'product' } : []) as Invoke,
-    records: { find: async () => undefined, take: async () => ({}) as SourcingRecord },
-    ...{
-      tell() {},
-      openWindow: async () => {},
-      present: async () => {},
-      comeBack: async () => {},
-      mayGoOn: () => true,
-      wait: async () => {},
-      now: Date.now,
-    },
+    records: { take: async () => ({}) as SourcingRecord },
+    tell() {},
+    openWindow: async () => {},
+    present: async () => {},
+    comeBack: async () => {},
+    mayGoOn: () => true,
+    wait: async () => {},
+    now: Date.now,
   });
 
   async function collectOne(): Promise<void> {

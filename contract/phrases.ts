@@ -33,8 +33,20 @@ export const REVISION_CONFLICT = '资料版本冲突，请重新打开当前任�
 /** The model takes one request at a time. */
 export const MODEL_BUSY = 'AI正在处理其他请求';
 
+/** How far an offer is that waits for its turn. */
+export const OFFER_WAITS = '等待生成方案';
 /** A plan of an offer has failed twice in the same way. */
 export const SAME_ERROR_AGAIN = '同一款商品同一错误已连续发生2次，请先排查；未重新发送模型请求';
+
+/** A note of SKUs that would be the same without the 【】 in their specs. */
+export const SPECS_KEPT = '去掉【】后会有重复的规格，已保留原规格';
+/** The page of an offer hasn't told its SKUs, or not all of them. The seller can't fill them in. */
+export const UNREAD_SKUS = { all: '未读到 SKU', some: 'SKU没有读全，请跳过这款，重新采集或换一款' } as const;
+
+/** An offer has too many SKUs for a plan. */
+export function excessSkus(active: number, most: number): string {
+  return `当前保留 ${active} 个 SKU，需移出 ${active - most} 个后才能生成方案`;
+}
 
 /** A part of every message about a sidecar that has ended. Nobody knows then whether the request was carried out. */
 export const SIDECAR_ENDED = '服务退出';

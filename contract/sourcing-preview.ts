@@ -66,6 +66,12 @@ export interface SourcingImage {
   src?: string | null;
 }
 
+/** What pictures are called, for sellers. */
+export const PICTURE_KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const satisfies Record<
+  SourcingImage['kind'],
+  string
+>;
+
 /** How many pictures an offer has, and what has become of them. */
 export interface ImageSummary {
   total: number;
@@ -130,6 +136,11 @@ export interface ListedRow extends ExpandedRow {
   /** The position of its SKU in `skus`. */
   base_index: number;
   row_index: number;
+}
+
+/** A spec value as the offer has it: rows are suggested and selected by it. */
+export function specAt({ source_specs, value1, value2 }: SourcingRow, level: number): string {
+  return source_specs[level] ?? [value1, value2][level] ?? '';
 }
 
 /** A row as the product template takes it. */

@@ -19,6 +19,8 @@ const root = mkdtempSync(join(tmpdir(), 'host-background-'));
 after(() => rmSync(root, { recursive: true }));
 
 const unused = async () => {};
+const notAsked = () => Promise.reject(new Error('not asked'));
+const sourcing = { load: notAsked, underWay: () => 0, close: unused };
 
 const INSTALLER = Buffer.from('// an installer\n');
 const keys = generateKeyPairSync('ed25519', {
@@ -70,16 +72,15 @@ test('an update can be installed when the sidecar does not start, because it may
   };
   const quit = Promise.withResolvers<void>();
   const desktop = { close: async () => quit.resolve() } as Partial<Desktop> as Desktop;
-  const invoke = () => Promise.reject(new Error('not asked'));
   const productReader = openProductReader({ root, desktop, comeBack: unused, log });
   const { updates, lasting, close } = openBackground({
     paths,
     version: '1.0.0',
     desktop,
     sidecar: watched,
-    invoke,
+    invoke: notAsked,
     productReader,
-    sourcing: { load: invoke, underWay: () => 0, close: async () => {} },
+    sourcing,
     log,
     onUpdate: log,
   });
@@ -112,13 +113,9 @@ test('the listing jobs open as soon as another program frees their file', async 
     version: '1.0.0',
     desktop,
     sidecar: {} as Sidecar,
-    invoke: () => Promise.reject(new Error('not asked')),
+    invoke: notAsked,
     productReader: openProductReader({ root, desktop, comeBack: unused, log }),
-    sourcing: {
-      load: () => Promise.reject(new Error('not asked')),
-      underWay: () => 0,
-      close: async () => {},
-    },
+    sourcing,
     log,
     onUpdate() {},
   });

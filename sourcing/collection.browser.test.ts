@@ -11,17 +11,18 @@ import { foreignPageOf } from '../platform/desktop/foreign-window.ts';
 import { createOfferReader } from '../readers/offer-reader/index.ts';
 import { logIn, openSites, type Sites } from '../tests/setup/sites/index.ts';
 import { offerLink, SEARCH_LINK } from '../tests/setup/sites/wholesale.ts';
+import {
+  CLOTH,
+  CUP_BRUSH,
+  HEADLAMP,
+  KEYRING,
+  SOCKS,
+  SOUP_BOWL,
+  STORAGE_BOX,
+} from '../tests/setup/sites/wholesale-offers.ts';
 import { type Collection, createCollection } from './collection.ts';
 import { pictureFolder } from './pictures.ts';
 import type { StepChange } from './queue/records.ts';
-
-const STORAGE_BOX = '712034518806';
-const BRUSH = '698215540317';
-const SOCKS = '655871203994';
-const KEYRING = '700118845630';
-const BOWL = '721990463158';
-const CLOTH = '687402115523';
-const HEADLAMP = '734560982271';
 
 const root = mkdtempSync(join(tmpdir(), 'collection-'));
 const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');
@@ -48,7 +49,6 @@ function openCollection(): Collection {
     ...{ root, reader, openWindow: reader.open },
     invoke: (async type => structuredClone(answers[type])) as Invoke,
     records: {
-      find: async () => undefined,
       async take(step, _, change) {
         const { payload, failure_reason } = change as StepChange;
         unread.push(`${step} ${payload?.source.id} ${failure_reason}`);
@@ -99,8 +99,8 @@ after(async () => {
 });
 
 test('a batch reads one offer after another, each when the seller has decided on the one before', async () => {
-  const links = [STORAGE_BOX, BRUSH, KEYRING, SOCKS].map(offerLink);
-  await goTo(offerLink(BRUSH));
+  const links = [STORAGE_BOX, CUP_BRUSH, KEYRING, SOCKS].map(offerLink);
+  await goTo(offerLink(CUP_BRUSH));
   await assert.rejects(collection.start(links), /请在1688搜索结果页勾选商品/);
   await goTo(SEARCH_LINK);
   const refused: [links: unknown, message: RegExp][] = [
@@ -125,7 +125,7 @@ test('a batch reads one offer after another, each when the seller has decided on
 
   collection.release('another');
   collection.release(awaiting_record_id);
-  assert.equal(await nextOffer(), BRUSH);
+  assert.equal(await nextOffer(), CUP_BRUSH);
   assert.deepEqual(waits, [0, 5000]);
   assert.equal(collection.stop(), 2);
   collection.release(String(collection.awaiting?.record_id));
@@ -144,7 +144,7 @@ test('a batch reads one offer after another, each when the seller has decided on
 
 test('a batch goes on after all that can come between', async () => {
   await goTo(SEARCH_LINK);
-  await collection.start([STORAGE_BOX, BRUSH, SOCKS, BOWL, CLOTH].map(offerLink));
+  await collection.start([STORAGE_BOX, CUP_BRUSH, SOCKS, SOUP_BOWL, CLOTH].map(offerLink));
   assert.equal(await nextOffer(), STORAGE_BOX);
 
   // The login is lost: the seller logs in again, and says so.
@@ -153,7 +153,7 @@ test('a batch goes on after all that can come between', async () => {
   await page.deleteCookie(...login);
   collection.release(String(collection.awaiting?.record_id));
   await until(() => unread.length > 0);
-  assert.match(String(unread.shift()), new RegExp(`miss ${BRUSH} .*请先在1688窗口登录`));
+  assert.match(String(unread.shift()), new RegExp(`miss ${CUP_BRUSH} .*请先在1688窗口登录`));
   assert.equal((await collection.status()).batch_paused, true);
   await logIn(profile);
 
@@ -178,10 +178,10 @@ test('a batch goes on after all that can come between', async () => {
   collection.resume();
   await until(() => reader.getWindow());
   const reading = await foreignPageOf(profile);
-  await until(() => reading.url().includes(BOWL));
+  await until(() => reading.url().includes(SOUP_BOWL));
   await reading.goto(SEARCH_LINK);
   assert.equal(await nextOffer(), CLOTH);
-  assert.match(String(unread.shift()), new RegExp(`miss ${BOWL} .*1688窗口打开了别的页面`));
+  assert.match(String(unread.shift()), new RegExp(`miss ${SOUP_BOWL} .*1688窗口打开了别的页面`));
   assert.deepEqual(unread, []);
 });
 

@@ -9,8 +9,8 @@ import { refuse } from '../platform/refusal.ts';
 import { type OfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { offerIdOf } from '../readers/offer-reader/links.ts';
 import { imagesFor } from './pictures.ts';
-import { prepare, revise } from './preview.ts';
-import type { OfferRecords } from './queue/records.ts';
+import { categoryPath, prepare, revise } from './preview.ts';
+import { type OfferRecords, shownIn } from './queue/records.ts';
 import { applyRows } from './row-edits.ts';
 import { openUndecidedOffer } from './undecided-offer.ts';
 
@@ -43,13 +43,13 @@ interface Surroundings {
   /** Opens the reader's window, with all that the seller finds there. */
   openWindow(): Promise<unknown>;
   invoke: Invoke;
-  records: OfferRecords;
+  records: Pick<OfferRecords, 'take'>;
   tell(event: SourcingEvent): void;
   /** Shows an offer to the seller, who may be looking at the window of the market. */
   present(preview: SourcingPreview): Promise<void>;
   /** Brings the program to the front, where the seller sees what could not be read. */
   comeBack(): Promise<void>;
-  /** Nothing new may begin: the program ends, or prepares an update. */
+  /** Not when the program ends, or prepares an update. */
   mayGoOn(): boolean;
   wait(ms: number): Promise<void>;
   now(): number;
@@ -135,13 +135,7 @@ export function createCollection(surroundings: Surroundings): Collection {
       source_category: category ?? '',
     };
     const found = await invoke('builder.category_recommend', order);
-    return found.map(({ path, ...others }) => ({
-      ...others,
-      path: path
-        .split(/[→>]/)
-        .map(level => level.trim())
-        .join(' → '),
-    }));
+    return found.map(({ path, ...others }) => ({ ...others, path: categoryPath(path) }));
   }
 
   /** What could not be read stays in the list, from where the seller gets back to its page. */
@@ -251,8 +245,7 @@ export function createCollection(surroundings: Surroundings): Collection {
     },
     goOn,
     change(patch) {
-      if (!undecided.offer) throw refuse('商品预览已失效，请从采集记录重新打开');
-      const preview = applyRows(undecided.offer, patch);
+      const preview = applyRows(shownIn(undecided.offer), patch);
       undecided.keep(preview);
       return preview;
     },

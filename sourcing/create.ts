@@ -22,7 +22,7 @@ import { createOverlay } from './overlay/index.ts';
 import { located } from './pictures.ts';
 import { revise } from './preview.ts';
 import { createQueue } from './queue/index.ts';
-import { openRecords } from './queue/records.ts';
+import { openRecords, shownIn } from './queue/records.ts';
 
 /** Offers of the wholesale market on their way to product plans. */
 export interface Sourcing {
@@ -95,20 +95,24 @@ export function create(options: SourcingOptions): Sourcing {
     wait: async (ms: number) => void (await untilHalted(wait(ms))),
   };
   const queue = createQueue({ ...shared, ask: askAbout });
+  const toFront = () => comeBack().catch(() => {});
   const collection = createCollection({
     ...{ ...shared, reader, openWindow },
     async present(preview) {
       send({ type: 'sourcing1688.preview', preview: await withPlaces(preview) });
-      await comeBack().catch(() => {});
+      await toFront();
     },
-    comeBack: () => comeBack().catch(() => {}),
+    comeBack: toFront,
   });
   const overlay = createOverlay({
     settings: () => invoke('sourcing1688.settings_get'),
     async saveFilters(filters) {
       await invoke('sourcing1688.settings_save', { ...(await invoke('sourcing1688.settings_get')), filters });
     },
-    generated: readGenerated,
+    async generated() {
+      const found = await records.listAll('generated');
+      return new Set(found.map(({ offer_id }) => offer_id));
+    },
     status: collection.status,
     carryOut: (action, urls) =>
       ({
@@ -128,19 +132,8 @@ export function create(options: SourcingOptions): Sourcing {
     await reader.open();
     const window = reader.getWindow();
     if (!window) throw refuse('1688采集浏览器未打开');
-    await overlay.install(window);
+    overlay.install(window);
     return window;
-  }
-
-  /** The ids of the offers that have a plan. */
-  async function readGenerated(): Promise<ReadonlySet<string>> {
-    const ids = new Set<string>();
-    for (let page = 1; ; page += 1) {
-      const query = { status: 'generated' as const, page, page_size: PAGE };
-      const { items, total } = await invoke('sourcing1688.records_list', query);
-      for (const { offer_id } of items) ids.add(offer_id);
-      if (items.length < PAGE || page * PAGE >= total) return ids;
-    }
   }
 
   function logout(): Promise<LoggedOut> {
@@ -182,8 +175,7 @@ export function create(options: SourcingOptions): Sourcing {
     const { awaiting } = collection;
     if (awaiting?.record_id === id) return withPlaces(awaiting);
     const found = await records.find(id);
-    if (!found?.payload.skus) throw refuse('商品预览已失效，请从采集记录重新打开');
-    return withPlaces(revise(found.payload));
+    return withPlaces(revise(shownIn(found?.payload)));
   }
 
   return {
@@ -210,7 +202,7 @@ export function create(options: SourcingOptions): Sourcing {
       inTurn(id, async () => {
         if (collection.awaiting?.record_id === id) return withPlaces(collection.change(patch));
         const { payload } = await queue.correct(id, patch);
-        return withPlaces(payload as SourcingPreview);
+        return withPlaces(shownIn(payload));
       }),
     generate: (id, patch, isRetry) =>
       joinRepeats(`generate ${id}`, () =>
@@ -264,7 +256,6 @@ export function create(options: SourcingOptions): Sourcing {
   };
 }
 
-const PAGE = 100;
 /** The seller's own sidecar may leave these out of its lists. */
 const NOT_LISTED = { cost: '', price: '', generation_stage: '', prepare_error_phase: '', failure_reason: '' };
 const MISSING_FILES = '图片文件未找到或格式不支持';

@@ -1,5 +1,11 @@
 import { MOST_SKUS } from '../contract/drafts.ts';
-import type { ExpandedRow, SourcingContent, SourcingFindings } from '../contract/sourcing-preview.ts';
+import { excessSkus, UNREAD_SKUS } from '../contract/phrases.ts';
+import {
+  type ExpandedRow,
+  type SourcingContent,
+  type SourcingFindings,
+  specAt,
+} from '../contract/sourcing-preview.ts';
 import { initialName } from './hand-over.ts';
 import { expandedRows, packSizes, rowFaults, rowsFault } from './rows.ts';
 
@@ -9,8 +15,7 @@ export function findings(preview: SourcingContent): SourcingFindings {
   const active = rows.filter(row => row.active);
   const positions = new Map(preview.skus.map(({ id }, index) => [id, index]));
   const errors = [...contentFaults(preview), ...active.flatMap(rowFaults)];
-  const excess = active.length - MOST_SKUS;
-  if (excess > 0) errors.push(`当前保留 ${active.length} 个 SKU，需移出 ${excess} 个后才能生成方案`);
+  if (active.length > MOST_SKUS) errors.push(excessSkus(active.length, MOST_SKUS));
   const fault = rows.length > 0 && rowsFault(rows);
   if (fault) errors.push(fault);
   return {
@@ -38,8 +43,8 @@ function contentFaults(preview: SourcingContent): string[] {
   if (levels.length !== 3 || levels.includes('')) faults.push('请选择三级类目');
   // A plan can't be made without a name for its product.
   if (!initialName(source)) faults.push('没有读到标题，请打开货源重新采集');
-  if (skus.length === 0) faults.push('未读到 SKU');
-  if (!source.sku_matrix_complete) faults.push('SKU没有读全，请跳过这款，重新采集或换一款');
+  if (skus.length === 0) faults.push(UNREAD_SKUS.all);
+  if (!source.sku_matrix_complete) faults.push(UNREAD_SKUS.some);
   return faults;
 }
 
@@ -61,9 +66,4 @@ function reductionSuggestions(active: ExpandedRow[]): SourcingFindings['reductio
     excess -= count;
   }
   return suggestions;
-}
-
-/** A spec value as the offer has it, since pages select rows by it. */
-function specAt({ source_specs, value1, value2 }: ExpandedRow, level: number): string {
-  return source_specs[level] ?? [value1, value2][level] ?? '';
 }

@@ -1,8 +1,13 @@
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { LARGEST_IMAGE, LARGEST_PHOTOS, MOST_PHOTOS } from '../contract/image-limits.ts';
+import { LARGEST_IMAGE } from '../contract/image-limits.ts';
 import type { OfferExtract } from '../contract/offers.ts';
-import type { ImageSummary, SourcingImage, SourcingPreview } from '../contract/sourcing-preview.ts';
+import {
+  type ImageSummary,
+  PICTURE_KINDS,
+  type SourcingImage,
+  type SourcingPreview,
+} from '../contract/sourcing-preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
 import { isDiskFull } from '../platform/failure.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';
@@ -18,8 +23,6 @@ export type OfferPictures = Pick<SourcingPreview, 'images' | 'omitted' | 'image_
 /** Below the project root. Each offer has a folder in it. */
 const PICTURES = 'runtime/sop-api/source-reads/1688';
 
-const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const;
-
 const MEGABYTE = 1024 * 1024;
 /** Of one offer. */
 const MOST_SAVED = 200;
@@ -28,8 +31,6 @@ const LARGEST_SUM = 300 * MEGABYTE;
 const MOST_AT_ONCE = 4;
 /** When no picture has come for so long, the seller doesn't wait for the others. */
 const PATIENCE_MS = 60_000;
-/** Of the photos that go with a plan. */
-const MOST_PRIMARY = 10;
 
 /** Where the pictures of an offer are, as an absolute path. An id that isn't a number could lead elsewhere. */
 export function pictureFolder(root: string, offerId: string | null): string {
@@ -128,7 +129,7 @@ function omittedNotes(images: SourcingImage[]): string[] {
     images.filter(({ status }) => status === 'failed'),
     ({ kind }) => kind,
   );
-  const notes = [...failed].map(([kind, { length }]) => `${KINDS[kind]} ${length} 张下载失败`);
+  const notes = [...failed].map(([kind, { length }]) => `${PICTURE_KINDS[kind]} ${length} 张下载失败`);
   const limited = images.filter(({ status }) => status === 'limited').length;
   return limited > 0 ? [...notes, `图片太多，没有保存最后 ${limited} 张`] : notes;
 }
@@ -141,66 +142,6 @@ function summaryOf(images: SourcingImage[]): ImageSummary {
     ai_selected: 0,
     selected_counts: { primary: 0, sku: 0, detail: 0 },
   };
-}
-
-/** Marks the pictures that go with the plan, and names the picture of each SKU. */
-export function withSelection(preview: SourcingPreview): SourcingPreview {
-  const selected = selectedImages(preview);
-  const names = new Set(selected.map(({ name }) => name));
-  const count = (kind: SourcingImage['kind']) => selected.filter(image => image.kind === kind).length;
-  return {
-    ...preview,
-    skus: preview.skus.map(row => ({ ...row, image_name: pictureAt(preview, row.image_url)?.name ?? '' })),
-    images: preview.images.map(image => ({ ...image, selected_for_ai: names.has(image.name) })),
-    image_summary: {
-      ...preview.image_summary,
-      ai_selected: selected.length,
-      selected_counts: { primary: count('primary'), sku: count('sku'), detail: count('detail') },
-    },
-  };
-}
-
-/**
- * The pictures that go with the plan, each with the kind for which it was chosen: main ones, one for each first value of the
- * SKUs that are sold, and as many of the details as there is room for.
- */
-export function selectedImages(
-  preview: Pick<SourcingPreview, 'images' | 'skus' | 'expanded_skus'>,
-): SourcingImage[] {
-  const usable = preview.images.filter(isSaved);
-  const selected = new Map<string, SourcingImage>();
-  let sum = 0;
-
-  function select(image: SourcingImage, kind: SourcingImage['kind']): boolean {
-    if (selected.has(image.name)) return true;
-    if (selected.size >= MOST_PHOTOS || sum + image.size > LARGEST_PHOTOS) return false;
-    selected.set(image.name, { ...image, kind });
-    sum += image.size;
-    return true;
-  }
-
-  for (const image of usable.filter(({ kind }) => kind === 'primary').slice(0, MOST_PRIMARY))
-    select(image, 'primary');
-  const sold = new Set(preview.expanded_skus.flatMap(row => (row.active ? row.id : [])));
-  const covered = new Set<string>();
-  for (const { id, source_specs, image_url } of preview.skus) {
-    const [value = ''] = source_specs;
-    const image = sold.has(id) && !covered.has(value) ? pictureAt(preview, image_url) : undefined;
-    if (image && select(image, 'sku')) covered.add(value);
-  }
-  for (const image of usable.filter(({ kind }) => kind === 'detail')) select(image, 'detail');
-  return [...selected.values()];
-}
-
-function pictureAt(
-  { images }: Pick<SourcingPreview, 'images'>,
-  url: string | null,
-): SourcingImage | undefined {
-  return images.find(image => image.url === url && isSaved(image));
-}
-
-function isSaved({ name, status }: SourcingImage): boolean {
-  return name !== '' && status === 'saved';
 }
 
 /** Says of each picture where its file lies, for a page that shows it. */

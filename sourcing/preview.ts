@@ -15,7 +15,7 @@ import { isGiven } from '../workbench/sources/source-rows.ts';
 import { isSameAmount, sellingPrice } from './amounts.ts';
 import { costFor } from './costs.ts';
 import { findings } from './findings.ts';
-import { withSelection } from './pictures.ts';
+import { withSelection } from './plan-pictures.ts';
 import { finalValues, inOneLine, normalizeSkuFacts, sourceSpecs } from './spec-texts.ts';
 
 const ONLY_SKU = '默认';
@@ -99,7 +99,7 @@ export function revise(preview: SourcingContent, patch: PreviewPatch = {}): Sour
 }
 
 /** The levels of a category as all pages write them. */
-function categoryPath(path: string): string {
+export function categoryPath(path: string): string {
   return path
     .split(/[→>]/)
     .map(level => level.trim())

@@ -6,9 +6,10 @@ import { after, before, test } from 'node:test';
 import { createOfferReader } from '../readers/offer-reader/index.ts';
 import { logIn, openSites, type Sites } from '../tests/setup/sites/index.ts';
 import { offerLink } from '../tests/setup/sites/wholesale.ts';
-import { applyRows, prepare, revise, templateRows } from './index.ts';
-
-const STORAGE_BOX = '712034518806';
+import { CLOTH, CUP_BRUSH, STORAGE_BOX } from '../tests/setup/sites/wholesale-offers.ts';
+import { prepare, revise } from './preview.ts';
+import { applyRows } from './row-edits.ts';
+import { templateRows } from './rows.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'sample-offers-'));
 const reader = createOfferReader({ root });
@@ -55,7 +56,7 @@ test('offers are read into rows with the right prices, also in packs of three an
     assert.match(decodeURI(image_url ?? ''), new RegExp(`/${value1}\\.jpg$`));
 
   // It has no specs, and its shipping costs 4.50.
-  const brush = templateRows(await collect('698215540317'));
+  const brush = templateRows(await collect(CUP_BRUSH));
   assert.deepEqual(
     brush.map(({ value1, price }) => [value1, price]),
     [['默认', 15.4]],
@@ -63,7 +64,7 @@ test('offers are read into rows with the right prices, also in packs of three an
 });
 
 test('the seller fills in what a page doesn’t tell', async () => {
-  const cloth = await collect('687402115523');
+  const cloth = await collect(CLOTH);
   assert.deepEqual(cloth.missing, ['per_sku_cost']);
   assert.deepEqual(cloth.errors, ['20条装：请补齐成本、运费和加价系数']);
   const [, , last] = cloth.expanded_skus;

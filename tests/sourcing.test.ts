@@ -11,12 +11,9 @@ import { type OpenProgram, openProgram, projectFolder } from './setup/program.ts
 import { invokeFrom } from './setup/sellers-program.ts';
 import { logIn, openSites, type Sites } from './setup/sites/index.ts';
 import { SEARCH_LINK } from './setup/sites/wholesale.ts';
+import { CUP_BRUSH, SOUP_BOWL, STORAGE_BOX } from './setup/sites/wholesale-offers.ts';
 
-const STORAGE_BOX = '712034518806';
-const CUP_BRUSH = '698215540317';
-const SOUP_BOWL = '721990463158';
-
-/** While a dialog still grows, a click would miss. */
+/** While it still grows, a click would miss. */
 const DIALOG = '[role=dialog]:not([class*="-zoom-"])';
 
 const root = projectFolder();

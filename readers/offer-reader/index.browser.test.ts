@@ -7,12 +7,16 @@ import type { OfferExtract, SearchCard } from '../../contract/offers.ts';
 import { foreignPageOf } from '../../platform/desktop/foreign-window.ts';
 import { openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { offerLink, SEARCH_LINK } from '../../tests/setup/sites/wholesale.ts';
+import {
+  CLOTH,
+  CUP_BRUSH,
+  HEADLAMP,
+  KEYRING,
+  SOCKS,
+  SOUP_BOWL,
+  STORAGE_BOX,
+} from '../../tests/setup/sites/wholesale-offers.ts';
 import { createOfferReader, EXTRACT_SCRIPT, SEARCH_SCRIPT } from './index.ts';
-
-const STORAGE_BOX = '712034518806';
-const SOCKS = '655871203994';
-const KEYRING = '700118845630';
-const HEADLAMP = '734560982271';
 
 const root = mkdtempSync(join(tmpdir(), 'offer-reader-'));
 const profile = join(root, 'runtime', 'app-data', 'sourcing-1688');
@@ -202,7 +206,7 @@ const OFFERS: Record<string, Summary> = {
     ...{ fee: 0, pictures: [4, 2, 2], attributes: 3, missing: [] },
   },
   // One SKU without specs.
-  '698215540317': {
+  [CUP_BRUSH]: {
     skus: [['', 3.2, 10, null]],
     tiers: [[10, 3.2]],
     ...{ fee: 4.5, pictures: [4, 0, 2], attributes: 1, missing: [] },
@@ -217,7 +221,7 @@ const OFFERS: Record<string, Summary> = {
     ...{ fee: null, pictures: [4, 4, 2], attributes: 2, missing: ['shipping_fee'] },
   },
   // No state, and only the rows of the selected value.
-  '721990463158': {
+  [SOUP_BOWL]: {
     skus: [
       ['款式:无盖 口径:20cm', 15.8, 3, null],
       ['款式:无盖 口径:24cm', 19.8, 3, null],
@@ -226,7 +230,7 @@ const OFFERS: Record<string, Summary> = {
     ...{ fee: 8, pictures: [4, 2, 2], attributes: 1, missing: ['sku_matrix'] },
   },
   // A state with a price that only the page shows, and one that nobody knows.
-  '687402115523': {
+  [CLOTH]: {
     skus: [
       ['规格:5条装', 4.9, 20, null],
       ['规格:10条装', 8.5, 20, null],

@@ -3,7 +3,8 @@ import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type { RecordState } from '../../contract/sourcing-records.ts';
-import { applyRows, prepare, revise } from '../../sourcing/index.ts';
+import { prepare, revise } from '../../sourcing/preview.ts';
+import { applyRows } from '../../sourcing/row-edits.ts';
 import { sampleOffer } from '../../sourcing/test-offers.ts';
 import { createOpenOffer } from './open-offer.ts';
 
@@ -136,6 +137,22 @@ test('an offer waits until the one before is closed, also while that is still be
   assert.equal(await offer.showNew('offer'), false);
   await opening;
   assert.equal(offer.state().record?.id, 'other');
+});
+
+test('an answer that doesn’t come holds up only its own offer', async () => {
+  status = 'skipped';
+  const offer = createOpenOffer(() => {});
+  await offer.showRecord('offer');
+  delays = [100];
+  let isAnswered = false;
+  const late = offer.change({ bundle: true }).then(() => {
+    isAnswered = true;
+  });
+  await pause(0);
+  await offer.showRecord('other');
+  await offer.change({ brand_adopted: true });
+  assert.deepEqual([preview.brand_adopted, isAnswered], [true, false]);
+  await late;
 });
 
 test('a run that has begun closes the offer for changes', async () => {

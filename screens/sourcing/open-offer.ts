@@ -137,7 +137,7 @@ export function createOpenOffer(changed: () => void): OpenOffer {
       return null;
     });
     lastAnswer = answer.catch(() => {
-      refused += 1;
+      if (isWanted()) refused += 1;
     });
     try {
       const next = await answer;
@@ -252,6 +252,8 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     isReading = false;
     isClosing = false;
     canSkip = true;
+    // The next offer doesn't wait for an answer that may never come.
+    lastAnswer = Promise.resolve();
     set(NONE);
   }
 

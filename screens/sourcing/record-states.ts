@@ -1,3 +1,4 @@
+import { OFFER_WAITS } from '../../contract/phrases.ts';
 import type { ListedRecord, RecordState } from '../../contract/sourcing-records.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
@@ -46,7 +47,6 @@ export function stateReason({
   failure_reason,
   generation_stage: stage,
 }: Pick<ListedRecord, 'status' | 'failure_reason' | 'generation_stage'>): string {
-  return (
-    userErrorText(failure_reason) || ([STATES[status].label, '等待生成方案'].includes(stage) ? '' : stage)
-  );
+  const isRepeated = [STATES[status].label, OFFER_WAITS].includes(stage);
+  return userErrorText(failure_reason) || (isRepeated ? '' : stage);
 }

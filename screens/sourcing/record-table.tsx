@@ -24,7 +24,7 @@ interface Props extends WaysOn {
 }
 
 /** Below this width, the table scrolls sideways. */
-const NARROWEST = 860;
+const NARROWEST = 1000;
 
 export function RecordTable({ records, ...waysOn }: Props) {
   /** Why the last step of an offer was refused, while it is in the same state. */

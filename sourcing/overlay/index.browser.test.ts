@@ -11,12 +11,8 @@ import { refuse } from '../../platform/refusal.ts';
 import { createOfferReader } from '../../readers/offer-reader/index.ts';
 import { logIn, openSites, type Sites } from '../../tests/setup/sites/index.ts';
 import { offerLink, SEARCH_LINK } from '../../tests/setup/sites/wholesale.ts';
+import { CUP_BRUSH, KEYRING, SOCKS, STORAGE_BOX } from '../../tests/setup/sites/wholesale-offers.ts';
 import { createOverlay } from './index.ts';
-
-const STORAGE_BOX = '712034518806';
-const CUP_BRUSH = '698215540317';
-const SOCKS = '655871203994';
-const KEYRING = '700118845630';
 
 const NO_FILTERS = { onlyDropship: false, minPrice: null, maxPrice: null, shippingHours: null };
 
@@ -52,7 +48,7 @@ before(async () => {
   await reader.open();
   const window = reader.getWindow();
   assert.ok(window);
-  await overlay.install(window);
+  overlay.install(window);
   await window.load(SEARCH_LINK);
   page = await logIn(join(root, 'runtime', 'app-data', 'sourcing-1688'));
 });

@@ -15,7 +15,7 @@ import { checkedFilters, checkedRequest } from './seller-request.ts';
 /** Our toolbar, filters and labels in the pages in which the seller searches for offers. */
 export interface Overlay {
   /** Puts the toolbar into the window's pages, until `remove`. Again for the same window, it does nothing. */
-  install(window: ForeignWindow): Promise<void>;
+  install(window: ForeignWindow): void;
   /** Ends the poll. */
   remove(): void;
 }
@@ -42,7 +42,7 @@ export function createOverlay(surroundings: Surroundings): Overlay {
   }
 
   return {
-    async install(window) {
+    install(window) {
       if (current?.window === window) return;
       remove();
       const end = new AbortController();

@@ -14,7 +14,7 @@ import { testRoot, writeScript } from '../../sidecar/test-process.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
 import { pictureFolder } from '../pictures.ts';
 import { sampleSku } from '../test-offers.ts';
-import { createQueue } from './index.ts';
+import { openRecords } from './records.ts';
 import { saveOffer, settled } from './test-records.ts';
 
 const root = testRoot();
@@ -277,23 +277,16 @@ test('a plan that may have been paid is only generated again with a yes, also af
   assert.deepEqual([answered.needs_review, questions.length, countPaid()], [true, 1, paid + 1]);
 });
 
-test('all waiting offers are taken up again, however a sidecar lists them', async () => {
+test('all waiting offers are found, however a sidecar lists them', async () => {
   const waiting = Array.from({ length: 250 }, (_, index) => ({ id: `${index}` }));
   const lists = {
     'without their number': (page: number) => waiting.slice((page - 1) * 100, page * 100),
     'all at once': () => waiting,
   };
   for (const [name, list] of Object.entries(lists)) {
-    const found = new Set<string>();
-    const queue = createQueue({
-      invoke: async (_: string, { status, page }: { status: string; page: number }) => {
-        return { items: status === 'queued' ? list(page) : [] };
-      },
-      records: { find: async (id: string) => void found.add(id) },
-      mayGoOn: () => false,
-    } as never);
-    await queue.restore();
-    assert.equal(found.size, waiting.length, name);
+    const answer = async (_: string, { page }: { page: number }) => ({ items: list(page) });
+    const found = await openRecords(root, answer as never).listAll('queued');
+    assert.equal(found.length, waiting.length, name);
   }
 });
 

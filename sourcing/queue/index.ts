@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { ProductView } from '../../contract/listing-jobs.ts';
-import { SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
+import { OFFER_WAITS, SAME_ERROR_AGAIN } from '../../contract/phrases.ts';
 import type { PreviewPatch, SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type {
   GenerationAnswer,
@@ -8,7 +8,6 @@ import type {
   QueuedPreview,
   QueueNotes,
   SourcingRecord,
-  UnreadOffer,
 } from '../../contract/sourcing-records.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -24,7 +23,7 @@ import {
   isUncertain,
   queueSignature,
 } from './plan.ts';
-import { PREVIEW_GONE, type StepChange, StepRefused } from './records.ts';
+import { type StepChange, StepRefused, shownIn } from './records.ts';
 import {
   finishedWith,
   PLAN_DELETED,
@@ -57,8 +56,6 @@ interface GenerationChange {
   isRetry?: boolean;
 }
 
-const QUEUED = '等待生成方案';
-const PAGE = 100;
 const MOST_EQUAL_ERRORS = 2;
 const CUT_OFF = '软件关闭时方案还没有写完，可能已经扣费。请先打开原方案核对';
 
@@ -69,7 +66,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   let running: Promise<void> | undefined;
   let restoring: Promise<void> | undefined;
   let isRestored = false;
-  /** Else a run that has just begun would be taken for one that was cut off. */
+  /** Not while records are taken up: a run that has just begun would be taken for one that was cut off. */
   let mayRun = true;
   let lastTime = 0;
 
@@ -152,7 +149,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     // The plan is worth more than what the next offers begin with.
     await remember(next).catch(() => {});
     const notes: Partial<QueueNotes> = {
-      generation_stage: QUEUED,
+      generation_stage: OFFER_WAITS,
       prepare_error_phase: '',
       queued_at: nextTime(),
       queue_run_id: randomUUID(),
@@ -260,14 +257,7 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     await running;
     for (const status of ['queued', 'preparing', 'generating'] as const) {
       // Those that were taken up have another state, so all are listed first.
-      const left = new Map<string, ListedRecord>();
-      for (let page = 1, known = -1; left.size > known; page += 1) {
-        known = left.size;
-        const { items, total } = await invoke('sourcing1688.records_list', { status, page, page_size: PAGE });
-        for (const row of items) left.set(row.id, row);
-        if (left.size >= total) break;
-      }
-      for (const row of left.values()) await takeUp(row);
+      for (const row of await records.listAll(status)) await takeUp(row);
     }
     isRestored = true;
   }
@@ -289,11 +279,6 @@ export function createQueue(surroundings: RunSurroundings): Queue {
     goOn,
     idle: async () => running,
   };
-}
-
-function shownIn(payload: SourcingPreview | UnreadOffer | undefined): SourcingPreview {
-  if (!payload?.skus) throw refuse(PREVIEW_GONE);
-  return payload;
 }
 
 /** Whether another attempt could end otherwise. */

@@ -7,14 +7,20 @@ import { answersFromFacts, knownProperties } from '../../contract/known-properti
 import type { JobView, ProductView } from '../../contract/listing-jobs.ts';
 import { DRAFT_GONE } from '../../contract/phrases.ts';
 import type { EntryPhoto } from '../../contract/product-entry.ts';
-import type { SourcingImage, SourcingPreview, TemplateRow } from '../../contract/sourcing-preview.ts';
+import {
+  PICTURE_KINDS,
+  type SourcingImage,
+  type SourcingPreview,
+  type TemplateRow,
+} from '../../contract/sourcing-preview.ts';
 import type { QueuedPreview, QueueNotes, RunPhase, SourcingRecord } from '../../contract/sourcing-records.ts';
 import { textDigest, writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { insideFolder } from '../../platform/files.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { initialName, mapBuilderSkuRows, templateFacts } from '../hand-over.ts';
-import { pictureFolder, selectedImages } from '../pictures.ts';
+import { pictureFolder } from '../pictures.ts';
+import { selectedImages } from '../plan-pictures.ts';
 import { templateRows } from '../rows.ts';
 
 /** What becomes of an offer in the workbench. It is reached only by commands. */
@@ -23,7 +29,7 @@ export interface PlanSurroundings {
   invoke: Invoke;
 }
 
-export const SKU_GUIDE =
+const SKU_GUIDE =
   'SKU文案必须逐条完整包含原value1/value2，数字、原单位、共N的数量表达逐字保留；仅在每级30字预算内添加修饰词，无空间保持原文，不得替换、删减或补猜长度单位；补充说明不是规格事实，不拼回规格。';
 /** The new product keeps it as what its images and texts should be like, so it says nothing of how to write them. */
 const DIRECTION = '根据1688货源资料和已确认的商品事实生成本款可上架商品方案';
@@ -38,8 +44,6 @@ interface HandedPicture extends EntryPhoto {
   file: string;
   kind: SourcingImage['kind'];
 }
-
-const KINDS = { primary: '主图', sku: 'SKU图', detail: '详情图' } as const;
 
 /** In bytes. More at once would hold up everything else. */
 const PART = 3 * 1_000_000;
@@ -169,7 +173,7 @@ async function handOverPictures(
     const photo = await handOver(invoke, { request_id: requestId(preview), ref_key }, bytes);
     const ending = file.slice(file.lastIndexOf('.'));
     const role = preview.image_mode === 'reference' ? 'style_reference' : roleOf(kind, handed.length === 0);
-    handed.push({ name: `${KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
+    handed.push({ name: `${PICTURE_KINDS[kind]}${counts[kind]}${ending}`, file, kind, role, sha256: photo });
   }
   return handed;
 }

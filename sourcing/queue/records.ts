@@ -1,8 +1,11 @@
 import type { Invoke } from '../../contract/commands/index.ts';
 import { leavesDoubt } from '../../contract/phrases.ts';
+import type { SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type {
+  ListedRecord,
   QueuedPreview,
   QueueNotes,
+  RecordState,
   RecordToSave,
   SourcingRecord,
   UnreadOffer,
@@ -23,6 +26,7 @@ export interface StepChange extends Partial<Pick<SourcingRecord, 'plan_id' | 'fa
 /** The records of offers. All changes go through `take`, one at a time for each record. */
 export interface OfferRecords {
   find(id: string): Promise<SourcingRecord | undefined>;
+  listAll(status: RecordState): Promise<ListedRecord[]>;
   /** `run` is the id of the run that takes the step. */
   take(
     step: StepName,
@@ -34,20 +38,18 @@ export interface OfferRecords {
 
 /** The record is in a state from which there is no such step, or belongs to another run. */
 export class StepRefused extends Refusal {
-  readonly state: Origin;
-
   constructor(state: Origin) {
     const hasBegun = state === 'preparing' || state === 'generating';
     super(
       hasBegun ? '方案已开始准备，不能再修改或跳过；请核对原方案状态' : '这款商品的状态刚刚变了，请重新打开',
     );
-    this.state = state;
   }
 }
 
 const GONE = /不存在|not found|NOT_FOUND/i;
-export const PREVIEW_GONE = '商品预览已失效，请从采集记录重新打开';
+const PREVIEW_GONE = '商品预览已失效，请从采集记录重新打开';
 const UNTITLED = '未命名的1688商品';
+const PAGE = 100;
 
 export function openRecords(root: string, invoke: Invoke): OfferRecords {
   const inTurn = createTurns();
@@ -75,6 +77,16 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
 
   return {
     find,
+    async listAll(status) {
+      const found = new Map<string, ListedRecord>();
+      for (let page = 1, known = -1; found.size > known; page += 1) {
+        known = found.size;
+        const { items, total } = await invoke('sourcing1688.records_list', { status, page, page_size: PAGE });
+        for (const row of items) found.set(row.id, row);
+        if (found.size >= total) break;
+      }
+      return [...found.values()];
+    },
     take: (step, id, change, run) =>
       inTurn(id, async () => {
         const before = await find(id);
@@ -118,4 +130,10 @@ function isSaved(
     stored.failure_reason === failure_reason &&
     canonicalDigest(stored.payload) === canonicalDigest(payload)
   );
+}
+
+/** The offer that a record keeps. One whose page couldn't be read has none. */
+export function shownIn(payload: SourcingPreview | UnreadOffer | undefined): SourcingPreview {
+  if (!payload?.skus) throw refuse(PREVIEW_GONE);
+  return payload;
 }

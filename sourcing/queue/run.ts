@@ -39,7 +39,7 @@ export interface RunSurroundings extends PlanSurroundings {
    * answer.
    */
   ask(id: string, question: Question): Promise<number | undefined>;
-  /** Nothing new may begin: the program ends, or prepares an update. */
+  /** Not when the program ends, or prepares an update. */
   mayGoOn(): boolean;
   /** Ends early when nothing new may begin. */
   wait(ms: number): Promise<void>;

@@ -3,7 +3,6 @@ import type { Invoke } from '../../contract/commands/index.ts';
 import type { OfferExtract } from '../../contract/offers.ts';
 import type { SourcingImage } from '../../contract/sourcing-preview.ts';
 import type { QueuedPreview, SourcingRecord } from '../../contract/sourcing-records.ts';
-import { withSelection } from '../pictures.ts';
 import { prepare } from '../preview.ts';
 import { applyRows } from '../row-edits.ts';
 import { sampleOffer } from '../test-offers.ts';
@@ -15,9 +14,12 @@ export async function saveOffer(
   images: SourcingImage[] = [],
 ): Promise<string> {
   const read = prepare(sampleOffer(offer), { multiplier: 2, image_mode: 'product' });
-  const preview = applyRows(withSelection({ ...read, images }), {
-    category_path: '家居日用 → 收纳整理 → 收纳箱',
-  });
+  const preview = applyRows(
+    { ...read, images },
+    {
+      category_path: '家居日用 → 收纳整理 → 收纳箱',
+    },
+  );
   const { record_id: id, source, title } = preview;
   await invoke('sourcing1688.record_save', {
     ...{ id, offer_id: source.id ?? '', source_url: source.url, title: title ?? '', image_dir: '' },

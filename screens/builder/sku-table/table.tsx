@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
-import { goSideways } from '../../kit/sku-table/index.ts';
+import { goSideways, TickAll } from '../../kit/sku-table/index.ts';
 import type { ChangeForm } from '../draft-editor/index.ts';
 import type { SkuTableItem } from './item.ts';
 import { type RowActions, SkuCells } from './row-cells.tsx';
 import type { RowGroup } from './row-groups.ts';
 import type { SkuRow } from './row-values.ts';
 import { type OfferedNames, SpecNameChoice } from './spec-names.tsx';
-import { Tick, TickAll } from './ticks.tsx';
+import { Tick } from './tick.tsx';
 
 interface Props {
   item: SkuTableItem;
@@ -49,7 +49,15 @@ export function SkuTable(props: Props) {
       >
         <thead>
           <tr>
-            {selected && <TickAll {...{ rows, selected, select, editable }} />}
+            {selected && (
+              <TickAll
+                label="选择全部规格"
+                rows={rows.length}
+                ticked={rows.filter(({ id }) => selected.includes(id)).length}
+                editable={editable}
+                tick={isTicked => select(isTicked ? rows.map(({ id }) => id) : [])}
+              />
+            )}
             <th className="sku-image">{photoOf ? '照片' : 'SKU图'}</th>
             <th className="sku-first">
               <SpecHead spec="spec1" {...{ specs, editable, textsOnly }} />

@@ -1,10 +1,13 @@
-import { Alert, Checkbox, Input, Select } from 'antd';
+import { Checkbox, Input, Select } from 'antd';
 import { type ReactNode, useRef, useState } from 'react';
 import { typedNumber } from '../../../contract/money.ts';
 import type { RowBatch, SpecLevel } from '../../../contract/sourcing-preview.ts';
 import { ActionModal } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { Failure } from '../failure.tsx';
 import type { OpenOffer } from '../open-offer.ts';
+
+const FORM = 'offer-batch';
 
 const NUMBERS = { multiplier: '加价系数', shipping_fee: '运费', price: '售价', stock: '库存' };
 
@@ -38,7 +41,7 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
   const [typed, setTyped] = useState(NOTHING);
   const [replacesPrices, setReplacesPrices] = useState(false);
   const [failure, setFailure] = useState('');
-  const fields = useRef<HTMLDivElement>(null);
+  const fields = useRef<HTMLFormElement>(null);
   const type = (part: Partial<Typed>) => {
     setTyped({ ...typed, ...part });
     setFailure('');
@@ -61,13 +64,19 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
       width={440}
       title={`批量修改（将修改 ${row_keys.length} 个SKU）`}
       okText="修改"
-      okButtonProps={{ disabled: isEmpty, title: isEmpty ? '请先填写要修改的内容' : undefined }}
+      // Enter in the form presses this button.
+      okButtonProps={{
+        htmlType: 'submit',
+        form: FORM,
+        disabled: isEmpty,
+        title: isEmpty ? '请先填写要修改的内容' : undefined,
+      }}
       cancelText="取消"
       afterOpenChange={isOpen => isOpen && fields.current?.querySelector('input')?.focus()}
       onCancel={close}
       onOk={apply}
     >
-      <div className="offer-batch" ref={fields}>
+      <form id={FORM} className="offer-batch" ref={fields} onSubmit={event => event.preventDefault()}>
         {Object.entries(NUMBERS).map(([name, label]) => (
           <Captioned key={name} caption={`${label}（留空不修改）`}>
             <Input
@@ -102,8 +111,8 @@ export function BatchEdit({ open, close, offer, row_keys }: Props) {
         <Checkbox checked={replacesPrices} onChange={({ target }) => setReplacesPrices(target.checked)}>
           手填的售价也重新计算
         </Checkbox>
-        {failure && <Alert type="error" showIcon title={failure} />}
-      </div>
+        <Failure text={failure} />
+      </form>
     </ActionModal>
   );
 }

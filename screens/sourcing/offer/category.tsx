@@ -1,6 +1,7 @@
 import { Radio } from 'antd';
 import { memo, useEffect, useEffectEvent, useId, useState } from 'react';
 import type { CategoryRecommendation } from '../../../contract/sourcing-preview.ts';
+import { changeAround } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { FailedNotice, RowButton } from '../../kit/page/index.ts';
 import { READ_LIMIT } from '../../kit/time-limit.ts';
@@ -42,12 +43,14 @@ export const Category = memo(function Category({ offer, path: saved, recommendat
       <header>
         <h3 id={caption}>类目</h3>
         {editable && (names === null || names.length > 0) && (
-          <RowButton onClick={() => setNames([])}>
+          <RowButton onClick={({ currentTarget }) => changeAround(currentTarget, () => setNames([]))}>
             {names || recommended.length === 0 ? '重新选择' : '选择其他类目'}
           </RowButton>
         )}
         {names && (path || recommended.length > 0) && names.length === 0 && (
-          <RowButton onClick={() => setNames(null)}>返回</RowButton>
+          <RowButton onClick={({ currentTarget }) => changeAround(currentTarget, () => setNames(null))}>
+            返回
+          </RowButton>
         )}
       </header>
       {names && editable ? (
@@ -94,7 +97,11 @@ function Steps({ names, take }: { names: string[]; take(names: string[]): void }
       )}
       <div className="offer-values" data-marked>
         {content?.map(name => (
-          <button key={name} type="button" onClick={() => take([...names, name])}>
+          <button
+            key={name}
+            type="button"
+            onClick={({ currentTarget }) => changeAround(currentTarget, () => take([...names, name]))}
+          >
             {name}
           </button>
         ))}

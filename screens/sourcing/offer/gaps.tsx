@@ -1,24 +1,23 @@
 import { Alert } from 'antd';
 import { memo } from 'react';
-import { sellerText } from '../../../contract/phrases.ts';
+import { sellerText, UNREAD_SKUS } from '../../../contract/phrases.ts';
 import { RowButton } from '../../kit/page/index.ts';
 
 /** More would take the place of the SKUs. */
 const MOST_SHOWN = 3;
 
-const TOO_MANY = /^当前保留 \d+ 个 SKU/;
 /** No field can fill these. */
-const NOT_READ = /^(?:未读到 SKU|SKU没有读全)/;
+const NOT_READ: readonly string[] = Object.values(UNREAD_SKUS);
 
 interface Props {
   errors: string[];
-  /** The notice on top says how many SKUs are too many. */
-  isLimitTold: boolean;
+  /** The one that the notice on top tells; empty when it tells none. */
+  told: string;
 }
 
 /** What an offer lacks for a plan. Its fields are marked. */
-export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
-  const gaps = countedGaps(errors.filter(error => !isLimitTold || !TOO_MANY.test(error)));
+export const Gaps = memo(function Gaps({ errors, told }: Props) {
+  const gaps = countedGaps(errors.filter(error => error !== told));
   if (gaps.length === 0) return null;
   return (
     <Alert
@@ -28,7 +27,7 @@ export const Gaps = memo(function Gaps({ errors, isLimitTold }: Props) {
       title={`还差 ${gaps.length} 项`}
       description={firstOf(gaps)}
       action={
-        gaps.every(gap => NOT_READ.test(gap)) ? undefined : (
+        gaps.every(gap => NOT_READ.includes(gap)) ? undefined : (
           <RowButton onClick={({ currentTarget }) => goToGap(currentTarget)}>定位</RowButton>
         )
       }

@@ -1,6 +1,7 @@
 import { message } from 'antd';
 import { useRef, useSyncExternalStore } from 'react';
 import type { OfferGap } from '../../../contract/offers.ts';
+import { excessSkus, SPECS_KEPT } from '../../../contract/phrases.ts';
 import type { SourcingPreview } from '../../../contract/sourcing-preview.ts';
 import type { RecordState } from '../../../contract/sourcing-records.ts';
 import {
@@ -48,6 +49,8 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
   const title = useRef<HTMLSpanElement>(null);
   useFocusAfter();
   const editable = !isClosed(state);
+  const { active_sku_count, sku_limit } = preview;
+  const isLimitTold = !failure && record?.status !== 'needs_review';
   const isNew = record === null;
 
   /** What is typed belongs to the offer. Only a skipped one doesn't need it. */
@@ -104,7 +107,7 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
         </div>
       </ClosedReasonContext>
       {!isClosed(state) && (
-        <Gaps errors={preview.errors} isLimitTold={!failure && record?.status !== 'needs_review'} />
+        <Gaps errors={preview.errors} told={isLimitTold ? excessSkus(active_sku_count, sku_limit) : ''} />
       )}
     </ActionModal>
   );
@@ -135,8 +138,6 @@ const GAPS: Record<OfferGap | 'per_sku_cost', string> = {
   per_sku_cost: '逐 SKU 成本',
 };
 
-const KEPT_AS_READ = '已保留原规格';
-
 function NotRead({ preview: { missing, omitted, images, skus } }: { preview: SourcingPreview }) {
   const lost = images.filter(({ status, src }) => status === 'saved' && src === null).length;
   return (
@@ -145,9 +146,7 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
       <p>{missing.length > 0 ? `未读取：${missing.map(gap => GAPS[gap]).join('、')}` : '货源资料全部读到'}</p>
       <p>{omitted.length > 0 ? `未导入：${omitted.join('；')}` : '无未导入项'}</p>
       {lost > 0 && <p>本地缓存不可用图片 {lost} 张，未重新下载。</p>}
-      {skus.some(({ note }) => note.includes(KEPT_AS_READ)) && (
-        <p>有规格去掉“【】”后会重复，{KEPT_AS_READ}。</p>
-      )}
+      {skus.some(({ note }) => note.includes(SPECS_KEPT)) && <p>有规格去掉“【】”后会重复，已保留原规格。</p>}
       <p>组合装运费按后端预览结果确认，未读取时不会自动估算。</p>
     </section>
   );

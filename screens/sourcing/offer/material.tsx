@@ -1,14 +1,12 @@
 import { memo, useState } from 'react';
 import type { OfferExtract } from '../../../contract/offers.ts';
-import type { ImageSummary, SourcingImage } from '../../../contract/sourcing-preview.ts';
+import { type ImageSummary, PICTURE_KINDS, type SourcingImage } from '../../../contract/sourcing-preview.ts';
 import { LargePhotos } from '../../kit/large-photos.tsx';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { Fold } from './fold.tsx';
 
 /** Below this height of the window, the pictures would take the place of the SKUs. */
 const HIGH_WINDOW = 800;
-
-const KINDS: Record<SourcingImage['kind'], string> = { primary: '主图', sku: 'SKU图', detail: '详情图' };
 
 interface Props {
   images: SourcingImage[];
@@ -20,15 +18,17 @@ interface Props {
 
 /** The pictures and the attributes of an offer, each behind a line that unfolds them. */
 export const Material = memo(function Material({ images, summary, attributes, hasRoom }: Props) {
+  const canShow = images.some(({ src }) => src);
   // The order of the lines stays, so that none moves away from the pointer.
   const [picturesFirst] = useState(hasRoom && window.innerHeight > HIGH_WINDOW);
-  const [hasPictures, showPictures] = useState(picturesFirst);
+  const [hasPictures, showPictures] = useState(picturesFirst && canShow);
   const [hasAttributes, showAttributes] = useState(false);
   const folds = [
     <Fold
       key="pictures"
       isOpen={hasPictures}
       toggle={showPictures}
+      disabled={!canShow}
       className={picturesFirst ? 'offer-fold-wide' : ''}
     >
       图片 <small>{summaryText(summary)}</small>
@@ -49,7 +49,7 @@ export const Material = memo(function Material({ images, summary, attributes, ha
           ))}
         </ul>
       )}
-      {hasPictures && images.length > 0 && <Pictures images={images} />}
+      {hasPictures && <Pictures images={images} />}
     </div>
   );
 });
@@ -64,10 +64,10 @@ function Pictures({ images }: Pick<Props, 'images'>) {
       <ul className="offer-pictures" aria-label="货源图片">
         {photos.map(({ key, path, kind }, index) => (
           <li key={key}>
-            <button type="button" title={`${KINDS[kind]}，点击放大`} onClick={() => show(key)}>
+            <button type="button" title={`${PICTURE_KINDS[kind]}，点击放大`} onClick={() => show(key)}>
               <img
                 src={localImageUrl(path)}
-                alt={`${KINDS[kind]} ${index + 1}`}
+                alt={`${PICTURE_KINDS[kind]} ${index + 1}`}
                 loading="lazy"
                 decoding="async"
               />

@@ -1,4 +1,4 @@
-import { Alert } from 'antd';
+import { Alert, type AlertProps } from 'antd';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -31,39 +31,43 @@ export function Notice({ openPlan, ...offer }: Props) {
   );
 }
 
-function noticeFor({ preview, record, failure }: Omit<Props, 'openPlan'>) {
+function noticeFor({
+  preview,
+  record,
+  failure,
+}: Omit<Props, 'openPlan'>): Pick<AlertProps, 'type' | 'title' | 'description'> | null {
   const { active_sku_count, sku_limit, reduction_suggestions } = preview;
   if (failure)
     return leavesDoubt(failure)
-      ? { type: 'warning' as const, title: '结果未知', description: failure }
-      : { type: 'error' as const, title: '没有成功', description: failure };
+      ? { type: 'warning', title: '结果未知', description: failure }
+      : { type: 'error', title: '没有成功', description: failure };
   if (record?.status === 'needs_review') {
     const reason = userErrorText(record.failure_reason) || '上次生成没有收到结果，方案可能已经写好。';
     return record.plan_id
-      ? { type: 'warning' as const, title: '请先打开原方案核对', description: reason }
+      ? { type: 'warning', title: '请先打开原方案核对', description: reason }
       : {
-          type: 'warning' as const,
+          type: 'warning',
           title: '结果需要核对',
           description: `${reason} 请到“商品方案”查找同名商品，没有再重新生成。`,
         };
   }
   if (record && isClosed({ record }))
     return {
-      type: 'info' as const,
+      type: 'info',
       title: record.status === 'generated' ? '方案已生成' : '方案正在准备，这里只能查看',
       description: record.generation_stage,
     };
   if (active_sku_count > sku_limit) {
     const reasons = reduction_suggestions.map(({ reason }) => reason);
     return {
-      type: 'warning' as const,
+      type: 'warning',
       title: `最多 ${sku_limit} 个SKU，还需要移出 ${active_sku_count - sku_limit} 个 SKU`,
       description: reasons.length > 0 && `建议：${firstOf(reasons)}`,
     };
   }
   if (record?.status === 'failed')
     return {
-      type: 'error' as const,
+      type: 'error',
       title: '上次没有生成',
       description: userErrorText(record.failure_reason),
     };

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { renderToStaticMarkup } from 'react-dom/server';
+import type { ListedRow } from '../../../contract/sourcing-preview.ts';
+import type { OpenOffer } from '../open-offer.ts';
 import { typedSizes } from './decisions.tsx';
 import { countedGaps } from './gaps.tsx';
+import { SkuRows } from './sku-rows.tsx';
 
 test('pack sizes are read as sellers type them, or the seller learns what is wrong', () => {
   const cases: [text: string, sizes: number[] | RegExp][] = [
@@ -21,4 +25,31 @@ test('pack sizes are read as sellers type them, or the seller learns what is wro
 test('what many SKUs lack is told once', () => {
   const gaps = ['请确认图片用途', '透明 小号：请填写规格一', '红：大：请补齐成本', '蓝：请补齐成本'];
   assert.deepEqual(countedGaps(gaps), ['请确认图片用途', '透明 小号：请填写规格一', '2 个SKU请补齐成本']);
+});
+
+test('what is wrong with a SKU stands in its cell', () => {
+  const sku = {
+    source_specs: ['', ''],
+    value1: '红',
+    cost: 1,
+    shipping_fee: 1,
+    multiplier: 2,
+    price: 4,
+    stock: 1,
+  };
+  const rows = [
+    { value2: '大', excluded: false },
+    { value2: '小', excluded: false, price: null },
+    { value2: '大', excluded: false },
+    { value2: '小', excluded: true },
+  ].map((row, index) => ({ ...sku, ...row, id: 'a', row_key: String(index) }) as ListedRow);
+  const offer = {} as OpenOffer;
+  const table = renderToStaticMarkup(
+    <SkuRows {...{ offer, rows }} ticked={new Set()} toggle={() => {}} editable />,
+  );
+  const marks = table.matchAll(/aria-label="(\S+)" aria-description="第\d个SKU，(\S+)"/g);
+  assert.deepEqual(
+    [...marks].map(([, field, mark]) => `${field} ${mark}`),
+    ['规格二-0 重复', '售价-1 超出范围', '规格二-2 重复'],
+  );
 });

@@ -2,8 +2,11 @@ import { memo, useCallback } from 'react';
 import { LONGEST_SPEC_VALUE } from '../../../contract/listing-text-limits.ts';
 import { amountText, typedNumber } from '../../../contract/money.ts';
 import type { Amount, ListedRow, RowEdit } from '../../../contract/sourcing-preview.ts';
-import { goSideways, TextCell } from '../../kit/sku-table/index.ts';
+import { goSideways, TextCell, TickAll } from '../../kit/sku-table/index.ts';
 import type { OpenOffer } from '../open-offer.ts';
+
+/** In yuan. From here on, an amount needs a wider column. */
+const LARGE = 10_000;
 
 interface Props {
   offer: OpenOffer;
@@ -16,30 +19,27 @@ interface Props {
 /** The rows with their prices. Each cell is sent when it is left; its row is drawn again with the answer. */
 export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
   const correct = useCallback((key: string, edit: RowEdit) => offer.correct(key, edit), [offer]);
-  const all = rows.length > 0 && rows.every(({ row_key }) => ticked.has(row_key));
-  const some = rows.some(({ row_key }) => ticked.has(row_key));
+  const keys = rows.map(({ row_key }) => row_key);
+  const repeated = repeatedRows(rows);
   return (
-    <div className="sku-scroll offer-scroll">
-      <table className="sku-table offer-table" onKeyDown={goSideways}>
+    <div className="sku-scroll offer-scroll" ref={keepFieldInSight}>
+      <table
+        className="sku-table offer-table"
+        data-one-spec={rows.every(({ source_specs }) => source_specs.length < 2) || undefined}
+        data-large={
+          rows.some(({ cost, price }) => Math.max(Number(cost), Number(price)) >= LARGE) || undefined
+        }
+        onKeyDown={goSideways}
+      >
         <thead>
           <tr>
-            <th className="sku-tick">
-              <input
-                type="checkbox"
-                aria-label="选择全部SKU"
-                checked={all}
-                ref={box => {
-                  if (box) box.indeterminate = !all && some;
-                }}
-                disabled={!editable}
-                onChange={() =>
-                  toggle(
-                    rows.map(({ row_key }) => row_key),
-                    !all,
-                  )
-                }
-              />
-            </th>
+            <TickAll
+              label="选择全部SKU"
+              rows={rows.length}
+              ticked={keys.filter(key => ticked.has(key)).length}
+              editable={editable}
+              tick={isTicked => toggle(keys, isTicked)}
+            />
             <th className="sku-first">规格一</th>
             <th className="offer-second">规格二</th>
             <th className="offer-amount">成本</th>
@@ -59,7 +59,8 @@ export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
                 key={row.row_key}
                 row={row}
                 number={index + 1}
-                isRepeated={above?.value1 === row.value1 && above.excluded === row.excluded}
+                isRepeated={repeated.has(row)}
+                isSameValue={above?.value1 === row.value1 && above.excluded === row.excluded}
                 isSameSku={above?.id === row.id && above.excluded === row.excluded}
                 isTicked={ticked.has(row.row_key)}
                 {...{ toggle, correct, editable }}
@@ -75,8 +76,10 @@ export function SkuRows({ offer, rows, ticked, toggle, editable }: Props) {
 interface RowProps extends Pick<Props, 'toggle' | 'editable'> {
   row: ListedRow;
   number: number;
-  /** The row above has the same first text. */
+  /** Another row has the same two texts. */
   isRepeated: boolean;
+  /** The row above has the same first text. */
+  isSameValue: boolean;
   /** The row above is another pack of the same SKU. */
   isSameSku: boolean;
   isTicked: boolean;
@@ -93,6 +96,7 @@ const SkuRow = memo(function SkuRow({
   ...shown
 }: RowProps) {
   const { row_key } = row;
+  const [long1, long2] = [longMark(row.value1), longMark(row.value2)];
   const field = { sku: row_key, number, disabled: !editable, insteadOfCells: '请用“批量修改”' };
   const text = (name: 'value1' | 'value2' | 'note') => ({
     ...field,
@@ -122,11 +126,15 @@ const SkuRow = memo(function SkuRow({
           onChange={() => toggle([row_key], !isTicked)}
         />
       </td>
-      <td className="sku-first" data-repeated={shown.isRepeated || undefined}>
-        <TextCell {...text('value1')} column="规格一" mark={row.value1 ? longMark(row.value1) : '未填'} />
+      <td className="sku-first" data-same={shown.isSameValue || undefined} data-long={long1 && true}>
+        <TextCell {...text('value1')} column="规格一" mark={row.value1 ? long1 : '未填'} />
       </td>
-      <td className="offer-second">
-        <TextCell {...text('value2')} column="规格二" mark={longMark(row.value2)} />
+      <td className="offer-second" data-long={long2 && true}>
+        <TextCell
+          {...text('value2')}
+          column="规格二"
+          mark={long2 ?? (shown.isRepeated ? '重复' : undefined)}
+        />
       </td>
       <td className="offer-amount">
         <TextCell {...amount('cost')} column="成本" mark={row.cost === null ? '未读到成本' : undefined} />
@@ -148,7 +156,12 @@ const SkuRow = memo(function SkuRow({
         />
       </td>
       <td className="offer-amount">
-        <TextCell {...amount('price')} column="售价" title={row.manual_price ? '手填的售价' : undefined} />
+        <TextCell
+          {...amount('price')}
+          column="售价"
+          mark={hasNoPrice(row) ? '超出范围' : undefined}
+          title={row.manual_price ? '手填的售价' : undefined}
+        />
       </td>
       <td className="offer-amount">
         <TextCell
@@ -168,6 +181,28 @@ const SkuRow = memo(function SkuRow({
     </tr>
   );
 });
+
+/** A notice that comes above or below the table takes its height, and would cover the field in which the seller types. */
+function keepFieldInSight(frame: HTMLElement | null): (() => void) | undefined {
+  if (!frame) return;
+  const observer = new ResizeObserver(() =>
+    frame.querySelector(':focus')?.scrollIntoView({ block: 'nearest' }),
+  );
+  observer.observe(frame);
+  return () => observer.disconnect();
+}
+
+/** The rows that no buyer could tell apart. */
+function repeatedRows(rows: ListedRow[]): ReadonlySet<ListedRow> {
+  const sold = rows.filter(({ excluded }) => !excluded);
+  const alike = Map.groupBy(sold, ({ value1, value2 }) => `${value1}\0${value2}`);
+  return new Set([...alike.values()].filter(({ length }) => length > 1).flat());
+}
+
+/** All that a price follows from is known, but no store could ask the outcome. */
+function hasNoPrice({ cost, shipping_fee, price }: ListedRow): boolean {
+  return cost !== null && shipping_fee !== null && price === null;
+}
 
 function shownAmount(amount: Amount | null): string {
   return amount === null ? '' : amountText(Number(amount));

@@ -45,8 +45,11 @@ export const Skus = memo(function Skus({ offer, preview, editable }: Props) {
     });
   }, []);
 
-  async function run(batch: RowBatch, title: string, content: string, okText: string): Promise<void> {
-    if (await ask({ title, content, okText, cancelText: '取消' })) await offer.change({ batch });
+  /** Its button isn't busy meanwhile: it would be wider, and lose the focus. */
+  function run(batch: RowBatch, title: string, content: string, okText: string): void {
+    void ask({ title, content, okText, cancelText: '取消' }).then(async agreed => {
+      if (agreed) await offer.change({ batch });
+    });
   }
 
   const choose = { size: 'small', disabled: !editable || rows.length === 0 } as const;

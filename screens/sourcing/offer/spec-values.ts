@@ -1,4 +1,4 @@
-import type { ListedRow } from '../../../contract/sourcing-preview.ts';
+import { type ListedRow, specAt } from '../../../contract/sourcing-preview.ts';
 
 /** A value of a spec, with the rows that have it. */
 export interface SpecValue {
@@ -14,9 +14,4 @@ export function specValues(rows: ListedRow[]): SpecValue[][] {
     keys.delete('');
     return [...keys].map(([value, rows]) => ({ value, keys: rows.map(row => row.row_key) }));
   });
-}
-
-/** As the offer has it, since the suggestions name it like this. */
-function specAt({ source_specs, value1, value2 }: ListedRow, level: number): string {
-  return source_specs[level] ?? [value1, value2][level] ?? '';
 }

@@ -35,12 +35,21 @@ export type SampleDimension =
 export const offerPicture = (kind: string, text: string) => pictureAddress(kind, text, 'cbu01.alicdn.com');
 const pictures = (name: string) => [1, 2, 3, 4].map(number => offerPicture('main', `${name}主图${number}`));
 
+/** The ids of the sample offers. */
+export const STORAGE_BOX = '712034518806';
+export const CUP_BRUSH = '698215540317';
+export const SOCKS = '655871203994';
+export const SOUP_BOWL = '721990463158';
+export const CLOTH = '687402115523';
+export const HEADLAMP = '734560982271';
+export const KEYRING = '700118845630';
+
 const BOX_COLORS = ['奶油白', '雾霾蓝'];
 const BOX_SIZES = { '小号 28L': '9.80', '中号 45L': '12.60', '大号 60L': '15.90' };
 
 export const SAMPLE_OFFERS: SampleOffer[] = [
   {
-    id: '712034518806',
+    id: STORAGE_BOX,
     title: '加厚折叠收纳箱带盖衣服玩具整理箱 工厂直供',
     supplier: '台州市黄岩晨禾塑料制品厂',
     category: '家居百货 > 收纳整理 > 收纳箱',
@@ -77,7 +86,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     },
   },
   {
-    id: '698215540317',
+    id: CUP_BRUSH,
     title: '长柄杯刷 硅胶奶瓶清洁刷',
     supplier: '义乌市沐语日用品商行',
     category: '家居百货 > 清洁用具 > 杯刷',
@@ -91,7 +100,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     card: { kind: 'offer-list-row', price: '3.20', facts: ['运费 ¥4.50', '一件代发', '已售860件'] },
   },
   {
-    id: '655871203994',
+    id: SOCKS,
     title: '男士中筒袜纯色棉袜四季款',
     supplier: '诸暨市大唐暖足袜业有限公司',
     category: '服饰配件 > 袜子 > 男袜',
@@ -114,7 +123,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     card: { kind: 'card-container', price: '¥2.60', facts: ['运费¥3起', '1件代发', '成交 1200笔'] },
   },
   {
-    id: '721990463158',
+    id: SOUP_BOWL,
     title: '搪瓷汤盆带盖加厚复古搪瓷盆',
     supplier: '淄博市博山红叶搪瓷厂',
     category: '餐饮用具 > 盆 > 汤盆',
@@ -136,7 +145,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     card: { kind: 'offer-card', price: '¥15.80', facts: ['运费 ¥8', '回头率 12.5%'] },
   },
   {
-    id: '687402115523',
+    id: CLOTH,
     title: '洗碗布加厚吸水不沾油木纤维抹布',
     supplier: '保定市洁品纺织有限公司',
     category: '家居百货 > 清洁用具 > 抹布',
@@ -172,7 +181,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     card: { kind: 'offer-wrapper', price: '¥4.90', facts: ['包邮', '销量 3.1万+件'] },
   },
   {
-    id: '734560982271',
+    id: HEADLAMP,
     title: '头灯强光充电超亮头戴式夜钓露营照明灯',
     supplier: '宁波市海曙光逸照明电器厂',
     category: '户外用品 > 照明 > 头灯',
@@ -195,7 +204,7 @@ export const SAMPLE_OFFERS: SampleOffer[] = [
     card: { kind: '', price: '¥18.50', facts: ['200+人加购', '一件代发'] },
   },
   {
-    id: '700118845630',
+    id: KEYRING,
     title: '手工牛皮钥匙扣汽车挂件',
     supplier: '广州市花都匠心皮具厂',
     category: '箱包皮具 > 配件 > 钥匙扣',
