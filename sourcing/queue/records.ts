@@ -63,15 +63,15 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
     }
   }
 
-  /** When its answer is lost, the record itself tells whether it has arrived. */
-  async function save(record: RecordToSave): Promise<SourcingRecord> {
+  /** When its answer is lost, the record itself tells whether it has arrived. Else it is sent again, once. */
+  async function save(record: RecordToSave, isRepeated = false): Promise<SourcingRecord> {
     try {
       return await invoke('sourcing1688.record_save', record);
     } catch (error) {
       const stored = await find(record.id).catch(() => undefined);
       if (stored && isSaved(stored, record)) return stored;
-      if (!leavesDoubt(messageOf(error))) throw error;
-      return invoke('sourcing1688.record_save', record);
+      if (isRepeated || !leavesDoubt(messageOf(error))) throw error;
+      return save(record, true);
     }
   }
 
