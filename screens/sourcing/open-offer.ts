@@ -22,8 +22,7 @@ export interface OpenOfferState {
   failure: string;
 }
 
-export type OfferRecord = Omit<SourcingRecord, 'payload'> &
-  Partial<Pick<ListedRecord, 'generation_stage' | 'prepare_error_phase'>>;
+export type OfferRecord = Omit<SourcingRecord, 'payload'> & Pick<ListedRecord, 'generation_stage'>;
 
 /** Only `send` and `correct` throw. Of all others, the state tells what has failed. */
 export interface OpenOffer extends Followed<OpenOfferState> {
@@ -110,8 +109,7 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   async function readRecord(id: string): Promise<Pick<OpenOfferState, 'preview' | 'record'>> {
     const { payload, ...record } = await invokeInBackground('sourcing1688.record_get', { id }, READ_LIMIT);
     if (!payload.skus) throw new Error(record.failure_reason);
-    const { generation_stage, prepare_error_phase } = payload;
-    return { preview: payload, record: { ...record, generation_stage, prepare_error_phase } };
+    return { preview: payload, record: { ...record, generation_stage: payload.generation_stage } };
   }
 
   /** After a step that has failed: the offer's run may have begun, or a decision may have arrived without an answer. */
