@@ -77,7 +77,6 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   let lastAnswer: Promise<unknown> = Promise.resolve();
   /** How many changes were refused, by the host or by the seller. */
   let refused = 0;
-  let isClosing = false;
   let canSkip = true;
 
   async function show(read: () => Promise<Pick<OpenOfferState, 'preview' | 'record'>>): Promise<boolean> {
@@ -232,12 +231,10 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     if (!state().record) return closeNew();
     const isWanted = isOpen;
     // Who closes it once more doesn't want to wait.
-    if (!isClosing) {
-      isClosing = true;
-      if (state().saving > 0) set({ deciding: 'close' });
+    if (state().deciding !== 'close') {
+      set({ deciding: 'close' });
       const isTaken = await settle();
       if (!isWanted()) return;
-      isClosing = false;
       set({ deciding: null });
       if (!isTaken) return;
     }
@@ -248,7 +245,6 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   function hide(): void {
     openings.dropOpen();
     isReading = false;
-    isClosing = false;
     canSkip = true;
     // The next offer doesn't wait for an answer that may never come.
     lastAnswer = Promise.resolve();
