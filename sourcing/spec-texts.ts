@@ -36,7 +36,7 @@ export function normalizeSkuFacts({ skus }: Pick<OfferExtract, 'skus'>) {
     const found = new Set(values.flatMap(value => value.match(NOTES) ?? []));
     return [...found, ...(isKept ? [SPECS_KEPT] : [])].join('；');
   });
-  return { specs, cleaned, notes };
+  return { specs, notes };
 }
 
 /** The two texts that a listing has for a SKU. Those of a pack say how many pieces are in it. */
