@@ -15,6 +15,7 @@ const address = (path: string) => `https://cbu01.alicdn.com/${path}`;
 
 const root = mkdtempSync(join(tmpdir(), 'offer-pictures-'));
 const asked: string[] = [];
+let whenAsked = () => {};
 let hosts: LocalHosts;
 let jpeg: Buffer;
 let gif: Buffer;
@@ -24,6 +25,7 @@ before(async () => {
   [jpeg, gif] = await Promise.all([square.clone().jpeg().toBuffer(), square.clone().gif().toBuffer()]);
   hosts = await openLocalHosts(({ url = '' }, response) => {
     asked.push(url);
+    whenAsked();
     void answer(decodeURI(url).slice(1), response);
   });
 });
@@ -124,6 +126,19 @@ test('an offer keeps its first 200 pictures, and 300 MB of them', async () => {
   const { image_summary, images } = await fetched([...large, 'small']);
   assert.deepEqual([image_summary.saved, image_summary.limited], [17, 1]);
   assert.deepEqual([images[16]?.status, images[17]?.status], ['limited', 'saved']);
+});
+
+test('a site from which no picture comes isn’t asked for all of them', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  asked.length = 0;
+  const silent = Array.from({ length: 100 }, (_, index) => `gone/${index}`);
+  whenAsked = () => t.mock.timers.setTime(Date.now() + 10_000);
+  t.after(() => {
+    whenAsked = () => {};
+  });
+  const { images, omitted } = await fetched(silent);
+  assert.deepEqual([images.length, omitted], [100, ['主图 100 张下载失败']]);
+  assert.ok(asked.length < 12, `${asked.length}`);
 });
 
 test('a picture that never ends is given up when the seller logs out', { timeout: 5000 }, async () => {

@@ -145,9 +145,10 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
 }
 
 /** What the seller should know before they have a plan generated. */
-function hintFor(status: RecordState | undefined): string {
+function hintFor(status: RecordState | undefined, hasLostPictures: boolean): string {
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
   if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
   return '约需两分钟。使用收费模型时，按用量计费。';
 }
 
@@ -174,6 +175,10 @@ function Footer({
     else goToRefused();
   }
 
+  const { total, saved } = preview.image_summary;
+  // A plan without pictures costs as much.
+  const hasLostPictures = total > 0 && saved === 0;
+
   // What is being typed or saved may be just what is missing.
   const canTry = preview.can_generate || isTyping || saving > 0;
   return (
@@ -181,8 +186,8 @@ function Footer({
       <RunButton disabled={deciding !== null} run={save}>
         保存预览修改
       </RunButton>
-      <span className="hint controls-end" data-warning={isDoubtful || undefined}>
-        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status)}
+      <span className="hint controls-end" data-warning={isDoubtful || hasLostPictures || undefined}>
+        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status, hasLostPictures)}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton
