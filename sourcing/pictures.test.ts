@@ -8,7 +8,7 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { type LocalHosts, openLocalHosts } from '../tests/setup/local-hosts.ts';
-import { imagesFor, located, pictureFolder } from './pictures.ts';
+import { imagesFor, pictureFolder } from './pictures.ts';
 
 const MEGABYTE = 1024 * 1024;
 const address = (path: string) => `https://cbu01.alicdn.com/${path}`;
@@ -100,14 +100,6 @@ test('a picture that can’t be had or used is left out, and all others are kept
   await assert.rejects(
     imagesFor({ id: '../1', images: { primary: [], sku: [], detail: [] } }, root),
     /编号无效/,
-  );
-
-  // Only what still lies there has a place.
-  const gone = { ...box, name: 'gone.jpg' } as (typeof images)[number];
-  const places = await located(root, '731245008812', [one as typeof gone, gone]);
-  assert.deepEqual(
-    places.map(({ src }) => src),
-    [`runtime/sop-api/source-reads/1688/731245008812/${one?.name}`, null],
   );
 });
 

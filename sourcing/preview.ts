@@ -21,8 +21,7 @@ import { finalValues, inOneLine, normalizeSkuFacts, sourceSpecs } from './spec-t
 const ONLY_SKU = '默认';
 
 /** Some SKUs are no goods: traders pay a difference, a fee or a deposit by them. */
-const PAYMENT =
-  /补(?:差|邮|运费)|(?:运费|邮费)(?:差价|补|专|链接)|^(?:运费|邮费)$|差价(?:专|链接)|(?<![固指])[定订]金(?![属色])|打样费/;
+const PAYMENT = /差价|补(?:差|邮|运费)|(?:运费|邮费|[定订]金)(?:专|链接)|^(?:运费|邮费|[定订]金)$/;
 
 const NO_IMAGES: ImageSummary = {
   total: 0,

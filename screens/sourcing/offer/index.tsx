@@ -12,11 +12,8 @@ import {
   RunButton,
   useFocusAfter,
 } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
-import { useAnswer } from '../../kit/use-answer.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
 import { STATES } from '../record-states.ts';
 import { Category } from './category.tsx';
@@ -30,13 +27,15 @@ import './offer.css';
 
 interface Props {
   offer: OpenOffer;
+  /** How many offers of the batch come after this one. */
+  remaining: number;
   openPlan(plan_id: string): void;
 }
 
 /** Shows the open offer. The seller corrects it, and decides whether it becomes a product plan. */
-export function OfferDialog({ offer, openPlan }: Props) {
-  const { preview, ...state } = useSyncExternalStore(offer.subscribe, offer.state);
-  return preview && <OpenDialog key={preview.record_id} {...{ offer, openPlan, preview, state }} />;
+export function OfferDialog(props: Props) {
+  const { preview, ...state } = useSyncExternalStore(props.offer.subscribe, props.offer.state);
+  return preview && <OpenDialog key={preview.record_id} {...props} {...{ preview, state }} />;
 }
 
 interface OpenProps extends Props {
@@ -44,7 +43,7 @@ interface OpenProps extends Props {
   state: Omit<OpenOfferState, 'preview'>;
 }
 
-function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
+function OpenDialog({ offer, remaining, openPlan, preview, state }: OpenProps) {
   const { record, failure } = state;
   const title = useRef<HTMLSpanElement>(null);
   useFocusAfter();
@@ -70,7 +69,7 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
             {preview.title || '没有标题的商品'}
           </span>
           {record && <StatusTag kind={STATES[record.status].tone}>{STATES[record.status].label}</StatusTag>}
-          {isNew && <Remaining record_id={preview.record_id} />}
+          {isNew && remaining > 0 && <small>这批还有 {remaining} 个商品</small>}
         </>
       }
       // Closing skips a new offer. A stray Enter or Escape must not.
@@ -118,13 +117,6 @@ function isFieldInUse(): boolean {
   return document.querySelector('.offer-dialog :is(input, textarea):focus') !== null;
 }
 
-/** How many offers of the batch come after this one. */
-function Remaining({ record_id }: { record_id: string }) {
-  const { content } = useAnswer(record_id, () => invokeInBackground('sourcing1688.status', {}, READ_LIMIT));
-  const count = content?.batch_remaining ?? 0;
-  return count > 0 && <small>这批还有 {count} 个商品</small>;
-}
-
 const GAPS: Record<OfferGap | 'per_sku_cost', string> = {
   title: '标题',
   supplier: '供货商',
@@ -160,7 +152,12 @@ function hintFor(status: RecordState | undefined, hasLostPictures: boolean): str
   return '约需两分钟。使用收费模型时，按用量计费。';
 }
 
-function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
+function Footer({
+  offer,
+  preview,
+  state,
+  close,
+}: Pick<OpenProps, 'offer' | 'preview' | 'state'> & { close(): void }) {
   const { record, deciding, saving } = state;
   const isTyping = useIsTyping();
   if (isClosed(state))
