@@ -117,7 +117,8 @@ export function createCollection(surroundings: Surroundings): Collection {
       const settings = await invoke('sourcing1688.settings_get');
       const [pictures, category_recommendations] = await Promise.all([
         imagesFor(offer, root, signal),
-        recommendations(offer),
+        // Without them, the seller chooses the category.
+        recommendations(offer).catch(() => []),
       ]);
       signal.throwIfAborted();
       const prepared = prepare(offer, settings);
@@ -133,14 +134,13 @@ export function createCollection(surroundings: Surroundings): Collection {
     }
   }
 
-  /** Without them, the seller chooses the category. */
   async function recommendations({ title, attributes, category }: OfferExtract) {
     const order = {
       title: title ?? '',
       attributes: attributes.map(({ value }) => ({ value })),
       source_category: category ?? '',
     };
-    const found = await invoke('builder.category_recommend', order).catch(() => []);
+    const found = await invoke('builder.category_recommend', order);
     return found.map(({ path, ...others }) => ({ ...others, path: categoryPath(path) }));
   }
 
@@ -284,8 +284,8 @@ export function createCollection(surroundings: Surroundings): Collection {
   };
 }
 
+/** `results` is the search in which the offers were ticked. */
 function newBatch({ links = [] as string[], results = '', isStopped = false }) {
-  /** `results` is the search in which the offers were ticked. */
   return { links, next: 0, results, isStopped, isPaused: false };
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { Invoke } from '../contract/commands/index.ts';
 import type { SourcingImage } from '../contract/sourcing-preview.ts';
-import { refuse } from '../platform/refusal.ts';
+import type { SourcingRecord } from '../contract/sourcing-records.ts';
 import { create } from './create.ts';
 import { pictureFolder } from './pictures.ts';
 import { prepare } from './preview.ts';
@@ -45,7 +45,7 @@ test('an offer whose pictures were deleted opens with the others, and says so', 
   await assert.rejects(sourcing.open('https://elsewhere.example/offer/1.html'), /只允许打开1688商品详情链接/);
 });
 
-test('an offer no longer waits for a decision whose answer was lost', async t => {
+test('an offer no longer waits when its decision was stored just before the program ended', async t => {
   const root = mkdtempSync(join(tmpdir(), 'offers-'));
   t.after(() => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
   const preview = prepare(sampleOffer(), { multiplier: 2, image_mode: 'product' });
@@ -53,17 +53,31 @@ test('an offer no longer waits for a decision whose answer was lost', async t =>
   undecided.keep({ offer: preview, links: [] });
   await undecided.stored();
 
-  let record: unknown;
+  let record: Partial<SourcingRecord> | undefined;
   const sourcing = create({
     ...{ root, send() {}, ask: async () => 0, comeBack: async () => {} },
-    invoke: (async (type, payload) => {
-      if (type === 'sourcing1688.record_get' && record) return record;
-      if (type === 'sourcing1688.record_save') record = payload;
-      throw refuse(record ? '助手服务退出(代码 3)' : '采集记录不存在');
-    }) as Invoke,
+    invoke: (async () => record ?? assert.fail('采集记录不存在')) as Invoke,
   });
   const awaited = async () => (await sourcing.status()).awaiting_record_id;
   assert.equal(await awaited(), preview.record_id);
-  await assert.rejects(sourcing.skip(preview.record_id, false), /服务退出/);
+  record = { id: preview.record_id, status: 'queued' };
   assert.equal(await awaited(), '');
+});
+
+test('a list without what only some sidecars tell is shown with all else', async () => {
+  const row = {
+    id: 'a',
+    status: 'failed',
+    plan_id: '',
+    offer_id: '1',
+    title: '杯刷',
+    created_at: '',
+    thumbnail: null,
+  };
+  const sourcing = create({
+    ...{ root: tmpdir(), send() {}, ask: async () => 0, comeBack: async () => {} },
+    invoke: (async () => ({ items: [row] })) as Invoke,
+  });
+  const { items, total, queue_summary } = await sourcing.list({});
+  assert.deepEqual([items[0]?.cost, items[0]?.failure_reason, total, queue_summary], ['', '', 1, {}]);
 });

@@ -227,9 +227,10 @@ export function create(options: SourcingOptions): Sourcing {
       const found = await invoke('sourcing1688.records_list', query);
       const items = found.items.map(async item => {
         const [thumbnail = null] = await located(root, item.offer_id, item.thumbnail ? [item.thumbnail] : []);
-        return { ...item, thumbnail };
+        return { ...NOT_LISTED, ...item, thumbnail };
       });
-      return { ...found, items: await Promise.all(items) };
+      const { queue_summary = {}, total = found.items.length } = found;
+      return { ...found, queue_summary, total, items: await Promise.all(items) };
     },
     record,
     underWay: () => Number(queue.isRunning()) + Number(collection.isReading),
@@ -255,6 +256,8 @@ export function create(options: SourcingOptions): Sourcing {
   };
 }
 
+/** The seller's own sidecar may leave these out of its lists. */
+const NOT_LISTED = { cost: '', price: '', generation_stage: '', prepare_error_phase: '', failure_reason: '' };
 const MISSING_FILES = '图片文件未找到或格式不支持';
 
 function offerAddress(link: string): string {

@@ -13,10 +13,7 @@ const NAMES = [
   ['义乌小商品批发发夹女 厂家现货 支持一件代发', '义乌小商品发夹女'],
   ['陶瓷马克杯带盖勺logo定制', '陶瓷马克杯带盖勺'],
   ['工厂风复古铁艺吊灯', '工厂风复古铁艺吊灯'],
-  ['宽松纯棉短袖T恤女 外贸批发地摊货源', '宽松纯棉短袖T恤女'],
-  ['跨境亚马逊热销瑜伽垫加厚源头工厂支持来图定制', '瑜伽垫加厚'],
-  ['外贸出口圣诞树挂件亚马逊FBA 抖音同款 支持混批', '圣诞树挂件'],
-  ['直发梳家用【专柜品质】 现货秒发', '直发梳家用'],
+  ['直发梳家用【高品质】 外贸货源', '直发梳家用'],
   // Nothing would be left of it.
   [' 批发 包邮 ', '批发 包邮'],
   // The last character would be cut in two.
@@ -55,20 +52,6 @@ test('only what holds for a listing becomes a fact of the product', () => {
   const { brand, facts } = templateFacts({ source: sampleOffer({ attributes, skus }), ...choices });
   const adopted = facts.filter(fact => fact.adopted).map(({ field }) => field);
   assert.deepEqual([brand, adopted], ['暖居', ['材质', '产地', '品牌', '适用平台', '尺寸(外径)']]);
-});
-
-test('what the marketplace asks is answered under its own name', () => {
-  const factsOf = (values: Record<string, string>) => {
-    const attributes = Object.entries(values).map(([name, value]) => ({ name, value }));
-    const choices = { brand_adopted: false, qualification_adopted: false };
-    const { facts } = templateFacts({ source: sampleOffer({ attributes }), ...choices });
-    return facts.map(({ field, value }) => `${field}=${value}`);
-  };
-  assert.deepEqual(factsOf({ 主材质: '橡胶木', 面料: '科技布' }), ['材质=橡胶木', '材质=科技布']);
-  assert.deepEqual(factsOf({ 成分: '棉80% 氨纶20%' }), ['材质=棉80% 氨纶20%']);
-  assert.deepEqual(factsOf({ 面料名称: '雪纺', 主面料成分: '涤纶' }), ['材质=雪纺', '主面料成分=涤纶']);
-  assert.deepEqual(factsOf({ 成分: '烟酰胺' }), ['成分=烟酰胺']);
-  assert.deepEqual(factsOf({ 产地: '吉林', 原产地: '中国' }), ['产地=吉林', '原产地=中国']);
 });
 
 test('the rows of an offer find their SKUs in the plan, whatever was taken out since', () => {

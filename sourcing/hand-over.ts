@@ -15,42 +15,15 @@ const LONGEST_NAME = 60;
 
 const PRODUCT_NAME = /^(?:产品名|品名|商品名称?|产品名称)$/;
 
-/** What suppliers tell other traders. In a listing it would mislead, or make no sense. */
-const FOR_TRADERS = new RegExp(
-  [
-    '下游|渠道|销售|跨境|贸易|外贸|进口|可授权|代理|加盟|供应商|经销商|生产商|厂家|厂商|联系|关键词|图文来源|实拍',
-    '定制|贴牌|代加工|加工方式|来样|来图|打样|样品|logo|吊牌|商标|版权|专利|质检|特产|上市|售后',
-    '货号|款号|产品编号|条形?码|海关|订货|货源|现货|库存|代发|出货|发货|供货|交货|物流|快递|运费|装箱|箱规|[每整]箱',
-    '起订|起批|混批|发票|报价|付款|交易|价格|价$|单位$',
-  ].join('|'),
-  'i',
-);
+/** What suppliers tell other traders would mislead in a listing. In the plan, the seller can remove other facts. */
+const FOR_TRADERS =
+  /下游|销售|跨境|外贸|贸易|授权|代理|加盟|厂家|联系|定制|加工方式|logo|货号|货源|库存|[发出供订现]货|代发|起[订批]|混批|发票|价格|计量单位/i;
 
-/** Suppliers have several names for what the marketplace asks in every category. */
-const USUAL_NAMES = {
-  材质: /^(?:(?:主要?|商品|产品)?材[质料]|面料(?:名称|材质)?)$/,
-  产地: /^(?:原|商品|产品)产地$/,
-};
-/** Of clothes, many suppliers tell only this. Of cosmetics and food, the same name means something else. */
-const COMPOSITION = /^(?:主?面料)?成分$/;
-const FIBRE = /[棉纶]|聚酯|亚麻|羊[毛绒]|蚕丝|粘[胶纤]|莫代尔/;
+/** In titles, they say how the supplier sells. */
+const SELLING_TERMS =
+  /(?:源头)?(?:厂家|工厂(?=直|现货|批发))(?:直[销供发批营])?|现货|批发|货源|包邮|跨境|外贸|(?:支持)?(?:一件代发|定制logo|logo定制)/gi;
 
-/** The same in titles, where one often follows the other. */
-const SELLING_TERMS = new RegExp(
-  [
-    '(?:源头工厂|(?:源头)?厂家|厂价|工厂(?=直|现货|批发))(?:直[销供发批营]|供应)?',
-    '现货(?:[秒速直]发|供应)?|^供应',
-    '批发(?:价|市场)?(?:直销)?|(?:地摊|一手)?货源|清仓(?:处理)?|量大从优|包邮|可?开(?:发票|票)|招(?:代理|商)',
-    '(?:支持|可)?(?:(?:一件)?代发|混批)',
-    '(?:支持|可|来图|来样|加工)+定制(?:logo)?|定制logo|logo定制|(?<![a-z])(?:(?:oem|odm)/?)+(?:代加工|贴牌)?|代加工|贴牌',
-    '(?:跨境|外贸|亚马逊)+(?:电商|专供|热[销卖]|爆款|原单|尾[货单]|出口|fba)?',
-    // Listings may not name other marketplaces.
-    '(?:淘宝|天猫|抖音|快手)(?:同款|爆款|热[销卖])?|1688严选',
-  ].join('|'),
-  'gi',
-);
-
-/** A name for the new product. Titles of offers also say how the supplier sells. */
+/** A name for the new product. */
 export function initialName({ attributes, title }: Pick<OfferExtract, 'attributes' | 'title'>): string {
   const named = attributes.find(attribute => PRODUCT_NAME.test(attributeName(attribute)));
   const text = named?.value.trim() || (title ?? '');
@@ -76,9 +49,8 @@ export function templateFacts(
 ): Pick<TemplateOrder, 'brand' | 'brand_adopted' | 'facts'> {
   const { source, brand_adopted, qualification_adopted } = preview;
   const differing = differingSpecs(source);
-  const names = new Set(source.attributes.map(attributeName));
   const facts = source.attributes.map(attribute => {
-    const field = usualName(attribute, names);
+    const field = attributeName(attribute);
     const adopted = isBrand(attribute)
       ? brand_adopted
       : isQualification(attribute)
@@ -87,15 +59,6 @@ export function templateFacts(
     return { field, value: attribute.value.trim(), adopted: adopted && attribute.value.trim() !== '' };
   });
   return { brand: brandOf(source)?.value.trim() ?? '', brand_adopted, facts };
-}
-
-/** `names` are those of all attributes. What already has the usual name is told more exactly there. */
-function usualName(attribute: OfferExtract['attributes'][number], names: Set<string>): string {
-  const name = attributeName(attribute);
-  const isFabric = COMPOSITION.test(name) && FIBRE.test(attribute.value);
-  if (isFabric && ![...names].some(other => USUAL_NAMES.材质.test(other))) return '材质';
-  const found = Object.entries(USUAL_NAMES).find(([, others]) => others.test(name));
-  return found && !names.has(found[0]) ? found[0] : name;
 }
 
 /**

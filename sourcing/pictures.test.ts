@@ -8,13 +8,14 @@ import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import sharp from 'sharp';
 import { type LocalHosts, openLocalHosts } from '../tests/setup/local-hosts.ts';
-import { imagesFor, located, pictureFolder } from './pictures.ts';
+import { imagesFor, pictureFolder } from './pictures.ts';
 
 const MEGABYTE = 1024 * 1024;
 const address = (path: string) => `https://cbu01.alicdn.com/${path}`;
 
 const root = mkdtempSync(join(tmpdir(), 'offer-pictures-'));
 const asked: string[] = [];
+let whenAsked = () => {};
 let hosts: LocalHosts;
 let jpeg: Buffer;
 let gif: Buffer;
@@ -24,6 +25,7 @@ before(async () => {
   [jpeg, gif] = await Promise.all([square.clone().jpeg().toBuffer(), square.clone().gif().toBuffer()]);
   hosts = await openLocalHosts(({ url = '' }, response) => {
     asked.push(url);
+    whenAsked();
     void answer(decodeURI(url).slice(1), response);
   });
 });
@@ -99,14 +101,6 @@ test('a picture that can’t be had or used is left out, and all others are kept
     imagesFor({ id: '../1', images: { primary: [], sku: [], detail: [] } }, root),
     /编号无效/,
   );
-
-  // Only what still lies there has a place.
-  const gone = { ...box, name: 'gone.jpg' } as (typeof images)[number];
-  const places = await located(root, '731245008812', [one as typeof gone, gone]);
-  assert.deepEqual(
-    places.map(({ src }) => src),
-    [`runtime/sop-api/source-reads/1688/731245008812/${one?.name}`, null],
-  );
 });
 
 test('an offer keeps its first 200 pictures, and 300 MB of them', async () => {
@@ -124,6 +118,19 @@ test('an offer keeps its first 200 pictures, and 300 MB of them', async () => {
   const { image_summary, images } = await fetched([...large, 'small']);
   assert.deepEqual([image_summary.saved, image_summary.limited], [17, 1]);
   assert.deepEqual([images[16]?.status, images[17]?.status], ['limited', 'saved']);
+});
+
+test('a site from which no picture comes isn’t asked for all of them', async t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  asked.length = 0;
+  const silent = Array.from({ length: 100 }, (_, index) => `gone/${index}`);
+  whenAsked = () => t.mock.timers.setTime(Date.now() + 10_000);
+  t.after(() => {
+    whenAsked = () => {};
+  });
+  const { images, omitted } = await fetched(silent);
+  assert.deepEqual([images.length, omitted], [100, ['主图 100 张下载失败']]);
+  assert.ok(asked.length < 12, `${asked.length}`);
 });
 
 test('a picture that never ends is given up when the seller logs out', { timeout: 5000 }, async () => {

@@ -9,6 +9,7 @@ import {
   type SourcingPreview,
 } from '../contract/sourcing-preview.ts';
 import { bytesDigest } from '../platform/digest.ts';
+import { isDiskFull } from '../platform/failure.ts';
 import { insideFolder, replaceFile } from '../platform/files.ts';
 import { type Photo, readPhoto } from '../platform/photo.ts';
 import { downloadPicture } from '../platform/picture-download.ts';
@@ -28,6 +29,8 @@ const MOST_SAVED = 200;
 const LARGEST_SUM = 300 * MEGABYTE;
 /** The seller waits for the offer, and nearly all of the time goes by until the site answers. */
 const MOST_AT_ONCE = 4;
+/** When no picture has come for so long, the seller doesn't wait for the others. */
+const PATIENCE_MS = 60_000;
 
 /** Where the pictures of an offer are, as an absolute path. An id that isn't a number could lead elsewhere. */
 export function pictureFolder(root: string, offerId: string | null): string {
@@ -58,6 +61,7 @@ export async function imagesFor(
   let begun = 0;
   let saved = 0;
   let written = 0;
+  let lastSaved = Date.now();
 
   /** Whether there is room for one more picture, however large those are that are on their way. */
   const hasRoom = () =>
@@ -73,18 +77,23 @@ export async function imagesFor(
       written += bytes.length;
     }
     saved += 1;
+    lastSaved = Date.now();
     return { status: 'saved', name, sha256, size: bytes.length };
+  }
+
+  async function fetchNext(): Promise<WholePicture | undefined> {
+    const url = urls[begun++] as string;
+    return Date.now() - lastSaved < PATIENCE_MS ? fetchPhoto(url, signal) : undefined;
   }
 
   const found: SourcingImage[] = [];
   for (const [url, kind] of wanted) {
     signal?.throwIfAborted();
-    while (begun < urls.length && downloads.length < MOST_AT_ONCE && hasRoom())
-      downloads.push(fetchPhoto(urls[begun++] as string, signal));
+    while (begun < urls.length && downloads.length < MOST_AT_ONCE && hasRoom()) downloads.push(fetchNext());
     const entry = { kind, url, order: found.length, name: '', size: 0, sha256: '', selected_for_ai: false };
     const download = downloads.shift();
     const photo = await download;
-    const outcome = photo && (await save(photo).catch(() => undefined));
+    const outcome = photo && (await save(photo).catch(unlessDiskIsFull));
     found.push({ ...entry, status: download ? 'failed' : 'limited', ...outcome });
   }
   signal?.throwIfAborted();
@@ -100,6 +109,11 @@ async function fetchPhoto(url: string, signal?: AbortSignal): Promise<WholePictu
   } catch {
     return undefined;
   }
+}
+
+/** Else the seller would pay for a plan without pictures, and look for the reason in their connection. */
+function unlessDiskIsFull(error: unknown): undefined {
+  if (isDiskFull(error)) throw error;
 }
 
 function secured(address: string): string | undefined {

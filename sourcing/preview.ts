@@ -21,8 +21,7 @@ import { finalValues, inOneLine, normalizeSkuFacts, sourceSpecs } from './spec-t
 const ONLY_SKU = '默认';
 
 /** Some SKUs are no goods: traders pay a difference, a fee or a deposit by them. */
-const PAYMENT =
-  /补(?:差|邮|运费)|(?:运费|邮费)(?:差价|补|专|链接)|^(?:运费|邮费)$|差价(?:专|链接)|(?<![固指])[定订]金(?![属色])|打样费/;
+const PAYMENT = /差价|补(?:差|邮|运费)|(?:运费|邮费|[定订]金)(?:专|链接)|^(?:运费|邮费|[定订]金)$/;
 
 const NO_IMAGES: ImageSummary = {
   total: 0,
@@ -36,10 +35,11 @@ const NO_IMAGES: ImageSummary = {
 /** An offer as the seller first sees it: every SKU with its cost and its price. */
 export function prepare(
   offer: OfferExtract,
-  settings: Pick<SourcingSettings, 'multiplier' | 'image_mode'>,
+  // A sidecar that was never told a mode may leave it out.
+  { multiplier, image_mode = null }: Pick<SourcingSettings, 'multiplier' | 'image_mode'>,
   record_id: string = randomUUID(),
 ): SourcingPreview {
-  const skus = baseRows(offer, settings.multiplier);
+  const skus = baseRows(offer, multiplier);
   const hasUnknownCost = skus.length > 1 && skus.some(({ cost }) => cost === null);
   return revise({
     record_id,
@@ -54,8 +54,8 @@ export function prepare(
       active ? [] : `SKU“${specification}”不像商品，默认移出`,
     ),
     category_recommendations: [],
-    image_mode: settings.image_mode,
-    image_mode_inherited: settings.image_mode !== null,
+    image_mode,
+    image_mode_inherited: image_mode !== null,
     brand_adopted: false,
     qualification_adopted: false,
     category_path: '',

@@ -3,9 +3,9 @@ import { SPECS_KEPT } from '../contract/phrases.ts';
 import type { SourcingRow } from '../contract/sourcing-preview.ts';
 
 const NOTES = /【[^【】]*】/g;
-/** What says nothing of the goods, such as “【现货】”, “【2026新款】” or “【预售3天】”. */
+/** What says nothing of the goods, such as “【现货】”, “【2026新款】” or “【48小时发货】”. */
 const SELLING_TALK =
-  /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|预售\s*\d+\s*天|[1一]\s*件代发)|现货|预售|[秒速直]发|发货|包邮|代发|批发|厂家|工厂|直[销供]|走[量货]|热[卖销]|爆款?|新[款品]?|推荐|主推|掌柜|店长|必[买备入]|好评|回购|超值|划算|特价|促销|优惠|清仓|限时|[高优]?品质|优质|人气|网红|正品|专柜|[更超最款\s\p{P}]/gu;
+  /(?<!\d)(?:20\d\d年?新?款|\d+\s*(?:小时|天)内?发货|[1一]\s*件代发)|现货|发货|包邮|代发|批发|厂家|工厂|直[销供发]|热[卖销]|爆款|新[款品]?|推荐|特价|促销|清仓|高?品质|正品|[\s\p{P}]/gu;
 
 const UNIT = String.raw`[A-Za-z\u4e00-\u9fa5%°μ×*^/]+`;
 const NUMBER_WITH_UNIT = new RegExp(String.raw`[\d０-９]+(?:\.[\d０-９]+)?(?:\s*${UNIT})?`, 'g');
@@ -36,7 +36,7 @@ export function normalizeSkuFacts({ skus }: Pick<OfferExtract, 'skus'>) {
     const found = new Set(values.flatMap(value => value.match(NOTES) ?? []));
     return [...found, ...(isKept ? [SPECS_KEPT] : [])].join('；');
   });
-  return { specs, cleaned, notes };
+  return { specs, notes };
 }
 
 /** The two texts that a listing has for a SKU. Those of a pack say how many pieces are in it. */

@@ -18,16 +18,21 @@ const READS: readonly CommandType[] = ['builder.get', 'runs.get', 'stores.list',
 
 /**
  * Gives each request a time limit, so that a missing answer doesn't block a job for ever. The caller names the commands
- * that it can send again without harm: their limit is as short as that of reads.
+ * that it can send again without harm: their limit is as short as that of reads, or what the caller says.
  */
 export function withTimeLimit(
   invoke: Router['invoke'],
   repeatable: readonly CommandType[] = [],
+  repeatableLimitMs = READ_LIMIT_MS,
 ): Router['invoke'] {
   const limited = async (type: CommandType, payload: Payload = {}): Promise<unknown> => {
     const answer: Promise<unknown> = invoke(type, payload as never);
     if (hasNoLimit(type, payload)) return answer;
-    const limitMs = [...READS, ...repeatable].includes(type) ? READ_LIMIT_MS : STEP_LIMIT_MS;
+    const limitMs = repeatable.includes(type)
+      ? repeatableLimitMs
+      : READS.includes(type)
+        ? READ_LIMIT_MS
+        : STEP_LIMIT_MS;
     const outcome = answer.then(result => ({ result }));
     const answered = await waitAtMost(limitMs, outcome);
     if (!answered) throw new Unanswered();

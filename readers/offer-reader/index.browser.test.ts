@@ -96,7 +96,7 @@ test('prices and fees are read only when they hold for whoever buys', async () =
     [[`<p>1-9提</p>${price('¥18')}`], [[1, 18]], '卖家承担运费', 0],
     [[`<p>≥12棵</p>${price('¥6')}`], [[12, 6]], '11卷包邮', null],
     [[], [], '运费：¥6.00', 6],
-    [[], [], '江浙沪包邮', null],
+    [[], [], '珠三角包邮', null],
     [[], [], '运费 ¥4-12', null],
     // The price of the cheapest SKU, and of the dearest one.
     [[`<p>≥2件</p>${price('¥9.80')}-${price('¥15.90')}`], [], '满99元包邮', null],

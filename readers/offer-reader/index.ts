@@ -5,6 +5,7 @@ import type { LoggedOut } from '../../contract/link-preview.ts';
 import type { OfferExtract, OfferWindowStatus } from '../../contract/offers.ts';
 import { WHOLESALE } from '../../contract/service-addresses.ts';
 import type { ForeignWindow } from '../../platform/desktop/foreign-window.ts';
+import { WindowClosedError } from '../../platform/desktop/pipe.ts';
 import { replaceFile } from '../../platform/files.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
@@ -85,11 +86,9 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
     getWindow: () => reading.current ?? null,
     async status() {
       const window = reading.current;
-      if (!window) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
-      const [signs, address] = await Promise.all([
-        waitAtMost(SIGNS_LIMIT_MS, readSigns(window)),
-        window.address(),
-      ]);
+      const shown = window && (await whatIsShown(window));
+      if (!shown) return { logged_in: isLoggedIn, needs_verification: false, url_kind: 'other' };
+      const { signs, address } = shown;
       const url_kind = kindOf(address);
       // The greeting comes a moment after the page. Where an offer is gone, nobody is greeted.
       const greetsBuyers = signs?.hasSku || url_kind === 'search' || address.startsWith(WHOLESALE.start);
@@ -123,6 +122,20 @@ export function createOfferReader({ root }: { root: string }): OfferReader {
     },
     close: reading.close,
   };
+}
+
+/** Undefined when the window closes meanwhile. */
+async function whatIsShown(window: ForeignWindow) {
+  try {
+    const [signs, address] = await Promise.all([
+      waitAtMost(SIGNS_LIMIT_MS, readSigns(window)),
+      window.address(),
+    ]);
+    return { signs, address };
+  } catch (error) {
+    if (error instanceof WindowClosedError) return undefined;
+    throw error;
+  }
 }
 
 /** Whatever fails in a window that was closed, this is the reason. */

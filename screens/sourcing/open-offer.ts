@@ -22,8 +22,7 @@ export interface OpenOfferState {
   failure: string;
 }
 
-export type OfferRecord = Omit<SourcingRecord, 'payload'> &
-  Partial<Pick<ListedRecord, 'generation_stage' | 'prepare_error_phase'>>;
+export type OfferRecord = Omit<SourcingRecord, 'payload'> & Pick<ListedRecord, 'generation_stage'>;
 
 /** Only `send` and `correct` throw. Of all others, the state tells what has failed. */
 export interface OpenOffer extends Followed<OpenOfferState> {
@@ -78,7 +77,6 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   let lastAnswer: Promise<unknown> = Promise.resolve();
   /** How many changes were refused, by the host or by the seller. */
   let refused = 0;
-  let isClosing = false;
   let canSkip = true;
 
   async function show(read: () => Promise<Pick<OpenOfferState, 'preview' | 'record'>>): Promise<boolean> {
@@ -110,8 +108,7 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   async function readRecord(id: string): Promise<Pick<OpenOfferState, 'preview' | 'record'>> {
     const { payload, ...record } = await invokeInBackground('sourcing1688.record_get', { id }, READ_LIMIT);
     if (!payload.skus) throw new Error(record.failure_reason);
-    const { generation_stage, prepare_error_phase } = payload;
-    return { preview: payload, record: { ...record, generation_stage, prepare_error_phase } };
+    return { preview: payload, record: { ...record, generation_stage: payload.generation_stage } };
   }
 
   /** After a step that has failed: the offer's run may have begun, or a decision may have arrived without an answer. */
@@ -234,12 +231,10 @@ export function createOpenOffer(changed: () => void): OpenOffer {
     if (!state().record) return closeNew();
     const isWanted = isOpen;
     // Who closes it once more doesn't want to wait.
-    if (!isClosing) {
-      isClosing = true;
-      if (state().saving > 0) set({ deciding: 'close' });
+    if (state().deciding !== 'close') {
+      set({ deciding: 'close' });
       const isTaken = await settle();
       if (!isWanted()) return;
-      isClosing = false;
       set({ deciding: null });
       if (!isTaken) return;
     }
@@ -250,7 +245,6 @@ export function createOpenOffer(changed: () => void): OpenOffer {
   function hide(): void {
     openings.dropOpen();
     isReading = false;
-    isClosing = false;
     canSkip = true;
     // The next offer doesn't wait for an answer that may never come.
     lastAnswer = Promise.resolve();

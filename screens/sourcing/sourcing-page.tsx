@@ -26,7 +26,8 @@ export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
     void history.read();
     void offer.follow();
   });
-  const openings = useOpenings(offer, collection.status?.awaiting_record_id ?? '');
+  const { awaiting_record_id = '', batch_remaining = 0 } = collection.status ?? {};
+  const openings = useOpenings(offer, awaiting_record_id);
 
   function openPlan(plan_id: string): void {
     writeStored(SELECTED_PLAN, plan_id);
@@ -49,7 +50,7 @@ export function Sourcing1688Page({ navigate }: { navigate: Navigate }) {
         openPlan={openPlan}
         changed={history.read}
       />
-      <OfferDialog offer={offer} openPlan={openPlan} />
+      <OfferDialog offer={offer} remaining={batch_remaining} openPlan={openPlan} />
     </div>
   );
 }

@@ -35,7 +35,7 @@ const PARTS = [
   'host/commands.ts',
   'readers/product-reader/index.ts',
   'readers/offer-reader/index.ts',
-  'sourcing/index.ts',
+  'sourcing/create.ts',
   'sidecar/commands.ts',
 ];
 const RESOURCES = {

@@ -3,12 +3,13 @@ import type { TemplateRow } from '../../contract/sourcing-preview.ts';
 import type { TemplateOrder } from '../../contract/sourcing-records.ts';
 import type { SheetCells } from '../../platform/workbook/write.ts';
 import { LISTING_FIELDS, type SKU_COLUMNS } from '../product-template/columns.ts';
-import { writeTemplate } from '../product-template/file.ts';
 
 /** Fills in the template that sellers fill in for their own products. */
 export async function createTemplate(order: TemplateOrder): Promise<UploadedFile> {
   const { name, brand, brand_adopted, facts, skus, images } = order;
   const named = new Set(images.map(image => image.name));
+  // Loaded only now, because it would make every start slower.
+  const { writeTemplate } = await import('../product-template/file.ts');
   const bytes = await writeTemplate({
     商品: [
       [LISTING_FIELDS.name, name],

@@ -4,6 +4,7 @@ import type { SearchCard, SourcingStatus } from '../../contract/offers.ts';
 import type { SourcingSettings } from '../../contract/sourcing-preview.ts';
 import type { SourcingEvent } from '../../contract/sourcing-records.ts';
 import { type ForeignWindow, PageChangedError } from '../../platform/desktop/foreign-window.ts';
+import { waitAtMost } from '../../platform/wait.ts';
 import { SEARCH_SCRIPT } from '../../readers/offer-reader/index.ts';
 import { createToolbarClicks, failureText } from './clicks.ts';
 import type { Filters, ToolbarAction } from './in-page.ts';
@@ -64,6 +65,7 @@ async function follow(window: ForeignWindow, surroundings: Surroundings, end: Ab
   let withPlan: ReadonlySet<string> = new Set();
   let status: SourcingStatus | undefined;
   let refreshed = 0;
+  let refreshing: Promise<void> | undefined;
   let hasTrouble = false;
 
   while (!end.aborted && !window.closed) {
@@ -100,13 +102,21 @@ async function follow(window: ForeignWindow, surroundings: Surroundings, end: Ab
     }
     if (Date.now() - refreshed >= REFRESH_MS) {
       refreshed = Date.now();
-      if (request.filters) await label();
-      await readStatus();
+      refreshing ??= refresh(request.filters !== null).finally(() => {
+        refreshing = undefined;
+      });
+      // When the sidecar is slow, the seller's next click doesn't wait for it.
+      await waitAtMost(REFRESH_MS, refreshing);
     }
     if (request.filters && !isDeepStrictEqual(request.filters, filters)) {
       await saveFilters(request.filters);
       filters = request.filters;
     }
+  }
+
+  async function refresh(hasResults: boolean): Promise<void> {
+    if (hasResults) await label();
+    await readStatus();
   }
 
   async function label(): Promise<void> {

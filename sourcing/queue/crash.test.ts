@@ -77,6 +77,11 @@ const CASES: Case[] = [
     at: { ...recorded({ status: 'queued' }), do: 'exit_after' },
   },
   {
+    name: 'when it has just noted a step',
+    killed: 'sidecar',
+    at: { ...recorded({ 'payload.prepare_error_phase': 'template_check' }), do: 'exit_after' },
+  },
+  {
     name: 'while the product is created',
     killed: 'sidecar',
     at: { ...CREATED, do: 'exit_after' },

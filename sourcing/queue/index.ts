@@ -104,7 +104,8 @@ export function createQueue(surroundings: RunSurroundings): Queue {
   }
 
   async function run(): Promise<void> {
-    while (mayGoOn()) {
+    // Records that were lost sight of may have their place before the next one.
+    while (mayRun && mayGoOn()) {
       const [next] = [...waiting].toSorted(([, one], [, other]) => (one < other ? -1 : 1));
       if (!next) return;
       const [id, place] = next;
@@ -145,7 +146,8 @@ export function createQueue(surroundings: RunSurroundings): Queue {
       return { reused: true, needs_review: true, plan_id: product.id };
     }
 
-    await remember(next);
+    // The plan is worth more than what the next offers begin with.
+    await remember(next).catch(() => {});
     const notes: Partial<QueueNotes> = {
       generation_stage: OFFER_WAITS,
       prepare_error_phase: '',

@@ -1,13 +1,16 @@
 import type { Invoke } from '../../contract/commands/index.ts';
+import { leavesDoubt } from '../../contract/phrases.ts';
 import type { SourcingPreview } from '../../contract/sourcing-preview.ts';
 import type {
   ListedRecord,
   QueuedPreview,
   QueueNotes,
   RecordState,
+  RecordToSave,
   SourcingRecord,
   UnreadOffer,
 } from '../../contract/sourcing-records.ts';
+import { canonicalDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { Refusal, refuse } from '../../platform/refusal.ts';
 import { createTurns } from '../../platform/turns.ts';
@@ -60,6 +63,18 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
     }
   }
 
+  /** When its answer is lost, the record itself tells whether it has arrived. Else it is sent again, once. */
+  async function save(record: RecordToSave, isRepeated = false): Promise<SourcingRecord> {
+    try {
+      return await invoke('sourcing1688.record_save', record);
+    } catch (error) {
+      const stored = await find(record.id).catch(() => undefined);
+      if (stored && isSaved(stored, record)) return stored;
+      if (isRepeated || !leavesDoubt(messageOf(error))) throw error;
+      return save(record, true);
+    }
+  }
+
   return {
     find,
     async listAll(status) {
@@ -88,7 +103,7 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
         const status = to === 'same' ? (before?.status ?? 'skipped') : to;
         const { source, title, images } = payload;
         const offer_id = source.id ?? '';
-        return invoke('sourcing1688.record_save', {
+        return save({
           id,
           offer_id,
           source_url: source.url,
@@ -103,6 +118,18 @@ export function openRecords(root: string, invoke: Invoke): OfferRecords {
         });
       }),
   };
+}
+
+function isSaved(
+  stored: SourcingRecord,
+  { status, plan_id, failure_reason, payload }: RecordToSave,
+): boolean {
+  return (
+    stored.status === status &&
+    stored.plan_id === plan_id &&
+    stored.failure_reason === failure_reason &&
+    canonicalDigest(stored.payload) === canonicalDigest(payload)
+  );
 }
 
 /** The offer that a record keeps. One whose page couldn't be read has none. */

@@ -1,5 +1,5 @@
 import { Radio } from 'antd';
-import { memo, useEffect, useEffectEvent, useId, useState } from 'react';
+import { memo, useId, useState } from 'react';
 import type { CategoryRecommendation } from '../../../contract/sourcing-preview.ts';
 import { changeAround } from '../../kit/actions/index.ts';
 import { invokeInBackground } from '../../kit/command.ts';
@@ -25,19 +25,16 @@ export const Category = memo(function Category({ offer, path: saved, recommendat
   const caption = useId();
   const [path, choose] = useChoice(saved, category_path => offer.change({ category_path }));
   const recommended = recommendations.slice(0, MOST_RECOMMENDED);
-  const [names, setNames] = useState<string[] | null>(path || recommended.length > 0 ? null : []);
-
-  const adoptFirst = useEffectEvent(() => {
-    if (editable && !path && recommended[0]) void choose(recommended[0].path);
-  });
-  useEffect(() => adoptFirst(), []);
+  const [started, setNames] = useState<string[] | null>(null);
+  /** Of the levels that are chosen so far. Null while the whole path is shown. */
+  const names = started ?? (path ? null : []);
 
   function take(next: string[]): void {
     setNames(next.length < LEVELS.length ? next : null);
     if (next.length === LEVELS.length) void choose(next.join(' → '));
   }
 
-  const isOther = path !== '' && !recommended.some(other => other.path === path);
+  const isOther = !recommended.some(other => other.path === path);
   return (
     <section className="offer-category" aria-labelledby={caption}>
       <header>
@@ -47,7 +44,7 @@ export const Category = memo(function Category({ offer, path: saved, recommendat
             {names || recommended.length === 0 ? '重新选择' : '选择其他类目'}
           </RowButton>
         )}
-        {names && (path || recommended.length > 0) && names.length === 0 && (
+        {path && names?.length === 0 && (
           <RowButton onClick={({ currentTarget }) => changeAround(currentTarget, () => setNames(null))}>
             返回
           </RowButton>
@@ -56,7 +53,7 @@ export const Category = memo(function Category({ offer, path: saved, recommendat
       {names && editable ? (
         <Steps names={names} take={take} />
       ) : recommended.length === 0 ? (
-        <p>{path || '还没有选择'}</p>
+        <p>{path}</p>
       ) : (
         <Radio.Group value={path} disabled={!editable} onChange={({ target }) => void choose(target.value)}>
           {isOther && <Radio value={path}>{path}</Radio>}

@@ -12,11 +12,8 @@ import {
   RunButton,
   useFocusAfter,
 } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { READ_LIMIT } from '../../kit/time-limit.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { isTypingTaken, useIsTyping } from '../../kit/unsaved-texts.ts';
-import { useAnswer } from '../../kit/use-answer.ts';
 import { isClosed, type OpenOffer, type OpenOfferState } from '../open-offer.ts';
 import { STATES } from '../record-states.ts';
 import { Category } from './category.tsx';
@@ -30,13 +27,15 @@ import './offer.css';
 
 interface Props {
   offer: OpenOffer;
+  /** How many offers of the batch come after this one. */
+  remaining: number;
   openPlan(plan_id: string): void;
 }
 
 /** Shows the open offer. The seller corrects it, and decides whether it becomes a product plan. */
-export function OfferDialog({ offer, openPlan }: Props) {
-  const { preview, ...state } = useSyncExternalStore(offer.subscribe, offer.state);
-  return preview && <OpenDialog key={preview.record_id} {...{ offer, openPlan, preview, state }} />;
+export function OfferDialog(props: Props) {
+  const { preview, ...state } = useSyncExternalStore(props.offer.subscribe, props.offer.state);
+  return preview && <OpenDialog key={preview.record_id} {...props} {...{ preview, state }} />;
 }
 
 interface OpenProps extends Props {
@@ -44,7 +43,7 @@ interface OpenProps extends Props {
   state: Omit<OpenOfferState, 'preview'>;
 }
 
-function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
+function OpenDialog({ offer, remaining, openPlan, preview, state }: OpenProps) {
   const { record, failure } = state;
   const title = useRef<HTMLSpanElement>(null);
   useFocusAfter();
@@ -70,7 +69,7 @@ function OpenDialog({ offer, openPlan, preview, state }: OpenProps) {
             {preview.title || '没有标题的商品'}
           </span>
           {record && <StatusTag kind={STATES[record.status].tone}>{STATES[record.status].label}</StatusTag>}
-          {isNew && <Remaining record_id={preview.record_id} />}
+          {isNew && remaining > 0 && <small>这批还有 {remaining} 个商品</small>}
         </>
       }
       // Closing skips a new offer. A stray Enter or Escape must not.
@@ -118,13 +117,6 @@ function isFieldInUse(): boolean {
   return document.querySelector('.offer-dialog :is(input, textarea):focus') !== null;
 }
 
-/** How many offers of the batch come after this one. */
-function Remaining({ record_id }: { record_id: string }) {
-  const { content } = useAnswer(record_id, () => invokeInBackground('sourcing1688.status', {}, READ_LIMIT));
-  const count = content?.batch_remaining ?? 0;
-  return count > 0 && <small>这批还有 {count} 个商品</small>;
-}
-
 const GAPS: Record<OfferGap | 'per_sku_cost', string> = {
   title: '标题',
   supplier: '供货商',
@@ -153,13 +145,19 @@ function NotRead({ preview: { missing, omitted, images, skus } }: { preview: Sou
 }
 
 /** What the seller should know before they have a plan generated. */
-function hintFor(status: RecordState | undefined): string {
+function hintFor(status: RecordState | undefined, hasLostPictures: boolean): string {
   if (status === 'queued') return '已在排队，会按这里的内容生成。';
   if (status === 'needs_review') return '重新生成可能再次产生模型费用。';
+  if (hasLostPictures) return '图片都没有下载成功。建议跳过，稍后重新采集。';
   return '约需两分钟。使用收费模型时，按用量计费。';
 }
 
-function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & { close(): void }) {
+function Footer({
+  offer,
+  preview,
+  state,
+  close,
+}: Pick<OpenProps, 'offer' | 'preview' | 'state'> & { close(): void }) {
   const { record, deciding, saving } = state;
   const isTyping = useIsTyping();
   if (isClosed(state))
@@ -177,6 +175,10 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
     else goToRefused();
   }
 
+  const { total, saved } = preview.image_summary;
+  // A plan without pictures costs as much.
+  const hasLostPictures = total > 0 && saved === 0;
+
   // What is being typed or saved may be just what is missing.
   const canTry = preview.can_generate || isTyping || saving > 0;
   return (
@@ -184,8 +186,8 @@ function Footer({ offer, preview, state, close }: Omit<OpenProps, 'openPlan'> & 
       <RunButton disabled={deciding !== null} run={save}>
         保存预览修改
       </RunButton>
-      <span className="hint controls-end" data-warning={isDoubtful || undefined}>
-        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status)}
+      <span className="hint controls-end" data-warning={isDoubtful || hasLostPictures || undefined}>
+        {deciding === 'close' ? '正在保存最后的修改…' : hintFor(record?.status, hasLostPictures)}
       </span>
       {record?.status !== 'skipped' && (
         <ActionButton

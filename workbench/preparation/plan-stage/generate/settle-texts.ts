@@ -81,7 +81,7 @@ function replacedTitle({ copy_skills }: Preparation): string[] {
   const { adopted } = copy_skills?.title ?? {};
   if (!adopted || !isSellersOwn(adopted) || isListingTitle(adopted.value)) return [];
   return [
-    `您的标题“${adopted.value}”有${[...adopted.value].length}个字，不能上架，已换成${TITLE_LENGTH}字的新标题`,
+    `你的标题“${adopted.value}”有 ${[...adopted.value].length} 个字，不能上架，已换成 ${TITLE_LENGTH} 个字的新标题`,
   ];
 }
 
