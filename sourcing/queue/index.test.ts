@@ -188,6 +188,12 @@ test('offers wait in the order in which the seller has decided on them, however 
   assert.deepEqual(plans, plans.toSorted());
 });
 
+test('the plan tells the marketplace the material, whatever the supplier calls it', async () => {
+  const attributes = [{ name: '主面料成分', value: '涤纶92%' }];
+  const { form } = await planOf(await saveOffer(invoke, { ...newOffer(), attributes }));
+  assert.deepEqual(form.attributes, [{ name: '材质', value: '布艺' }]);
+});
+
 const PICTURES: [kinds: SourcingImage['kind'][], roles: string[]][] = [
   [
     ['primary', 'primary', 'detail', 'sku'],

@@ -228,6 +228,10 @@ export async function filledForm(
   return { ...form, ...specNames(preview, form), attributes };
 }
 
+const MATERIAL = '材质';
+/** Suppliers of clothes and the like write it under these names. */
+const ALSO_MATERIAL = /^(?:主要?材质|材料|成分|主?面料(?:材质|成分)?)$/;
+
 /** What the offer tells of what the marketplace asks in the product's category. The seller enters the rest. */
 async function attributesOf(
   { invoke }: PlanSurroundings,
@@ -238,7 +242,9 @@ async function attributesOf(
   if (attributes.length > 0) return attributes;
   const request = { categories: categoryNames(form), product_plan: true, read_platform: false };
   const { fields } = await invoke('builder.category_attributes', request).catch(() => ({ fields: [] }));
-  return answersFromFacts(fields, [], knownProperties(product));
+  const known = knownProperties(product);
+  const material = known.find(({ name }) => ALSO_MATERIAL.test(name));
+  return answersFromFacts(fields, [], material ? [...known, { ...material, name: MATERIAL }] : known);
 }
 
 export async function saveForm(
