@@ -16,6 +16,7 @@ import { messageOf } from '../platform/failure.ts';
 import { refuse } from '../platform/refusal.ts';
 import { createRepeats } from '../platform/simultaneous-requests.ts';
 import { createTurns } from '../platform/turns.ts';
+import { waitAtMost } from '../platform/wait.ts';
 import { createOfferReader, offerURL } from '../readers/offer-reader/index.ts';
 import { createCollection } from './collection.ts';
 import { createOverlay } from './overlay/index.ts';
@@ -251,11 +252,13 @@ export function create(options: SourcingOptions): Sourcing {
       halted.resolve(undefined);
       overlay.remove();
       await collection.close();
-      await queue.idle();
+      await waitAtMost(LAST_PLAN_MS, queue.idle());
     },
   };
 }
 
+/** A plan is written in two minutes. One whose answer was lost would keep the program from starting again. */
+const LAST_PLAN_MS = 5 * 60_000;
 /** The seller's own sidecar may leave these out of its lists. */
 const NOT_LISTED = { cost: '', price: '', generation_stage: '', prepare_error_phase: '', failure_reason: '' };
 const MISSING_FILES = '图片文件未找到或格式不支持';

@@ -109,8 +109,14 @@ async function follow(window: ForeignWindow, surroundings: Surroundings, end: Ab
       await waitAtMost(REFRESH_MS, refreshing);
     }
     if (request.filters && !isDeepStrictEqual(request.filters, filters)) {
-      await saveFilters(request.filters);
-      filters = request.filters;
+      const { filters: wanted } = request;
+      // They hold in the page. When they can't be stored, the next poll tries it again.
+      await saveFilters(wanted).then(
+        () => {
+          filters = wanted;
+        },
+        () => {},
+      );
     }
   }
 
