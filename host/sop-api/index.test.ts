@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { CommandType } from '../../contract/commands/index.ts';
 import type { DraftSku } from '../../contract/drafts.ts';
 import type { CheckAnswer } from '../../contract/listing-jobs.ts';
+import { whenFree } from '../../platform/files.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import type { Filling } from '../collaborators.ts';
 import { deliver, openService, startService } from './test-service.ts';
@@ -321,7 +322,8 @@ test('the jobs continue after the project folder was moved', async t => {
   const { id, revision } = await imported('moved');
   await end();
   const place = `${root}-moved`;
-  renameSync(root, place);
+  // Windows frees a folder only a moment after the last process there has ended.
+  await whenFree(root, async () => renameSync(root, place));
   const { route, ...moved } = await startService(place);
   t.after(async () => {
     await moved.end();
