@@ -14,12 +14,14 @@ import { blockFile, runProgramsAsScripts } from '../platform/test-system.ts';
 import { openBackground } from './background.ts';
 import { openProductReader } from './product-reader.ts';
 import { createSidecar, type Sidecar } from './sidecar/index.ts';
+import { standInHost } from './test-host.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'host-background-'));
 after(() => rmSync(root, { recursive: true }));
 
 const unused = async () => {};
 const notAsked = () => Promise.reject(new Error('not asked'));
+const roundImages = standInHost().host.roundImages;
 const sourcing = { load: notAsked, underWay: () => 0, close: unused };
 
 const INSTALLER = Buffer.from('// an installer\n');
@@ -81,6 +83,7 @@ test('an update can be installed when the sidecar does not start, because it may
     invoke: notAsked,
     productReader,
     sourcing,
+    roundImages,
     log,
     onUpdate: log,
   });
@@ -116,6 +119,7 @@ test('the listing jobs open as soon as another program frees their file', async 
     invoke: notAsked,
     productReader: openProductReader({ root, desktop, comeBack: unused, log }),
     sourcing,
+    roundImages,
     log,
     onUpdate() {},
   });

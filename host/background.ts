@@ -3,10 +3,11 @@ import type { UpdateState } from '../contract/updates.ts';
 import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
-import { openImageServices } from './image-services.ts';
+import { type ImageServices, openImageServices } from './image-services.ts';
 import { type AllLastingWork, allLastingWork } from './lasting-work.ts';
 import { isImageSimulation, type Paths } from './paths.ts';
 import type { HostReader } from './product-reader.ts';
+import type { RoundImages } from './rounds/image-requests.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
@@ -20,6 +21,7 @@ import { type OpenWorkbench, openWorkbench } from './workbench.ts';
 export interface Background {
   updates: HostUpdates;
   lasting: AllLastingWork;
+  images: ImageServices;
   /** Settles when the last attempt to open the workbench has ended. */
   workbench(): Promise<OpenWorkbench | undefined>;
   /** Must be called after every load of the page. */
@@ -38,6 +40,7 @@ export interface BackgroundOptions {
   invoke: Router['invoke'];
   productReader: HostReader;
   sourcing: HostSourcing;
+  roundImages: RoundImages;
   log: Log;
   onUpdate(state: UpdateState): void;
 }
@@ -46,10 +49,11 @@ export interface BackgroundOptions {
 const NEXT_ATTEMPT_MS = 2_000;
 
 export function openBackground(options: BackgroundOptions): Background {
-  const { paths, version, desktop, sidecar, invoke, productReader, sourcing, log, onUpdate } = options;
+  const { paths, version, desktop, sidecar, invoke, productReader, sourcing, roundImages, log, onUpdate } =
+    options;
   const images = openImageServices({ ...paths, simulated: isImageSimulation(), invoke, log });
   let opened: OpenWorkbench | undefined;
-  const lasting = allLastingWork(() => ({ ...(opened ?? { images }), productReader, sourcing }));
+  const lasting = allLastingWork(() => ({ ...(opened ?? { images }), productReader, sourcing, roundImages }));
   const updates = setupUpdates({
     paths,
     version,
@@ -75,6 +79,7 @@ export function openBackground(options: BackgroundOptions): Background {
   return {
     updates,
     lasting,
+    images,
     workbench: () => workbench,
     pageLoaded: postUpdate.ready,
     close() {

@@ -20,6 +20,7 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './image-services.ts';
 import type { HostReader } from './product-reader.ts';
+import type { RoundImages } from './rounds/image-requests.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
@@ -53,7 +54,7 @@ export interface Host {
   workbench(): Promise<Workbench | undefined>;
   productReader: HostReader;
   sourcing: HostSourcing;
-  createSharedSku(round: SharedSkuRound): (payload: Payload) => Promise<unknown>;
+  roundImages: RoundImages;
 }
 
 /** A function for each command of the host. Each subsystem writes its own with `satisfies Partial<HostAnswers>`. */
@@ -193,13 +194,4 @@ export interface SkuSources {
   previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
   prepareValidation(id: string, payload: Payload): Promise<unknown>;
   validationStatus(id: string, payload: Payload): Promise<unknown>;
-}
-
-/** With this, the module for shared SKU texts reads and changes one link of a multi-link round. */
-export interface SharedSkuRound {
-  state(): Promise<unknown>;
-  action(payload: Payload): Promise<unknown>;
-  commit(payload: Payload, result: unknown): Promise<unknown>;
-  /** What the seller chose in a dialog of the host. It never comes from a payload. */
-  trusted: { import_record?: unknown };
 }

@@ -15,7 +15,10 @@ import {
   SIMULATION_FOLDER,
 } from '../images/providers/image-provider-test-request/index.ts';
 import { notSent } from '../images/providers/image-provider-test-request/simulation.ts';
-import { createProduction } from '../images/providers/multi-link-image-provider/index.ts';
+import {
+  createProduction,
+  type ProductionOptions,
+} from '../images/providers/multi-link-image-provider/index.ts';
 import type { ImageProduction } from '../images/providers/multi-link-image-provider/request.ts';
 import type { ImageTransport } from '../images/providers/transport.ts';
 import { traceOf } from '../platform/failure.ts';
@@ -32,6 +35,8 @@ export interface ImageServices {
   provider: ImageProduction;
   /** The same for main images that are made with one click. A simulation answers them in another way. */
   oneclickProvider: ImageProduction;
+  /** The same for the images of rounds, whose sidecar follows how each request goes. */
+  telling(onEvent: ProductionOptions['onEvent']): ImageProduction;
   /** The folder for everything that has to do with images. A simulation has another one. */
   state: string;
 }
@@ -64,7 +69,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     channels,
     ...(simulated && { provisioning: async () => SIMULATED_KEYS }),
   });
-  const openProvider = (request: ImageTransport) =>
+  const openProvider = (request: ImageTransport, onEvent?: ProductionOptions['onEvent']) =>
     createProduction({
       ...place,
       channels,
@@ -72,8 +77,11 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
       request,
       resolveProviderCredential: builtin.credential,
       builtinQuota: () => builtin.reserve(1),
+      onEvent,
     });
-  const provider = openProvider(imageTransport(root, simulated));
+  const transport = imageTransport(root, simulated);
+  const provider = openProvider(transport);
+  const telling: ImageServices['telling'] = onEvent => openProvider(transport, onEvent);
   const oneclickProvider = simulated ? openProvider(oneclickSimulation(root)) : provider;
   const templates = () => readTemplates(resources);
   const single = createSingleImages({
@@ -84,7 +92,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
-  return { channels, builtin, single, provider, oneclickProvider, state: place.state };
+  return { channels, builtin, single, provider, oneclickProvider, telling, state: place.state };
 
   async function installChannels(): Promise<void> {
     const { problem } = await builtin.ensure();

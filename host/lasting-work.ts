@@ -1,7 +1,7 @@
 import type { Host, Workbench } from './collaborators.ts';
 
 /** The parts of the program that are open so far. */
-type Open = Partial<Workbench & Pick<Host, 'productReader' | 'sourcing'>>;
+type Open = Partial<Workbench & Pick<Host, 'productReader' | 'sourcing' | 'roundImages'>>;
 
 /** Work that an update waits for. What is paid also outlives the window: it is brought to its end. */
 export interface LastingWork {
@@ -24,6 +24,7 @@ const KINDS: readonly LastingKind[] = [
   { work: ({ images }) => images?.single, activity: '图片正在制作' },
   { work: ({ suites }) => suites, activity: '商品图片正在制作' },
   { work: ({ oneclick }) => oneclick, activity: '一键主图正在制作' },
+  { work: ({ roundImages }) => roundImages, activity: '多链接主图正在制作' },
   { work: ({ sourcing }) => sourcing, activity: '1688货源正在采集或生成方案' },
   // Nobody pays for it, so it ends at once.
   { work: ({ productReader }) => productReader, activity: '商品页面正在读取' },

@@ -4,7 +4,7 @@ import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { NOT_OPEN_YET } from '../contract/phrases.ts';
 import { Refusal } from '../platform/refusal.ts';
-import type { Host, SkuSources } from './collaborators.ts';
+import type { SkuSources } from './collaborators.ts';
 
 const CODE = 'not_open_yet';
 
@@ -17,22 +17,13 @@ export const commandsNotOpenYet = {
 
 /** The same for the functions that the host's modules call in these subsystems. */
 export const modulesNotOpenYet = {
-  createSharedSku: () => () => unavailable('多链接规格文案'),
   sources: {
     freeze: () => unavailable('多链接'),
     previewPrefixSuffix: () => unavailable('多链接规格文案'),
     prepareValidation: () => unavailable('多链接'),
     validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
-} satisfies Pick<Host, 'createSharedSku'> & {
-  sources: SkuSources;
-};
-
-/** The same for messages of the sidecar that these subsystems will answer. */
-export const messagesNotOpenYet = {
-  'multi_link.image_request': () => unavailable('多链接图片'),
-  'multi_link.sku_preview_request': () => unavailable('多链接规格文案'),
-};
+} satisfies { sources: SkuSources };
 
 type HostCommandsOf<Table> = {
   [T in keyof Table]: Table[T] extends { server: 'sidecar' } ? never : T;

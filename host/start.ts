@@ -15,10 +15,11 @@ import {
 import type { Background } from './background.ts';
 import { createDesktop } from './commander-desktop.ts';
 import { openFeishuHelp } from './feishu-help.ts';
-import { messagesNotOpenYet, modulesNotOpenYet } from './not-open-yet.ts';
 import { servePageFiles } from './page-files.ts';
 import { isImageSimulation, isMarketingTest, type Paths } from './paths.ts';
 import { openProductReader } from './product-reader.ts';
+import { createRoundImages, type ImageLine } from './rounds/image-requests.ts';
+import type { SkuLine } from './rounds/sku-requests.ts';
 import { createRouter, type Router } from './router/index.ts';
 import { createSidecar } from './sidecar/index.ts';
 import { openSourcing } from './sourcing.ts';
@@ -73,7 +74,27 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     recoveryFaults: () => recoveryAcceptance().enabled,
     log,
     post: postEvent,
-    handlers: { ...messagesNotOpenYet, 'commander.desktop_action': message => carryOutStep(message) },
+    handlers: {
+      'multi_link.image_request': (line: ImageLine) => roundImages.handleMultiLinkImage(line),
+      'multi_link.sku_preview_request': async (line: SkuLine) => {
+        const { handleMultiLinkSkuPreview } = await import('./rounds/sku-requests.ts');
+        return handleMultiLinkSkuPreview(line, { send: sendToRounds, faults: recoveryAcceptance, log });
+      },
+      'commander.desktop_action': message => carryOutStep(message),
+    },
+  });
+  const sendToRounds = (payload: object) => sidecar.invoke('tasks.multi_link', payload);
+  const roundImages = createRoundImages({
+    async production(tell) {
+      const { images } = await backgroundOpened.promise;
+      await images.builtin.ensure();
+      return images.telling(tell);
+    },
+    send: async (action, content) => {
+      await sendToRounds({ action, ...content });
+      return null;
+    },
+    faults: recoveryAcceptance,
   });
   const productReader = openProductReader({
     ...{ root, desktop, log },
@@ -89,7 +110,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   const router = createRouter({
     productReader,
     sourcing,
-    createSharedSku: modulesNotOpenYet.createSharedSku,
+    roundImages,
     root,
     resources,
     appInfo: { name: APP_TITLE, version, image_simulation: isImageSimulation() },
@@ -136,7 +157,7 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
     if (window?.closed) return;
     const { openBackground } = await import('./background.ts');
     background ??= openBackground({
-      ...{ paths, version, desktop, sidecar, invoke, productReader, sourcing, log, onUpdate },
+      ...{ paths, version, desktop, sidecar, invoke, productReader, sourcing, roundImages, log, onUpdate },
     });
     backgroundOpened.resolve(background);
     await background.pageLoaded();

@@ -34,6 +34,8 @@ export function standInHost(changes: Partial<Host> = {}) {
     appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },
     async invokeSidecar(type, payload) {
       calls.push(['sidecar', type, payload]);
+      if (payload.operation === 'get' && payload.action === 'v2_sku_shared')
+        return { job: { revision: 1, preparation_revision: 1, form: {}, preparation: {} } };
       if (payload.action !== 'v2_binding_identity') return 'sidecar answered';
       return { content_only: payload.plan_id === 'content', source_job_id: 'source' };
     },
@@ -71,7 +73,12 @@ export function standInHost(changes: Partial<Host> = {}) {
       close: async () => {},
     },
     sourcing: { load: noted('load offers'), underWay: () => 0, close: async () => {} },
-    createSharedSku: round => async payload => round.commit(payload, round.trusted),
+    roundImages: {
+      handleMultiLinkImage: async () => {},
+      underWay: () => 0,
+      pauseAll: () => ({ resume() {} }),
+      close: async () => {},
+    },
     ...changes,
   };
   return { host, calls };

@@ -11,6 +11,7 @@ import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { sourcingCommands } from './offers/index.ts';
 import { intakeCommands } from './photo-recognition.ts';
 import { productTemplateCommands } from './product-template/index.ts';
+import { prepareRounds, roundsCommands } from './rounds/index.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -38,6 +39,7 @@ export const COMMANDS: Omit<AnswersOf<'sidecar', Sidecar>, CommandsNotOpenYet> =
   ...productTemplateCommands,
   ...sourcingCommands,
   ...tasksCommands,
+  ...roundsCommands,
   ...commanderCommands,
   ...assistantRecordsCommands,
 };
@@ -53,5 +55,6 @@ export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   prepareBatches,
   prepareSchedules,
   prepareCommander,
+  prepareRounds,
   removeUnusedFiles,
 ];

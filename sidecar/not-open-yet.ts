@@ -9,6 +9,4 @@ export type CommandsNotOpenYet =
   | keyof typeof materialsCommands
   | 'commander.catalog'
   | 'commander.speech.get'
-  | 'commander.transcribe'
-  | 'internal.image_provider.resolve'
-  | 'tasks.multi_link';
+  | 'commander.transcribe';

@@ -5,5 +5,4 @@ import { host, page } from './declare.ts';
 export const imageProvidersCommands = {
   'builder.ai_image': page.toHost<SingleImageOrder, MadeImage | VideoText>(),
   'builder.ai_video': host.toSidecar<SingleImageOrder, VideoText>(),
-  'internal.image_provider.resolve': host.toSidecar(),
 };

@@ -15,6 +15,7 @@ type Answer = (payload: Payload, host: Host) => Promise<unknown>;
 
 /** The actions in which the host takes part. All others are sent to the sidecar unchanged. */
 const ACTIONS = new Map<string, Answer>([
+  ['v2_provider_progress', refuseResult],
   ['v2_provider_result', refuseResult],
   ['v2_image_result', refuseResult],
   ['v2_create', createRound],

@@ -1,7 +1,9 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
+import type { LinkState, ReplacedLinkState } from '../../contract/rounds/sku-texts.ts';
 import { refuse } from '../../platform/refusal.ts';
-import type { Host, SharedSkuRound } from '../collaborators.ts';
+import { create, type SharedSkuRound } from '../../workbench/sources/multi-link-sku-shared.ts';
+import type { Host } from '../collaborators.ts';
 import { chooseConfirmationRecord } from '../confirmation-record.ts';
 
 const SIDECAR_OPERATIONS: readonly unknown[] = ['save_and_adopt', 'discard'];
@@ -26,17 +28,21 @@ export async function shareSku(received: Payload, host: Host): Promise<unknown> 
 
   const plan_id = requiredText(payload, 'plan_id');
   const link_id = requiredText(payload, 'link_id');
-  const trusted: SharedSkuRound['trusted'] = {};
+  const trusted: NonNullable<SharedSkuRound['trusted']> = {};
   if (operation === 'sku_claims_import') {
     const chosen = await chooseConfirmationRecord(host.desktop);
     if (!chosen) return null;
     trusted.import_record = chosen.record;
   }
-  const answer = host.createSharedSku({
-    state: () => send({ action, plan_id, link_id, operation: 'get' }),
+  const answer = create({
+    state: () => send({ action, plan_id, link_id, operation: 'get' }) as Promise<LinkState>,
     action: send,
     commit: (change, result) =>
-      send({ ...change, operation: 'shared_commit', _trusted_shared_result: result }),
+      send({
+        ...change,
+        operation: 'shared_commit',
+        _trusted_shared_result: result,
+      }) as Promise<ReplacedLinkState>,
     trusted,
   });
   return answer(payload);

@@ -112,6 +112,7 @@ test('only the host adds the keys that the sidecar trusts', async () => {
   const title = { action: 'v2_title', plan_id: 'p' };
   const sku = { action: 'v2_sku', operation: 'preview', plan_id: 'p', rules: 'r' };
   const shared = { action: 'v2_sku_shared', plan_id: 'p', link_id: 'l' };
+  const changed = { ...shared, operation: 'draft_changed', revision: 1, preparation_revision: 1 };
   const status = { action: 'v2_validation_source_status', job_id: 'j' };
   const prepare = { action: 'v2_prepare_validation_source', sop_job_id: 'j' };
   const clone = { source_plan_id: 'p', target_parent_record_id: 'r', target_job_id: 'source' };
@@ -142,8 +143,9 @@ test('only the host adds the keys that the sidecar trusts', async () => {
     [{ action: 'v2_clone', ...clone, more: 1 }, round({ action: 'v2_clone_frozen', ...clone, ...capture })],
     [{ ...shared, operation: 'discard', _sku_bridge_token: 1 }, round({ ...shared, operation: 'discard' })],
     [
-      { ...shared, operation: 'sku_copy_apply', trusted: 'forged' },
-      round({ ...shared, operation: 'shared_commit', _trusted_shared_result: {} }),
+      { ...changed, trusted: 'forged', _sku_bridge_token: 1 },
+      round({ ...shared, operation: 'get' }),
+      round(changed),
     ],
   ];
   const forged = { _trusted_electron_capture: 'forged', _trusted_shared_result: 'forged', _trusted_: 1 };
@@ -167,7 +169,7 @@ test('a refused command gets an error text, and the sidecar never gets the comma
     changes?: Partial<Host>,
   ][] = [
     ['page', 'builder.import_folder', { id: 'd', folder: '/' }, 'IPC command denied'],
-    ['page', 'internal.image_provider.resolve', {}, 'IPC command denied'],
+    ['page', 'builder.ai_video', {}, 'IPC command denied'],
     ['page', 'tasks.multi_link', { action: 'v2_pending_start', task_id: 't' }, 'IPC command denied'],
     ['page', 'constructor', {}, '不支持的命令：constructor'],
     ['host', 'tasks.explode', {}, '不支持的命令：tasks.explode'],
@@ -262,18 +264,13 @@ test('a confirmation record is read only from the chosen file', async t => {
   const { host, calls } = standInHost({
     desktop: { ...CANCELLED, chooseFiles: async () => [file] },
   });
-  const payload = { action: 'v2_sku_shared', operation: 'sku_claims_import', plan_id: 'p', link_id: 'l' };
+  const shown = { plan_id: 'p', link_id: 'l', revision: 1, preparation_revision: 1 };
+  const payload = { action: 'v2_sku_shared', operation: 'sku_claims_import', ...shown };
   const importing = () => send(createRouter(host), 'page', 'tasks.multi_link', payload);
 
   await writeFile(file, '\ufeff{"claims":["防水"]}');
-  await importing();
-  assert.deepEqual(calls, [
-    round({
-      ...payload,
-      operation: 'shared_commit',
-      _trusted_shared_result: { import_record: { claims: ['防水'] } },
-    }),
-  ]);
+  await assert.rejects(importing(), /确认记录不完整/);
+  assert.deepEqual(calls, [round({ action: payload.action, plan_id: 'p', link_id: 'l', operation: 'get' })]);
   await writeFile(file, '{');
   await assert.rejects(importing(), /已损坏/);
   await writeFile(file, JSON.stringify('x'.repeat(99_999)));

@@ -19,15 +19,23 @@ export function suggestSkuCopy(
   sidecar: Sidecar,
 ): Promise<{ candidates: SkuCopyCandidate[] }> {
   findRevision(sidecar.records, requiredText(order, 'id'), order.revision);
+  return modelProposal({ candidates: wordsAround(order) }, sidecar);
+}
+
+/** Words for texts that have room for them. With `onlyTold`, each of them says something about the product. */
+export function wordsAround(
+  order: Pick<SkuCopyOrder, 'context' | 'request'>,
+  onlyTold = false,
+): SkuCopyCandidate[] {
   const { context, request } = order;
-  const candidates = candidatesAt(request.position, [...toldWords(order), ...PREFIXES])
+  const prefixes = [...toldWords(order), ...(onlyTold ? [] : PREFIXES)];
+  return candidatesAt(request.position, prefixes)
     .filter(candidate => fits(candidate, context.length_budget))
     .slice(0, count(request, 'candidate_count', 3));
-  return modelProposal({ candidates }, sidecar);
 }
 
 /** What the seller has asked for, and what the facts say about the product itself: "纯棉", "磨砂". */
-function toldWords({ context, request }: SkuCopyOrder): string[] {
+function toldWords({ context, request }: Pick<SkuCopyOrder, 'context' | 'request'>): string[] {
   const { facts, sku_originals: skus } = context;
   const { wanted } = wishesOf(request.requirement ?? '');
   const words = wordsOf(facts, skus).filter(({ topic }) => topic === 'feature' || topic === 'material');

@@ -1,4 +1,4 @@
 /** Changes the texts of many SKUs at once. */
 export { SkuCopyEditor } from './editor.tsx';
 export { BuilderSkuCopyPanel } from './panel.tsx';
-export type { SkuCopyHost } from './product.ts';
+export type { RunSkuCopy, SkuCopyHost } from './product.ts';

@@ -1,0 +1,135 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { SidecarEvent } from '../../contract/events.ts';
+import { isRecord } from '../../contract/payload.ts';
+import {
+  COLUMN_TOUCHED,
+  type LinkState,
+  type SkuApplyRequest,
+  type SkuRequestResult,
+} from '../../contract/rounds/sku-texts.ts';
+import type { SkuCopyCandidate } from '../../contract/sku-copy.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { refuse } from '../../platform/refusal.ts';
+import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
+import { create, initialColumn } from '../../workbench/sources/multi-link-sku-shared.ts';
+import type { Log } from '../startup-log.ts';
+
+/** The sidecar asks for proposed words in the SKU texts of a link. */
+export interface SkuLine extends SidecarEvent {
+  token: string;
+  payload: SkuApplyRequest;
+}
+
+interface Surroundings {
+  /** Sends `tasks.multi_link` directly to the sidecar. */
+  send(payload: Payload): Promise<unknown>;
+  faults(): RecoveryFaults;
+  log: Log;
+}
+
+const FORMS = {
+  auto_id: /^sku-auto\.[\da-f]{32}$/,
+  request_id: /^sku-auto-[\da-f]{32}$/,
+  plan_id: /^[\w-]{1,80}$/,
+  link_id: /^[\w-]{1,80}$/,
+  dimension: /^value[12]$/,
+  candidate_request_id: /^sku-shared\.[\da-f-]{20,80}$/,
+} satisfies Partial<Record<keyof SkuApplyRequest, RegExp>>;
+
+const USUAL_CONDITIONS = '以商品实际情况为准';
+/** The sidecar waits longer than this before it asks again. A tester sees whether the texts get the words only once. */
+const FAULT_MS = 31_000;
+
+/** Puts proposed words into a link without a person, and tells the sidecar how that has ended. */
+export async function handleMultiLinkSkuPreview(
+  line: SkuLine,
+  { send, faults, log }: Surroundings,
+): Promise<unknown> {
+  const { token, payload } = line;
+  const { request_id } = payload;
+  const started = Date.now();
+  const times: Record<string, number> = {};
+  const measured = async <T>(name: string, work: Promise<T>): Promise<T> => {
+    const since = Date.now();
+    return work.finally(() => {
+      times[name] = Date.now() - since;
+    });
+  };
+
+  async function apply(): Promise<SkuRequestResult> {
+    const { plan_id, link_id, dimension, candidate, candidate_request_id } = payload;
+    if (faults().claim('sku-apply', { request_id, candidate_request_id }))
+      await new Promise(resolve => setTimeout(resolve, FAULT_MS));
+    if (!isComplete(payload)) throw refuse('规格文案请求的格式有误');
+    const shared = { action: 'v2_sku_shared', plan_id, link_id };
+    const state = (await measured('read_ms', send({ ...shared, operation: 'get' }))) as LinkState;
+    requireProposal(state, payload);
+    const handle = create({
+      state: async () => state,
+      action: send,
+      commit: (change, result) =>
+        send({
+          ...change,
+          operation: 'shared_commit',
+          _trusted_shared_result: result,
+          _sku_bridge_token: token,
+          _sku_bridge_request_id: request_id,
+        }) as Promise<LinkState>,
+    });
+    const { prefix = '', suffix = '', conditions } = candidate;
+    const rule = { dimension, prefix, suffix, conditions: conditions || USUAL_CONDITIONS };
+    const preview = handle({
+      ...shared,
+      ...revisionsOf(state),
+      operation: 'sku_copy_preview',
+      rules: [rule],
+    });
+    const previewed = (await measured('preview_ms', preview)) as LinkState;
+    Object.assign(state, previewed);
+    const words = { token: previewed.preview?.token, confirmed_claims: [] };
+    const application = handle({
+      ...shared,
+      ...revisionsOf(previewed),
+      operation: 'sku_copy_apply',
+      ...words,
+    });
+    const { job } = (await measured('apply_ms', application)) as LinkState;
+    return { state: 'completed', result: { dimension, state: 'applied', job } };
+  }
+
+  const result = await apply().catch(
+    (error): SkuRequestResult => ({ state: 'failed', error: messageOf(error) || 'SKU规则预览失败' }),
+  );
+  try {
+    return await send({ action: 'v2_provider_result', token, request_id, result });
+  } finally {
+    const spent = { request_id, state: result.state, ...times, total_ms: Date.now() - started };
+    log(`multi-link SKU texts ${JSON.stringify(spent)}`);
+  }
+}
+
+function isComplete(payload: SkuApplyRequest): boolean {
+  const isFormed = Object.entries(FORMS).every(([key, form]) => {
+    const value = payload[key as keyof typeof FORMS];
+    return typeof value === 'string' && form.test(value);
+  });
+  return isFormed && isRecord(payload.candidate);
+}
+
+/** Words are put only into a text that nobody has changed, and only those that the link's own record has. */
+function requireProposal({ job, state }: LinkState, payload: SkuApplyRequest): void {
+  const { link_id, dimension, candidate, candidate_request_id, source_digest } = payload;
+  const link = state?.links.find(link => link.link_id === link_id);
+  if (!link?.active || job?.source_digest !== source_digest) throw refuse('链接已停用或商品资料有改动');
+  if (!initialColumn(job, dimension)) throw refuse(COLUMN_TOUCHED);
+  const { candidate_receipts = {}, sku_copy_candidates = {} } = job.preparation;
+  const receipt = candidate_receipts[dimension];
+  const isSame = (other: SkuCopyCandidate) =>
+    (other.prefix ?? '') === (candidate.prefix ?? '') && (other.suffix ?? '') === (candidate.suffix ?? '');
+  const isKnown = receipt?.status === 'ready' && receipt.request_id === candidate_request_id;
+  if (!isKnown || !sku_copy_candidates[dimension]?.some(isSame)) throw refuse('SKU候选回执与当前列不匹配');
+}
+
+function revisionsOf({ job: { revision, preparation_revision } }: LinkState) {
+  return { revision, preparation_revision };
+}

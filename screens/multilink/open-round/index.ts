@@ -1,0 +1,168 @@
+import type { RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
+import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
+import { startPolling } from '../../kit/polling.ts';
+import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
+import { createLinkTexts, type LinkTexts } from './link-texts.ts';
+
+export type { LinkTexts, LinkTextsState } from './link-texts.ts';
+
+export interface OpenRoundState {
+  /** Null until it is read. Parts without news stay the same objects. */
+  round: MultiLinkPlanState | null;
+  /** Why the last read has failed. What was read before stays. */
+  readFailure: string;
+  /** What runs for the seller. Until it ends, the buttons are closed. */
+  running: RoundAction | null;
+  /** Why the last action has failed. It stays until the next one. */
+  failure: string;
+}
+
+/** What an action needs beside the round itself. */
+export type ActionContent<A extends RoundAction> =
+  RoundContent<A> extends infer C ? (C extends unknown ? Omit<C, 'plan_id'> : never) : never;
+
+/**
+ * A round while the seller looks at it. It is read again and again, and changed by one action after the other. Nothing here
+ * throws, unless it says so: the state tells what has failed.
+ */
+export interface OpenRound extends Followed<OpenRoundState> {
+  readonly planId: string;
+  /** Follows the round as long as its page is open. Returns the function that ends this. */
+  open(): () => void;
+  read(): Promise<void>;
+  /** Answers undefined when it has failed. */
+  act<A extends RoundAction>(
+    action: A,
+    content: ActionContent<A>,
+    limit?: TimeLimit,
+  ): Promise<RoundAnswer<A> | undefined>;
+  /** Keeps a typed title beside the present one, until the seller adopts it. Throws with the reason when it is refused. */
+  stageTitle(linkId: string, title: string): Promise<void>;
+  /** The SKU texts of a link. */
+  texts(linkId: string): LinkTexts;
+  /** A version of an image, as a data URL. Each is read once. */
+  thumbnail(linkId: string, slotId: string, versionId: string): Promise<string>;
+}
+
+const READ_AGAIN_MS = 2000;
+
+export function createOpenRound(planId: string, known: MultiLinkPlanState | null = null): OpenRound {
+  const { state, subscribe, change } = followedState<OpenRoundState>({
+    round: known,
+    readFailure: '',
+    running: null,
+    failure: '',
+  });
+  const texts = new Map<string, LinkTexts>();
+  const thumbnails = new Map<string, Promise<string>>();
+  /** Actions are sent one after the other: a click that leaves a field comes after what was typed there. */
+  let lastTurn: Promise<unknown> = Promise.resolve();
+
+  function inTurn<T>(task: () => Promise<T>): Promise<T> {
+    const turn = lastTurn.then(task);
+    lastTurn = turn.catch(() => {});
+    return turn;
+  }
+
+  function send<A extends RoundAction>(
+    action: A,
+    content: ActionContent<A>,
+    limit: TimeLimit,
+  ): Promise<RoundAnswer<A>> {
+    const payload = { action, plan_id: planId, ...content };
+    return invokeInBackground('tasks.multi_link', payload, limit) as Promise<RoundAnswer<A>>;
+  }
+
+  /** An answer that is older than what is on screen changes nothing. */
+  function accept(answer: unknown): void {
+    const { state: round } = Object(answer) as { state?: MultiLinkPlanState };
+    const { round: shown } = state();
+    if (!round || (shown && round.revision < shown.revision)) return;
+    change({ round: keepEqual(shown, round), readFailure: '' });
+  }
+
+  async function read(): Promise<void> {
+    try {
+      accept(await send('v2_state', {}, READ_LIMIT));
+    } catch (failure) {
+      change({ readFailure: userErrorText(failure) });
+    }
+  }
+
+  async function changeRound<A extends RoundAction>(
+    action: A,
+    content: ActionContent<A>,
+    limit: TimeLimit,
+  ): Promise<RoundAnswer<A>> {
+    const answer = await send(action, content, limit);
+    accept(answer);
+    return answer;
+  }
+
+  return {
+    planId,
+    state,
+    subscribe,
+    open: () => startPolling({ everyMs: () => READ_AGAIN_MS, read }),
+    read,
+
+    async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : STEP_LIMIT) {
+      change({ running: action, failure: '' });
+      try {
+        return await inTurn(() => changeRound(action, content, limit));
+      } catch (failure) {
+        change({ failure: userErrorText(failure) });
+        // It may have been done all the same.
+        void read();
+        return undefined;
+      } finally {
+        change({ running: null });
+      }
+    },
+
+    async stageTitle(link_id, title) {
+      await inTurn(() =>
+        changeRound(
+          'v2_manual_changes',
+          { link_id, component: 'title', operation: 'stage', title },
+          STEP_LIMIT,
+        ),
+      );
+    },
+
+    texts(linkId) {
+      const known = texts.get(linkId);
+      if (known) return known;
+      const created = createLinkTexts(content =>
+        inTurn(async () => {
+          const answer = await send('v2_sku_shared', { link_id: linkId, ...content }, limitOf(content));
+          accept(answer);
+          return answer;
+        }),
+      );
+      texts.set(linkId, created);
+      return created;
+    },
+
+    thumbnail(link_id, slot_id, version_id) {
+      const key = `${link_id} ${slot_id} ${version_id}`;
+      const known = thumbnails.get(key);
+      if (known) return known;
+      const read = send('v2_thumbnail', { link_id, slot_id, version_id }, READ_LIMIT).then(
+        ({ data_url }) => data_url,
+      );
+      thumbnails.set(key, read);
+      read.catch(() => thumbnails.delete(key));
+      return read;
+    },
+  };
+}
+
+/** A model may take long, and so may the choice of a file. */
+function limitOf({ operation }: { operation?: string }): TimeLimit {
+  return operation === 'sku_copy_candidates' || operation === 'sku_claims_import' ? NO_LIMIT : STEP_LIMIT;
+}

@@ -1,0 +1,153 @@
+import { asList } from '../../contract/payload.ts';
+import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions.ts';
+import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { refuse } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { order, pathBelow, send, withVersion } from './image-requests.ts';
+import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+
+type Images = StoredLink['images'];
+type Change = Images['changes'][number];
+
+/** What the seller does with one of the main images of a link. */
+export function workOnImage(link: StoredLink, content: ImageWork, sidecar: Sidecar): StoredLink {
+  const { images } = link;
+  const changed = (part: Partial<Images>): StoredLink => ({ ...link, images: { ...images, ...part } });
+  if (content.operation === 'reorder') return changed({ order: inOrder(content.slot_order, images) });
+  const slot = findSlot(link, content);
+  switch (content.operation) {
+    case 'redraw':
+      return redraw(link, slot, content.again === true, sidecar);
+    case 'query_origin':
+      return changed(withSlot(images, { ...slot, request: ask(slot, sidecar) }));
+    case 'query_redraw': {
+      const change = findChange(images, slot);
+      return changed(withChange(images, { ...change, request: ask(change, sidecar) }));
+    }
+    case 'switch':
+      if (!slot.versions.some(({ version_id }) => version_id === content.version_id))
+        throw refuse('这张图片已不在历史版本里', 'not_found');
+      return changed(withVersionInUse(images, slot, content.version_id));
+    case 'restore_ai': {
+      const made = slot.versions.findLast(({ source }) => source === 'model');
+      if (!made) throw refuse('这里还没有AI图', 'not_found');
+      return changed(withVersionInUse(images, slot, made.version_id));
+    }
+    case 'set_first':
+      return changed({ order: inOrder([slot.slot_id], images) });
+    default:
+      throw refuse('不支持的图片操作', 'invalid_payload');
+  }
+}
+
+/** Begins the missing images of a link, lets them wait, or gives them up as far as they haven't begun. */
+export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredLink {
+  const { images, begun } = link;
+  const slots = images.slots.map((slot): StoredSlot => {
+    const { state, open } = slot.request;
+    if (slot.current_version_id) return slot;
+    // What is under way may be paid already, so it comes.
+    const hasNotBegun = !open && (state === 'waiting' || state === 'generating');
+    if (operation === 'stop' && hasNotBegun)
+      return { ...slot, request: { ...NOTHING_ASKED, state: 'stopped' } };
+    const isOpenAgain = operation === 'generate' && (state === 'stopped' || state === 'failed');
+    return isOpenAgain ? { ...slot, request: NOTHING_ASKED } : slot;
+  });
+  return {
+    ...link,
+    begun: operation === 'generate' ? [...new Set([...begun, 'images' as const])] : begun,
+    images: { ...images, slots, paused: operation === 'pause' },
+  };
+}
+
+/** Makes the image of a slot once more, or for the first time. */
+function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sidecar): StoredLink {
+  const { images, begun } = link;
+  const change = images.changes.find(({ slot_id }) => slot_id === slot.slot_id);
+  const state = requestState((change ?? slot).request);
+  const waits = state === 'waiting' && begun.includes('images') && !images.paused;
+  if (state === 'generating' || waits) throw refuse('这张图片正在制作，请等它完成', 'busy');
+  if (state === 'unknown') throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
+  if (state === 'not_found' && !again)
+    throw refuse('上一张图片可能已经收费，再画一张会再收一次', 'unknown_outcome');
+  const request = order(link, slot, sidecar);
+  const next = slot.current_version_id
+    ? withChange(images, { slot_id: slot.slot_id, version_id: '', request })
+    : withSlot(images, { ...slot, request, notice: '' });
+  return { ...link, images: { ...images, ...next } };
+}
+
+/** Asks the host once more for an image whose outcome nobody knows. */
+function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
+  if (request.state !== 'unknown') throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
+  return request.open ? request : send(request, 'query', sidecar);
+}
+
+/** An image of the seller's own. Where there is none yet, it is used at once. */
+export function replaceByHand(
+  link: StoredLink,
+  content: OfSlot & { asset: { path: string; sha256: string } },
+  { root, records }: Sidecar,
+): StoredLink {
+  const slot = findSlot(link, content);
+  const { path, sha256 } = content.asset;
+  const version_id = records.nextId('own-');
+  const image = { version_id, source: 'seller', sha256, path: pathBelow(root, path) } as const;
+  const changed = withVersion(link, slot, image);
+  if (!slot.current_version_id) return changed;
+  const request = { ...NOTHING_ASKED, state: 'completed' as const };
+  const change = { slot_id: slot.slot_id, version_id, request };
+  return { ...changed, images: { ...changed.images, ...withChange(changed.images, change) } };
+}
+
+/** Takes a new image into the link, or drops it. It stays among the slot's versions. */
+export function decideOnImage(
+  link: StoredLink,
+  content: { operation: 'save_and_adopt' | 'discard'; slot_id: string },
+): StoredLink {
+  const { images } = link;
+  const slot = findSlot(link, content);
+  const change = findChange(images, slot);
+  const isAdopted = content.operation === 'save_and_adopt';
+  if (isAdopted && !change.version_id) throw refuse('新图片还没有做好', 'not_found');
+  if (!isAdopted && change.request.state === 'generating') throw refuse('新图片正在制作，请等它完成', 'busy');
+  const changes = images.changes.filter(other => other !== change);
+  const used = isAdopted ? withVersionInUse(images, slot, change.version_id) : {};
+  return { ...link, images: { ...images, ...used, changes } };
+}
+
+function findChange({ changes }: Images, { slot_id }: StoredSlot): Change {
+  const change = changes.find(change => change.slot_id === slot_id);
+  if (!change) throw refuse('这张图片没有待采用的修改', 'not_found');
+  return change;
+}
+
+function withSlot({ slots }: Images, slot: StoredSlot): Pick<Images, 'slots'> {
+  return { slots: slots.map(other => (other.slot_id === slot.slot_id ? slot : other)) };
+}
+
+function withVersionInUse(
+  images: Images,
+  slot: StoredSlot,
+  current_version_id: string,
+): Pick<Images, 'slots'> {
+  return withSlot(images, { ...slot, current_version_id, notice: '', accepted: false });
+}
+
+/** There is one for each slot. */
+function withChange({ changes }: Images, change: Change): Pick<Images, 'changes'> {
+  return { changes: [...changes.filter(({ slot_id }) => slot_id !== change.slot_id), change] };
+}
+
+/** Slots that weren't named stay behind the others. */
+function inOrder(sent: unknown, { slots, order }: Images): string[] {
+  const known = new Set(slots.map(({ slot_id }) => slot_id));
+  const named = asList(sent).filter((id): id is string => typeof id === 'string' && known.has(id));
+  return [...new Set([...named, ...order])];
+}
+
+/** A person has seen which images of the link resemble others. */
+export function acceptImages(link: StoredLink): StoredLink {
+  const slots = link.images.slots.map(slot => ({ ...slot, accepted: slotState(slot) === 'completed' }));
+  return { ...link, images: { ...link.images, slots } };
+}

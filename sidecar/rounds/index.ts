@@ -1,0 +1,123 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { ImageFlow, OfLink, OfRound, RoundAnswers } from '../../contract/rounds/actions.ts';
+import {
+  type MultiLinkPlanState,
+  type MultiLinkRound,
+  ROUND_COMPONENTS,
+} from '../../contract/rounds/state.ts';
+import { refuse } from '../refusal.ts';
+import type { Answers, Sidecar } from '../sidecar.ts';
+import { takeProgress, takeResult } from './image-requests.ts';
+import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
+import { copyRound, createRound } from './new-round.ts';
+import { findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
+import { takeSkuResult, workOnTexts } from './sku-texts.ts';
+import { confirmSource, currentSource, readSource } from './source.ts';
+import { stateOf } from './state.ts';
+import { thumbnail } from './thumbnails.ts';
+import { decideOnTitle, workOnTitle } from './titles.ts';
+import { begin, goOn, retry } from './work.ts';
+
+export { prepareRounds } from './work.ts';
+
+const IMAGE_FLOW = ['generate', 'pause', 'resume', 'stop'];
+
+export const roundsCommands = { 'tasks.multi_link': workOnRound } satisfies Answers;
+
+const ACTIONS: RoundAnswers<Sidecar> = {
+  v2_round_list: (content, { records }) => ({ rounds: roundsOf(content, records) }),
+  v2_source: readSource,
+  v2_source_reextract: currentSource,
+  v2_source_confirm: confirmSource,
+  v2_create: createRound,
+  v2_clone_editable: copyRound,
+  v2_state: withState(() => {}),
+  v2_generate: withState((content, sidecar) => {
+    if (!('link_id' in content))
+      return changeLinks(content, sidecar, link => begin(link, content.components ?? ROUND_COMPONENTS));
+    changeLinks(content, sidecar, link => retry(link, content.component, sidecar));
+  }),
+  v2_title: changesLink((link, content) => workOnTitle(link, content)),
+  v2_image: withState((content, sidecar) =>
+    changeLinks(content, sidecar, link =>
+      isFlow(content) ? steerImages(link, content) : workOnImage(link, content, sidecar),
+    ),
+  ),
+  v2_image_manual_replace: changesLink(replaceByHand),
+  v2_manual_changes: changesLink((link, content, sidecar) =>
+    content.component === 'images' ? decideOnImage(link, content) : decideOnTitle(link, content, sidecar),
+  ),
+  v2_sku_shared: workOnTexts,
+  v2_thumbnail: thumbnail,
+  v2_link_disable: changesLink(link => ({ ...link, active: false })),
+  v2_link_restore: changesLink(link => ({ ...link, active: true })),
+
+  // All rounds have only their content so far.
+  v2_binding_identity: () => ({ content_only: true, source_job_id: '' }),
+  v2_bind: withState(() => {}),
+  v2_review: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
+  v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
+  v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
+  v2_sku: changesLink((link, { operation }, sidecar) =>
+    operation === 'generate' ? retry(link, 'sku', sidecar) : link,
+  ),
+  v2_provider_progress: takeProgress,
+  v2_image_result: takeResult,
+  v2_provider_result: takeSkuResult,
+};
+
+async function workOnRound(payload: Payload, sidecar: Sidecar): Promise<unknown> {
+  const action = requiredText(payload, 'action');
+  if (!Object.hasOwn(ACTIONS, action)) throw refuse('不支持的多链接操作', 'invalid_payload');
+  const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
+  return answer(payload, sidecar);
+}
+
+/** Answers with the round as it is after the change, and with what follows from it. */
+function withState<Content extends OfRound>(change: (content: Content, sidecar: Sidecar) => unknown) {
+  return (content: Content, sidecar: Sidecar): { state: MultiLinkPlanState } => {
+    change(content, sidecar);
+    goOn(sidecar);
+    return { state: stateOf(findRound(sidecar.records, content), sidecar.records) };
+  };
+}
+
+/** The same for a change of one link. */
+function changesLink<Content extends OfLink>(
+  change: (link: StoredLink, content: Content, sidecar: Sidecar) => StoredLink,
+) {
+  return withState((content: Content, sidecar) =>
+    changeLinks(content, sidecar, link => change(link, content, sidecar)),
+  );
+}
+
+/** Changes the link that is named, or all links of the round. */
+function changeLinks(
+  content: OfRound & { link_id?: string },
+  { records }: Sidecar,
+  change: (link: StoredLink) => StoredLink,
+): void {
+  const links = content.link_id
+    ? [findLink(records, content)]
+    : linksOf(records, findRound(records, content));
+  for (const link of links) saveLink(records, change(link));
+}
+
+function isFlow(content: object): content is ImageFlow {
+  return IMAGE_FLOW.includes(String(Object(content).operation));
+}
+
+/** Newest first. */
+function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[] {
+  const product = requiredText(content, 'parent_record_id');
+  const rounds = readRounds(records).filter(({ parent_record_id }) => parent_record_id === product);
+  return rounds.toReversed().map(round => ({
+    plan_id: round.plan_id,
+    created_at: round.created_at,
+    link_count: round.link_ids.length,
+    stores: round.store_record_ids,
+    published_store_ids: [],
+    copyable: linksOf(records, round).some(({ title }) => title.current_title !== ''),
+  }));
+}

@@ -1,0 +1,165 @@
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import { count, requiredText } from '../../contract/payload.ts';
+import type { NewRound } from '../../contract/rounds/actions.ts';
+import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
+import { MOST_LINKS } from '../../contract/rounds/state.ts';
+import { DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { timestamp } from '../clock.ts';
+import type { Kind } from '../database.ts';
+import { refuse, requestConflict } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { emptySlots } from './image-subjects.ts';
+import {
+  findRound,
+  linksOf,
+  NOTHING_ASKED,
+  readTexts,
+  type StoredLink,
+  type StoredRound,
+  saveLink,
+  saveRound,
+  saveTexts,
+} from './records.ts';
+import { factsOf, freeze, storesOf } from './source.ts';
+import { stateOf } from './state.ts';
+
+/** What a round was asked for with a key. The same request again gets the same round. */
+const KEYS: Kind<{ plan_id: string; content: string }> = { name: 'round_keys' };
+
+const NOT_BEGUN = { status: 'waiting', error: '' } as const;
+
+export function createRound(request: object, sidecar: Sidecar): NewRound {
+  const { records } = sidecar;
+  const store_record_ids = storesOf(request);
+  const link_count = count(request, 'link_count', 1);
+  if (link_count < 1 || link_count > MOST_LINKS)
+    throw refuse(`一次可以生成 1 到 ${MOST_LINKS} 个链接`, 'invalid_payload');
+  const parent_record_id = requiredText(request, 'parent_record_id');
+  return once(request, { parent_record_id, store_record_ids, link_count }, sidecar, () => {
+    const { draft, source } = freeze(request, sidecar);
+    const round = addRound(sidecar, { parent_record_id, store_record_ids, source }, link_count);
+    for (const [index, link_id] of round.link_ids.entries()) {
+      saveLink(records, emptyLink(round, link_id, index + 1, draft.form));
+      const texts = { form: draft.form, preparation: emptyPreparation(draft) };
+      saveTexts(
+        records,
+        { ...round, link_id },
+        { ...texts, revision: 1, preparation_revision: 1, adopted: null },
+      );
+    }
+    return round;
+  });
+}
+
+/** A new round with the titles, images and SKU texts of an earlier one. */
+export function copyRound(request: object, sidecar: Sidecar): NewRound {
+  const { records } = sidecar;
+  const original = findRound(records, { plan_id: requiredText(request, 'source_plan_id') });
+  return once(request, { source_plan_id: original.plan_id }, sidecar, () => {
+    const links = linksOf(records, original);
+    const round = addRound(sidecar, original, links.length);
+    for (const [index, link_id] of round.link_ids.entries()) {
+      const link = links[index] as StoredLink;
+      const copy = { ...link, plan_id: round.plan_id, link_id };
+      saveLink(records, withoutOpenWork(copy));
+      saveTexts(records, copy, readTexts(records, link));
+    }
+    return round;
+  });
+}
+
+function once(
+  request: object,
+  content: object,
+  sidecar: Sidecar,
+  create: () => Pick<StoredRound, 'plan_id'>,
+): NewRound {
+  const { records } = sidecar;
+  const key = requiredText(request, 'request_key');
+  const digest = writtenDigest(content);
+  const known = records.read(KEYS, key);
+  if (known && known.content !== digest) throw requestConflict();
+  const { plan_id } = known ?? create();
+  if (!known) records.write(KEYS, key, { plan_id, content: digest });
+  return { plan_id, state: stateOf(findRound(records, { plan_id }), records) };
+}
+
+function addRound(
+  sidecar: Sidecar,
+  {
+    parent_record_id,
+    store_record_ids,
+    source,
+  }: Pick<StoredRound, 'parent_record_id' | 'store_record_ids' | 'source'>,
+  link_count: number,
+): StoredRound {
+  const { records } = sidecar;
+  const round: StoredRound = {
+    plan_id: records.nextId('round-'),
+    ...{ parent_record_id, store_record_ids, source },
+    created_at: timestamp(sidecar),
+    revision: 0,
+    link_ids: Array.from({ length: link_count }, (_, index) => `link-${index + 1}`),
+    working: false,
+  };
+  saveRound(records, round);
+  return round;
+}
+
+function emptyLink(
+  { plan_id }: StoredRound,
+  link_id: string,
+  display_index: number,
+  form: DraftForm,
+): StoredLink {
+  const slots = emptySlots();
+  return {
+    ...{ plan_id, link_id, display_index },
+    active: true,
+    begun: [],
+    title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },
+    images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [] },
+    sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null },
+  };
+}
+
+/** What an earlier round still waits for comes only there. */
+function withoutOpenWork(link: StoredLink): StoredLink {
+  const { images, title } = link;
+  const slots = images.slots.map(slot => ({
+    ...slot,
+    notice: '',
+    request: slot.current_version_id ? { ...NOTHING_ASKED, state: 'completed' as const } : NOTHING_ASKED,
+  }));
+  const { staged: _, ...ownTitle } = title;
+  return {
+    ...link,
+    begun: [],
+    title: { ...ownTitle, request: null },
+    images: { ...images, slots, paused: false, changes: [] },
+    sku: { ...link.sku, asked: null },
+  };
+}
+
+/** The texts of the SKUs that can get words: the second one only when every SKU has it. */
+export function dimensionsOf(form: DraftForm) {
+  const rows = values(form);
+  return DIMENSIONS.filter(dimension => rows.length > 0 && rows.every(row => row[dimension]));
+}
+
+/** The texts of the product are the originals, and the first that were applied. */
+function emptyPreparation({ form, code }: Pick<Draft, 'form' | 'code'>): LinkPreparation {
+  const rows = values(form);
+  const originals = Object.fromEntries(rows.map(row => [row.id, row]));
+  const at = new Date().toISOString();
+  return {
+    revision: 1,
+    name: form.title || code,
+    source: '上架任务',
+    direction: '',
+    facts: factsOf(form.attributes),
+    attachments: [],
+    sku_copy: { rules: [], originals, suggested: rows, applied: rows, at },
+  };
+}

@@ -1,0 +1,192 @@
+import type { DraftForm } from '../../contract/drafts.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { RoundImageRequest } from '../../contract/rounds/images.ts';
+import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
+import type { RoundSource } from '../../contract/rounds/source.ts';
+import type {
+  ComponentStatus,
+  ImageSlot,
+  ImageSlotRequest,
+  ImageVersion,
+  RoundComponent,
+  SkuEntry,
+  TitleEntry,
+} from '../../contract/rounds/state.ts';
+import type { SkuDimension } from '../../contract/sku-copy.ts';
+import type { Kind, Records } from '../database.ts';
+import { refuse } from '../refusal.ts';
+
+/** A round, without its links. */
+export interface StoredRound {
+  plan_id: string;
+  parent_record_id: string;
+  store_record_ids: string[];
+  created_at: string;
+  /** Counts all changes of the round and its links. */
+  revision: number;
+  link_ids: string[];
+  source: FrozenSource;
+  /** Something in it waits for its turn, or for an answer. */
+  working: boolean;
+}
+
+/** The product as it was when the round began. */
+export interface FrozenSource
+  extends Pick<RoundSource, 'source_digest' | 'title' | 'product_code' | 'selling_points'> {
+  /** Its first main images. They stay in the draft's folder. */
+  references: { asset_id: string; draft_id: string; file: string; sha256: string; name: string }[];
+}
+
+export interface StoredLink {
+  plan_id: string;
+  link_id: string;
+  display_index: number;
+  active: boolean;
+  /** The components that were asked for. */
+  begun: RoundComponent[];
+  title: TitleEntry & { status: ComponentStatus; staged?: string };
+  images: {
+    slots: StoredSlot[];
+    order: string[];
+    paused: boolean;
+    changes: { slot_id: string; version_id: string; request: StoredRequest }[];
+  };
+  sku: {
+    status: ComponentStatus;
+    failures: SkuEntry['failures'];
+    left: SkuDimension[];
+    asked: SkuAsked | null;
+  };
+}
+
+export interface StoredSlot extends Omit<ImageSlot, 'versions' | 'request' | 'similarity_reminder'> {
+  versions: StoredVersion[];
+  request: StoredRequest;
+  /** A person has seen that it resembles another one. */
+  accepted: boolean;
+}
+
+export interface StoredVersion extends ImageVersion {
+  /** Below the project root, with slashes. */
+  path: string;
+}
+
+export interface StoredRequest extends ImageSlotRequest {
+  /** The line that the host hasn't answered yet. */
+  open: 'order' | 'query' | null;
+  /** When the host was last heard of it, in Unix milliseconds. */
+  heard_at: number;
+  /** It takes the place of one that the service has refused. There is only one such. */
+  renewed: boolean;
+  /** How often the service was too busy, and when to ask it again. */
+  rate_limits: number;
+  resend_at: number | null;
+}
+
+/** Proposed words on their way into a link's texts. */
+export interface SkuAsked {
+  request_id: string;
+  auto_id: string;
+  token: string;
+  dimension: SkuDimension;
+  heard_at: number;
+}
+
+/** The SKU texts of a link, apart from the rest because they are large. */
+export interface StoredTexts extends TextsOfLink {
+  revision: number;
+  preparation_revision: number;
+  /** What was adopted last, while other texts wait for the seller. */
+  adopted: TextsOfLink | null;
+}
+
+export interface TextsOfLink {
+  form: DraftForm;
+  preparation: LinkPreparation;
+}
+
+/** What the host was asked for. It stays: an answer is taken at any time, and the same request always has the same words. */
+interface SentOrder {
+  token: string;
+  order: RoundImageRequest;
+}
+
+const ROUNDS: Kind<StoredRound> = { name: 'rounds' };
+const LINKS: Kind<StoredLink> = { name: 'round_links' };
+const TEXTS: Kind<StoredTexts> = { name: 'round_texts' };
+const REQUESTS: Kind<SentOrder> = { name: 'round_image_requests' };
+
+export const NOTHING_ASKED: StoredRequest = {
+  request_id: '',
+  state: 'waiting',
+  error: '',
+  answered: false,
+  not_found: false,
+  open: null,
+  heard_at: 0,
+  renewed: false,
+  rate_limits: 0,
+  resend_at: null,
+};
+
+/** Oldest first. */
+export function readRounds(records: Records): readonly StoredRound[] {
+  return records.readAll(ROUNDS);
+}
+
+export function findRound(records: Records, payload: object): StoredRound {
+  const round = records.read(ROUNDS, requiredText(payload, 'plan_id'));
+  if (!round) throw refuse('这些链接已不存在，请重新打开商品', 'not_found');
+  return round;
+}
+
+export function findLink(records: Records, payload: object): StoredLink {
+  const { plan_id } = findRound(records, payload);
+  const link = readLink(records, plan_id, requiredText(payload, 'link_id'));
+  if (!link) throw refuse('这个链接已不存在，请重新打开商品', 'not_found');
+  return link;
+}
+
+export function findSlot({ images }: StoredLink, payload: object): StoredSlot {
+  const id = requiredText(payload, 'slot_id');
+  const slot = images.slots.find(({ slot_id }) => slot_id === id);
+  if (!slot) throw refuse('这张图片已不存在，请重新打开商品', 'not_found');
+  return slot;
+}
+
+export function readLink(records: Records, plan_id: string, link_id: string): StoredLink | undefined {
+  return records.read(LINKS, `${plan_id}:${link_id}`);
+}
+
+export function linksOf(records: Records, { plan_id, link_ids }: StoredRound): StoredLink[] {
+  return link_ids.flatMap(id => readLink(records, plan_id, id) ?? []);
+}
+
+export function readTexts(records: Records, { plan_id, link_id }: LinkId): StoredTexts {
+  return records.read(TEXTS, `${plan_id}:${link_id}`) as StoredTexts;
+}
+
+type LinkId = Pick<StoredLink, 'plan_id' | 'link_id'>;
+
+export function saveRound(records: Records, round: StoredRound): void {
+  records.write(ROUNDS, round.plan_id, { ...round, revision: round.revision + 1 });
+}
+
+/** Every change of a link is one of its round. */
+export function saveLink(records: Records, link: StoredLink): void {
+  records.write(LINKS, `${link.plan_id}:${link.link_id}`, link);
+  const round = records.read(ROUNDS, link.plan_id);
+  if (round) saveRound(records, { ...round, working: true });
+}
+
+export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts: StoredTexts): void {
+  records.write(TEXTS, `${plan_id}:${link_id}`, texts);
+}
+
+export function keepOrder(records: Records, sent: SentOrder): void {
+  records.write(REQUESTS, sent.order.request_id, sent);
+}
+
+export function readOrder(records: Records, requestId: string): SentOrder | undefined {
+  return records.read(REQUESTS, requestId);
+}

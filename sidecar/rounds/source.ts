@@ -1,0 +1,128 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { DRAFT_IMAGES, type Draft } from '../../contract/drafts.ts';
+import { asList, requiredText } from '../../contract/payload.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
+import { trimmed } from '../../contract/readiness/draft-parts.ts';
+import { MOST_SELLING_POINTS, type RoundSource } from '../../contract/rounds/source.ts';
+import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import type { Kind, Records } from '../database.ts';
+import { previewFile } from '../drafts/previews.ts';
+import { findDraft, listedDrafts } from '../drafts/records.ts';
+import { sellingPoints } from '../drafts/written-texts.ts';
+import { notFound, refuse } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+
+/** The source whose selling points the seller has adopted last, by product. */
+const CONFIRMED: Kind<{ source_digest: string; selling_points: string[] }> = { name: 'round_sources' };
+
+const MOST_REFERENCES = 3;
+
+/** The listing that a product was published from. */
+export function productDraft(records: Records, payload: object): Draft {
+  const record = requiredText(payload, 'parent_record_id');
+  const listed = listedDrafts(records).find(({ product_id }) => product_id === record);
+  if (!listed) throw notFound();
+  return findDraft(records, listed.id);
+}
+
+export function readSource(payload: object, { root, records }: Sidecar): RoundSource {
+  const { id, code, form, assets } = productDraft(records, payload);
+  const store_record_ids = storesOf(payload);
+  const title = trimmed(form.title);
+  const skus = (form.skus ?? []).map(({ id, code, value1, value2, price, stock }) => ({
+    ...{ id, code, value1, value2, price, stock },
+  }));
+  const images = assets
+    .filter(({ category }) => category === 'main')
+    .map(({ file }) => {
+      const path = `${DRAFT_IMAGES}/${id}/${file}`;
+      return existsSync(join(root, previewFile(path))) ? previewFile(path) : path;
+    });
+  const told = sellingPoints({ name: title, facts: factsOf(form.attributes), skus, wanted: [] });
+  const content = {
+    title,
+    product_code: code,
+    description: trimmed(form.description),
+    selling_points: told.slice(0, MOST_SELLING_POINTS).map(({ text }) => text),
+    images,
+    skus,
+  };
+  const source_digest = writtenDigest(content);
+  const blockers = [
+    ...(title ? [] : ['标题']),
+    ...(images.length > 0 ? [] : ['主图']),
+    ...(skus.length > 0 ? [] : ['SKU']),
+    ...(skus.every(({ price }) => price) ? [] : ['价格']),
+  ];
+  return {
+    blockers,
+    source_digest,
+    confirmation_required: confirmedOf(records, payload)?.source_digest !== source_digest,
+    store_record_ids,
+    extraction: { status: 'completed', error: '', can_reextract: false },
+    ...content,
+  };
+}
+
+export function confirmSource(payload: object, sidecar: Sidecar): { blockers: string[] } {
+  const { blockers, source_digest } = currentSource(payload, sidecar);
+  const selling_points = asList(Object(payload).selling_points)
+    .filter(point => typeof point === 'string')
+    .slice(0, MOST_SELLING_POINTS);
+  sidecar.records.write(CONFIRMED, requiredText(payload, 'parent_record_id'), {
+    source_digest,
+    selling_points,
+  });
+  return { blockers };
+}
+
+/** Refuses when the product isn't any more what the seller has seen. */
+export function currentSource(payload: object, sidecar: Sidecar): RoundSource {
+  const source = readSource(payload, sidecar);
+  if (requiredText(payload, 'source_digest') !== source.source_digest)
+    throw refuse('商品资料有改动，请重新核对后再生成', 'source_outdated');
+  return source;
+}
+
+/** What a new round keeps of its product. */
+export function freeze(payload: object, sidecar: Sidecar) {
+  const { records } = sidecar;
+  const { blockers, source_digest, title, product_code, selling_points } = readSource(payload, sidecar);
+  if (blockers.length > 0) throw refuse(`资料不完整：${blockers.join('；')}`, 'incomplete');
+  const draft = productDraft(records, payload);
+  const references = draft.assets
+    .filter(({ category }) => category === 'main')
+    .slice(0, MOST_REFERENCES)
+    .map(({ id, file, sha256, name }) => ({ asset_id: id, draft_id: draft.id, file, sha256, name }));
+  const adopted = confirmedOf(records, payload)?.selling_points ?? selling_points;
+  return {
+    draft,
+    source: { source_digest, title, product_code, selling_points: adopted, references },
+  };
+}
+
+function confirmedOf(records: Records, payload: object) {
+  return records.read(CONFIRMED, requiredText(payload, 'parent_record_id'));
+}
+
+/** One to five different stores. */
+export function storesOf(payload: object): string[] {
+  const stores = asList(Object(payload).store_record_ids);
+  const isFew = stores.length >= 1 && stores.length <= MAX_ROUND_STORES;
+  if (!isFew || new Set(stores).size < stores.length || !stores.every(id => typeof id === 'string' && id))
+    throw refuse('目标店铺必须是1至5个不重复店铺', 'invalid_stores');
+  return stores as string[];
+}
+
+/** What the attributes of a listing say about its product. */
+export function factsOf(attributes: Draft['form']['attributes']): ProductFact[] {
+  return (attributes ?? []).map(({ name, value }) => ({
+    id: name,
+    field: trimmed(name),
+    value: trimmed(value),
+    source: '商品属性',
+    status: 'confirmed',
+  }));
+}

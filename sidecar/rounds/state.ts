@@ -1,0 +1,163 @@
+import { firstValues } from '../../contract/original-sku-texts.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
+import type {
+  ComponentStatus,
+  ImageSlot,
+  ImageSlotRequest,
+  ManualChanges,
+  MultiLinkPlanState,
+  RoundComponent,
+  SkuTextRow,
+} from '../../contract/rounds/state.ts';
+import type { Records } from '../database.ts';
+import {
+  linksOf,
+  readTexts,
+  type StoredLink,
+  type StoredRequest,
+  type StoredRound,
+  type StoredSlot,
+  type StoredTexts,
+  type TextsOfLink,
+} from './records.ts';
+
+/** The last states. Pages ask for the same one every two seconds, and each is made of many large records. */
+const known = new WeakMap<Records, Map<string, MultiLinkPlanState>>();
+
+/** A round as its pages show it. */
+export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
+  const states = known.get(records) ?? new Map<string, MultiLinkPlanState>();
+  known.set(records, states);
+  const last = states.get(round.plan_id);
+  if (last?.revision === round.revision) return last;
+  const state = makeState(round, records);
+  states.set(round.plan_id, state);
+  return state;
+}
+
+function makeState(round: StoredRound, records: Records): MultiLinkPlanState {
+  const links = linksOf(records, round);
+  const texts = new Map(links.map(link => [link.link_id, readTexts(records, link)]));
+  const generation = byLink(links, link => componentsOf(link));
+  const isComplete = ({ link_id }: StoredLink) =>
+    Object.values(generation[link_id] ?? {}).every(({ status }) => status === 'completed');
+  const active = links.filter(link => link.active);
+  const images = links.flatMap(usedImages);
+  return {
+    plan_id: round.plan_id,
+    revision: round.revision,
+    parent_record_id: round.parent_record_id,
+    product_title: round.source.title,
+    created_at: round.created_at,
+    source_notice: '',
+    source_blocked: false,
+    frozen: false,
+    links: links.map(link => ({
+      link_id: link.link_id,
+      display_index: link.display_index,
+      active: link.active,
+      complete: isComplete(link),
+    })),
+    generation: { links: generation },
+    review: { complete: active.length > 0 && active.every(isComplete) },
+    title: {
+      links: byLink(links, ({ title: { status: _, staged: __, ...title } }) => title),
+    },
+    images: {
+      links: byLink(links, link => ({
+        slots: link.images.slots.map(slot => shownSlot(link, slot, images)),
+        order: link.images.order,
+        scheduler: { state: flowOf(link) },
+      })),
+    },
+    sku: {
+      links: byLink(links, link => {
+        const { revision, preparation_revision, adopted, ...own } = texts.get(link.link_id) as StoredTexts;
+        return { revision, preparation_revision, failures: link.sku.failures, rows: rowsOf(adopted ?? own) };
+      }),
+    },
+    manual_changes: byLink(links, link => changesOf(link, texts.get(link.link_id) as StoredTexts)),
+  };
+}
+
+function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<string, T> {
+  return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
+}
+
+function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent, ComponentStatus> {
+  const states = images.slots.map(slotState);
+  const worst = (['unknown', 'not_found', 'failed', 'generating', 'stopped', 'waiting'] as const).find(
+    state => states.includes(state),
+  );
+  const error = images.slots.find(({ request }) => request.error && !request.open)?.request.error ?? '';
+  return {
+    title: title.status,
+    images: {
+      status: worst === 'not_found' ? 'unknown' : (worst ?? 'completed'),
+      error: worst === 'failed' || worst === 'unknown' || worst === 'not_found' ? error : '',
+    },
+    sku: sku.status,
+  };
+}
+
+function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
+  const open = images.slots.some(
+    slot => slotState(slot) === 'generating' || (slotState(slot) === 'waiting' && begun.includes('images')),
+  );
+  if (!open) return 'idle';
+  return images.paused ? 'paused' : 'running';
+}
+
+function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): ImageSlot {
+  const { versions, request, accepted, ...shown } = slot;
+  const own = usedImage(link, slot);
+  const twin = images.find(({ sha256, place }) => sha256 === own?.sha256 && place !== own.place);
+  return {
+    ...shown,
+    versions: versions.map(({ version_id, source, sha256 }) => ({ version_id, source, sha256 })),
+    request: shownRequest(request),
+    similarity_reminder: twin && !accepted ? `和${twin.place}是同一张图` : '',
+  };
+}
+
+function shownRequest({ request_id, state, error, answered, not_found }: StoredRequest): ImageSlotRequest {
+  return { request_id, state, error, answered, not_found };
+}
+
+interface UsedImage {
+  sha256: string;
+  /** As the seller knows it. */
+  place: string;
+}
+
+function usedImages(link: StoredLink): UsedImage[] {
+  return link.images.slots.flatMap(slot => usedImage(link, slot) ?? []);
+}
+
+function usedImage({ display_index }: StoredLink, slot: StoredSlot): UsedImage | undefined {
+  const used = slot.versions.find(({ version_id }) => version_id === slot.current_version_id);
+  return used && { sha256: used.sha256, place: `“链接 ${display_index}”的图片${slot.display_index}` };
+}
+
+function changesOf({ title, images }: StoredLink, { adopted, ...own }: StoredTexts): ManualChanges {
+  return {
+    ...(title.staged !== undefined && { title: { title: title.staged } }),
+    ...(images.changes.length > 0 && {
+      images: images.changes.map(({ slot_id, version_id, request }) => ({
+        ...{ slot_id, version_id },
+        request: shownRequest(request),
+      })),
+    }),
+    ...(adopted && { sku: { rows: rowsOf(own) } }),
+  };
+}
+
+/** The texts of the SKUs beside those of the product. */
+export function rowsOf({ form, preparation }: TextsOfLink): SkuTextRow[] {
+  const originals = firstValues(preparation, form);
+  return (form.skus ?? []).map(({ id, code, value1, value2 }) => ({
+    ...{ id, code, value1, value2 },
+    before1: originals[id]?.value1 ?? value1,
+    before2: originals[id]?.value2 ?? value2,
+  }));
+}

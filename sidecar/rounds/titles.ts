@@ -1,0 +1,112 @@
+import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
+import { factPieces } from '../../contract/fact-pieces.ts';
+import { typedTitle } from '../../contract/listing-text-limits.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type { TitleWork } from '../../contract/rounds/actions.ts';
+import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
+import { ordinaryWords, titlesFor } from '../drafts/composed-titles.ts';
+import { type ProductWord, type Topic, wordsOf, wordsOfSentences } from '../drafts/product-words.ts';
+import { plainName } from '../drafts/titles.ts';
+import { refuse } from '../refusal.ts';
+import type { Sidecar } from '../sidecar.ts';
+import { linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
+import { factsOf } from './source.ts';
+
+/** So many titles come of each run of the composer. */
+const TITLES_A_RUN = 3;
+/** After these, no new titles come any more. */
+const MOST_RUNS = 12;
+
+/** A title that no other link of the product has or had. */
+export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
+  const { records, categories } = sidecar;
+  const { form } = readTexts(records, link);
+  const { skus = [], description = '' } = form;
+  const name = plainName(form.title ?? '');
+  const words = [...wordsOf(factsOf(form.attributes), skus), ...wordsOfSentences(description, skus)];
+  const material = { name, words, ordinary: ordinaryWords(name, skus, categories) };
+  const used = [name, form.title ?? '', ...usedTitles(link, sidecar)];
+  const first = link.display_index - 1;
+  for (let run = 0; run < MOST_RUNS; run += 1) {
+    const titles = titlesFor(material, used, run + Math.floor(first / TITLES_A_RUN));
+    // Each link begins with another word.
+    const text = [...titles.slice(first % TITLES_A_RUN), ...titles].find(Boolean);
+    if (text) return { text, analysis: analysisOf(form, name, words) };
+  }
+  throw refuse('没有写出新的标题，请自己填写', 'no_title');
+}
+
+function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
+  const rounds = readRounds(records);
+  const product = rounds.find(round => round.plan_id === plan_id)?.parent_record_id;
+  return rounds
+    .filter(({ parent_record_id }) => parent_record_id === product)
+    .flatMap(round => linksOf(records, round))
+    .flatMap(({ title }) => title.versions.map(({ text }) => text));
+}
+
+function analysisOf(form: DraftForm, name: string, words: ProductWord[]): TitleAnalysis {
+  const about = (...topics: Topic[]) =>
+    words.filter(({ topic }) => topics.includes(topic)).map(({ text }) => text);
+  return {
+    product_type: name,
+    brand: form.brand ?? '',
+    category: categoryNames(form).filter(Boolean).join(' → '),
+    attributes: factsOf(form.attributes).map(
+      ({ field, value }) => `${field}：${factPieces(value).join('；')}`,
+    ),
+    core_keywords: about('feature', 'material'),
+    audiences: about('buyer'),
+    uses: about('use'),
+  };
+}
+
+export function workOnTitle(link: StoredLink, content: TitleWork): StoredLink {
+  switch (content.operation) {
+    case 'regenerate':
+    // A title costs nothing by itself, so the same request can simply be made again.
+    case 'query_origin':
+      return beginTitle(link);
+    case 'switch': {
+      const version = link.title.versions.find(({ version_id }) => version_id === content.version_id);
+      if (!version) throw refuse('这个标题已不在历史版本里', 'not_found');
+      return { ...link, title: withTitle(link.title, version) };
+    }
+    default:
+      throw refuse('不支持的标题操作', 'invalid_payload');
+  }
+}
+
+/** The title is written when its turn comes. The one before stays until then. */
+export function beginTitle(link: StoredLink): StoredLink {
+  const title = { ...link.title, status: { status: 'waiting', error: '' } as const };
+  return { ...link, begun: [...new Set([...link.begun, 'title' as const])], title };
+}
+
+export function withTitle(title: StoredLink['title'], version: TitleVersion): StoredLink['title'] {
+  const { version_id, text } = version;
+  const isKnown = title.versions.some(known => known.version_id === version_id);
+  return {
+    ...title,
+    versions: isKnown ? title.versions : [...title.versions, version],
+    current_title: text,
+    current_version_id: version_id,
+    status: { status: 'completed', error: '' },
+  };
+}
+
+/** What the seller has typed waits until they adopt it. */
+export function decideOnTitle(
+  link: StoredLink,
+  content: { operation: 'stage' | 'save_and_adopt' | 'discard'; title?: string },
+  { records }: Sidecar,
+): StoredLink {
+  const { staged, ...title } = link.title;
+  if (content.operation === 'stage') {
+    const text = typedTitle(requiredText(content, 'title').trim());
+    return { ...link, title: text === title.current_title ? title : { ...title, staged: text } };
+  }
+  if (content.operation === 'discard' || staged === undefined) return { ...link, title };
+  const version = { version_id: records.nextId('title-'), text: staged, analysis: null };
+  return { ...link, title: withTitle(title, version) };
+}

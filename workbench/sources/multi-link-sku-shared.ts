@@ -1,0 +1,108 @@
+import type { Payload } from '../../contract/commands/index.ts';
+import type { DraftForm } from '../../contract/drafts.ts';
+import { isRecord } from '../../contract/payload.ts';
+import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type {
+  LinkJob,
+  LinkState,
+  ReplacedLinkState,
+  SharedSkuResult,
+} from '../../contract/rounds/sku-texts.ts';
+import type { SkuDimension } from '../../contract/sku-copy.ts';
+import { values } from '../../contract/sop-sku-limits.ts';
+import { writtenDigest } from '../../platform/digest.ts';
+import { refuse } from '../../platform/refusal.ts';
+import { type CopiedDraft, create as createEngine, type SkuCopyEngine } from './sop-sku-copy/index.ts';
+
+/** With this, one link of a round is read and changed. The sidecar keeps it, and decides about each change. */
+export interface SharedSkuRound {
+  state(payload: Payload): Promise<LinkState>;
+  /** Lets the sidecar answer by itself. */
+  action(payload: Payload): Promise<unknown>;
+  commit(payload: Payload, result: SharedSkuResult): Promise<ReplacedLinkState>;
+  /** What the seller chose in a dialog of the host. It never comes from a payload. */
+  trusted?: { import_record?: unknown };
+}
+
+const PASSED_ON: readonly unknown[] = ['draft_changed', 'sku_copy_candidates'];
+
+/**
+ * Works on the SKU texts of a link by the same rules as on those of a draft. The engine gets a copy, and only what has come of
+ * it goes to the sidecar.
+ */
+export function create({ state, action, commit, trusted = {} }: SharedSkuRound) {
+  return async (received: Payload): Promise<unknown> => {
+    const payload = withoutTrustedKeys(received);
+    const { operation = 'get' } = payload;
+    const shown = await state(payload);
+    if (!isRecord(shown?.job?.form) || !isRecord(shown.job.preparation))
+      throw refuse('没有读到这个链接的规格文字，请再试一次');
+    if (operation === 'get') return shown;
+    const job = structuredClone(shown.job);
+    if (payload.revision !== job.revision || payload.preparation_revision !== job.preparation_revision)
+      throw refuse(REVISION_CONFLICT);
+    if (PASSED_ON.includes(operation)) return action(payload);
+
+    const draft = { revision: job.revision, form: job.form };
+    const engine = engineFor(job);
+    const { preparation } = job;
+    switch (operation) {
+      case 'sku_copy_preview': {
+        const { restore, rules } = payload;
+        engine.preview(job, draft, restore ? { restore: true } : { rules });
+        return commit(payload, { kind: 'preview', preparation });
+      }
+      case 'sku_copy_apply': {
+        const { token, confirmed_claims = [] } = payload as { token: string; confirmed_claims?: string[] };
+        const { form } = await engine.apply(job, draft, { token, confirmed_claims });
+        return commit(payload, { kind: 'apply', form, preparation });
+      }
+      case 'sku_copy_replace': {
+        const { updated, ...stats } = await engine.replace(job, draft, payload);
+        if (stats.hit_sku_count === 0) return { ...shown, ...stats };
+        return commit(payload, { kind: 'replace', form: updated.form, preparation, stats });
+      }
+      case 'sku_claims_import':
+        if (!trusted.import_record) throw refuse('确认记录必须由软件的文件窗口选择');
+        engine.importClaims(job, draft, { record: trusted.import_record });
+        return commit(payload, { kind: 'import', preparation });
+      default:
+        throw refuse('不支持的规格文案操作');
+    }
+  };
+}
+
+/** The link's form takes the place of the stored draft. */
+function engineFor({ builder_id, revision, form }: LinkJob): SkuCopyEngine<CopiedDraft> {
+  let stored: CopiedDraft = { revision, form };
+  return createEngine<CopiedDraft>({
+    async invoke(type, draft: { id: string; revision: number; form: DraftForm }) {
+      if (type !== 'builder.save') throw refuse('不支持的规格文案命令');
+      if (draft.id !== builder_id || draft.revision !== stored.revision) throw refuse(REVISION_CONFLICT);
+      stored = { revision: stored.revision + 1, form: structuredClone(draft.form) };
+      return structuredClone(stored);
+    },
+    hash: writtenDigest,
+    // The commit tells the sidecar, which counts the changes.
+    changed: () => {},
+    replaces: 'originals',
+  });
+}
+
+/** Whether one of the two SKU texts still says what the product says. Nobody has changed it, and no earlier words are in it. */
+export function initialColumn({ form, preparation }: LinkJob, dimension: SkuDimension): boolean {
+  const { draft_change, sku_copy } = preparation;
+  if (draft_change?.[dimension]) return false;
+  const rows = values(form);
+  const originals = new Map(
+    Object.entries(sku_copy?.originals ?? Object.fromEntries(rows.map(row => [row.id, row]))),
+  );
+  const applied = sku_copy?.applied ?? [];
+  const isOriginal = (row: (typeof applied)[number]) =>
+    row[dimension] === originals.get(row.id)?.[dimension] && !sku_copy?.replaced?.[row.id]?.[dimension];
+  return applied.length === rows.length && applied.every(isOriginal);
+}
+
+function withoutTrustedKeys(payload: Payload): Payload {
+  return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
+}
