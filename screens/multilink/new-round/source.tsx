@@ -54,7 +54,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           <dt>商品标题</dt>
           <dd>{title || '没有标题'}</dd>
           <dt>商品描述</dt>
-          <dd>{description || '没有描述'}</dd>
+          <dd className="round-long">{description || '没有描述'}</dd>
           <dt>自动采用卖点（最多{MOST_SELLING_POINTS}条）</dt>
           <dd>
             {selling_points.join('、') || (
@@ -62,7 +62,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
             )}
           </dd>
           <dt>SKU</dt>
-          <dd className="round-skus">{skus.map(skuText).join('；') || '没有SKU'}</dd>
+          <dd className="round-long">{skus.map(skuText).join('；') || '没有SKU'}</dd>
         </dl>
       </details>
       <Readiness {...{ choice, state, source }} />
