@@ -16,7 +16,7 @@ const ONLY_TITLE = '标题将只使用原标题关键词组。';
 
 /** The product from which the links are made. It can only be read here. */
 export function Source({ choice, state }: ChoiceProps) {
-  const { chosen, source, sourceFailure, rounds, roundsFailure } = state;
+  const { source, sourceFailure } = state;
   return (
     <section className="round-source">
       <h3>源商品</h3>
@@ -24,8 +24,6 @@ export function Source({ choice, state }: ChoiceProps) {
         <Product {...{ choice, state, source }} />
       ) : sourceFailure ? (
         <FailedState title="商品资料没有读取成功" reason={sourceFailure} retry={choice.readSource} />
-      ) : chosen.length === 0 && (rounds || roundsFailure) ? (
-        <p className="hint">勾选店铺后，这里显示商品资料。</p>
       ) : (
         <LoadingState text="正在读取商品资料…" />
       )}
