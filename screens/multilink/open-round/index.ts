@@ -1,5 +1,5 @@
 import type { RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
-import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import type { MultiLinkPlanState, SkuEntry } from '../../../contract/rounds/state.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
@@ -104,7 +104,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     return answer;
   }
 
-  return {
+  const round: OpenRound = {
     planId,
     state,
     subscribe,
@@ -137,17 +137,15 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       );
     },
 
-    texts(linkId) {
-      const known = texts.get(linkId);
+    texts(link_id) {
+      const known = texts.get(link_id);
       if (known) return known;
-      const created = createLinkTexts(content =>
-        inTurn(async () => {
-          const answer = await send('v2_sku_shared', { link_id: linkId, ...content }, limitOf(content));
-          accept(answer);
-          return answer;
-        }),
-      );
-      texts.set(linkId, created);
+      const created = createLinkTexts({
+        send: (content, limit) => changeRound('v2_sku_shared', { link_id, ...content }, limit),
+        decide: content => round.act('v2_sku_shared', { link_id, ...content }),
+        shown: () => state().round?.sku.links[link_id] as SkuEntry,
+      });
+      texts.set(link_id, created);
       return created;
     },
 
@@ -163,9 +161,5 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       return read;
     },
   };
-}
-
-/** A model may take long, and so may the choice of a file. */
-function limitOf({ operation }: { operation?: string }): TimeLimit {
-  return operation === 'sku_copy_candidates' || operation === 'sku_claims_import' ? NO_LIMIT : STEP_LIMIT;
+  return round;
 }
