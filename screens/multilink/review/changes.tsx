@@ -8,6 +8,7 @@ import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
 import { imageFailureText } from './failures.ts';
 import { MissingImage } from './link-images.tsx';
+import { changesPlace } from './places.ts';
 import { queryImage, redrawImage } from './redraw.ts';
 
 /** What was changed in a link and isn't adopted yet: how it would look, and the only buttons that decide about it. */
@@ -15,7 +16,7 @@ export function LinkChanges({ linkId }: { linkId: string }) {
   const { title, images, sku } = useRound(({ manual_changes }) => manual_changes[linkId]) ?? {};
   const slots = useRound(round => (round.images.links[linkId] as ImageEntry).slots);
   // The buttons go with their band. The seller goes on in the next one, or in the link.
-  const bands = useFocusInPlace(`changes-${linkId}`);
+  const bands = useFocusInPlace(changesPlace(linkId));
   return (
     <div className="round-changes" ref={bands}>
       {title && <TitleChange linkId={linkId} title={title.title} />}

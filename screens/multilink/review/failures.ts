@@ -1,6 +1,7 @@
 import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageSlot, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 
 /** Something that is missing in a link, and what the seller can do. */
 export interface LinkFailure {
@@ -88,6 +89,7 @@ export function imageFailureText(state: ReturnType<typeof slotState>, error: str
 }
 
 function sentence(error: string): string {
-  const text = userErrorText(error).replace(/[。；，\s]+$/, '');
+  const refused = serviceCode(error) ? '图片服务没有接受这张图，' : '';
+  const text = refused + userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
   return text && `${text}。`;
 }

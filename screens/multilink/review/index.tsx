@@ -5,6 +5,7 @@ import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { FailuresNotice } from './failures-notice.tsx';
 import { ReviewedLink } from './link.tsx';
 import { StandingLine } from './standing-line.tsx';
+import { useSteadyContent } from './steady-content.ts';
 import './review.css';
 
 /** A round as the seller checks it. Its frame follows it, and has the title and the buttons for the whole page. */
@@ -23,9 +24,10 @@ export function MultiLinkReviewPanel() {
 function Review() {
   const links = useRound(({ links }) => links);
   const notice = useRound(({ source_notice }) => source_notice);
+  const content = useSteadyContent();
   if (links.length === 0) return <EmptyState title="这里还没有链接" text="请返回选择，再生成一次。" />;
   return (
-    <div className="round-review">
+    <div className="round-review" ref={content}>
       <StandingLine />
       {notice && <Alert type="warning" showIcon title={notice} />}
       <FailuresNotice />

@@ -8,6 +8,7 @@ import { StatusTag } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
+import { changesPlace } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
 const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
@@ -99,6 +100,8 @@ export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
       size="small"
       icon={null}
       aria-label={`${text}图片${slot.display_index}`}
+      // The button goes with the click, and the new image has its band there.
+      data-next-place={changesPlace(linkId)}
       disabled={closedReason !== ''}
       disabledReason={closedReason}
       run={() => (isUnknown ? queryImage(round, linkId, slot.slot_id) : redrawImage(round, linkId, slot))}

@@ -14,7 +14,7 @@ import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { roundClosedReason, useClosedReason } from './closed-reason.ts';
 import { LinkImages } from './link-images.tsx';
-import { linkPlace } from './link-place.ts';
+import { linkPlace } from './places.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
 const SHOWN_ROWS = 2;
@@ -67,6 +67,7 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
     slots.some(({ current_version_id, request }) => !current_version_id && request.querying) ||
     round.images.links[linkId]?.scheduler.state === 'running';
   if (isWorking) return ['处理中', 'info'];
+  if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
   return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
     ? ['待处理', 'warning']
     : ['等待', 'neutral'];
