@@ -120,8 +120,16 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({ request_id, state, error, answered, not_found }: StoredRequest): ImageSlotRequest {
-  return { request_id, state, error, answered, not_found };
+function shownRequest({
+  open,
+  request_id,
+  state,
+  error,
+  answered,
+  not_found,
+}: StoredRequest): ImageSlotRequest {
+  const querying = open === 'query' && { querying: true as const };
+  return { request_id, state, error, answered, not_found, ...querying };
 }
 
 interface UsedImage {

@@ -15,7 +15,7 @@ export interface OpenRoundState {
   round: MultiLinkPlanState | null;
   /** Why the last read has failed. What was read before stays. */
   readFailure: string;
-  /** What runs for the seller. Until it ends, the buttons are closed. */
+  /** What runs for the seller, or was clicked last. What is clicked meanwhile has its turn after it. */
   running: RoundAction | null;
   /** Why the last action has failed. It stays until the next one. */
   failure: string;
@@ -61,6 +61,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
   const thumbnails = new Map<string, Promise<string>>();
   /** Actions are sent one after the other: a click that leaves a field comes after what was typed there. */
   let lastTurn: Promise<unknown> = Promise.resolve();
+  let openActions = 0;
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(task);
@@ -111,6 +112,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     read,
 
     async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : STEP_LIMIT) {
+      openActions += 1;
       change({ running: action, failure: '' });
       try {
         return await inTurn(() => changeRound(action, content, limit));
@@ -120,7 +122,8 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
         void read();
         return undefined;
       } finally {
-        change({ running: null });
+        openActions -= 1;
+        if (openActions === 0) change({ running: null });
       }
     },
 
