@@ -85,7 +85,7 @@ export function MissingImage({ request }: { request: ImageSlotRequest }) {
  * The one step that makes sense for an image. There is none while it is being made, or will be. A new image that has failed
  * has it in its band.
  */
-function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
   const round = useOpenRound();
   const request = lastRequest(slot, change && [change]);
   const state = requestState(request);
