@@ -1,5 +1,5 @@
 import { ArrowRightOutlined } from '@ant-design/icons';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { requestState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
@@ -172,7 +172,6 @@ function sayingOf(
 function TextChange({ linkId, rows }: { linkId: string; rows: SkuTextRow[] }) {
   const round = useOpenRound();
   const adopted = useRound(({ sku }) => sku.links[linkId]?.rows);
-  const [failure, setFailure] = useState('');
   const changed = rows.filter(
     ({ value1, value2 }, index) => value1 !== adopted?.[index]?.value1 || value2 !== adopted[index].value2,
   );
@@ -180,11 +179,8 @@ function TextChange({ linkId, rows }: { linkId: string; rows: SkuTextRow[] }) {
     <Band
       linkId={linkId}
       title={changed.length > 0 ? `${changed.length} 个SKU的新文案还没有采用` : 'SKU文案的修改还没有采用'}
-      hint={failure || '采用前，这个链接还是原来的文案。'}
-      decide={async operation => {
-        const texts = round.texts(linkId);
-        setFailure((await texts.saveLinkSkuChanges(operation)) ? '' : texts.state().failure);
-      }}
+      hint="采用前，这个链接还是原来的文案。"
+      decide={operation => round.texts(linkId).saveLinkSkuChanges(operation)}
     >
       {changed.length > 0 && (
         <div className="round-new-texts">

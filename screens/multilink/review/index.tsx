@@ -1,5 +1,4 @@
 import { Alert } from 'antd';
-import { useEffect } from 'react';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
@@ -8,12 +7,11 @@ import { ReviewedLink } from './link.tsx';
 import { StandingLine } from './standing-line.tsx';
 import './review.css';
 
-/** A round as the seller checks it. Its frame has the title and the buttons for the whole page. */
+/** A round as the seller checks it. Its frame follows it, and has the title and the buttons for the whole page. */
 export function MultiLinkReviewPanel() {
   const round = useOpenRound();
   const isRead = useRoundState(({ round }) => round !== null);
   const readFailure = useRoundState(({ readFailure }) => readFailure);
-  useEffect(() => round.open(), [round]);
   if (isRead) return <Review />;
   return readFailure ? (
     <FailedState title="没能读取这些链接" reason={readFailure} retry={round.read} />

@@ -1,14 +1,11 @@
 import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
-import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
 import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
-import { invokeInBackground } from '../../kit/command.ts';
-import { payerOf, useSimulation } from '../../kit/payer.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { useAnswer } from '../../kit/use-answer.ts';
+import { useImagePayer } from '../link-tools/image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { roundClosedReason } from './closed-reason.ts';
@@ -106,12 +103,10 @@ function End({ children }: { children: ReactNode }) {
 /** Makes what is still missing although nothing runs, such as when the first try didn't reach the program. */
 function GoOn({ standing, closedReason }: { standing: Standing; closedReason: string }) {
   const round = useOpenRound();
-  const isSimulated = useSimulation();
-  const hasKey = useImageKey() || isSimulated;
+  const { payer, lacksKey } = useImagePayer();
   const { open, images, wantedImages } = standing;
   const isOnlyImages = open.length === 1 && open[0] === 'images';
-  const reason = closedReason || (isOnlyImages && !hasKey ? '系统内置渠道没有密钥，现在不能生成图片' : '');
-  const payer = isSimulated ? '模拟图片，不收费' : payerOf({ id: BUILTIN_IMAGE_PROFILE, name: '' });
+  const reason = closedReason || (isOnlyImages && lacksKey ? '软件自带的图片渠道还没有密钥' : '');
   return (
     <>
       <RunButton
@@ -119,15 +114,15 @@ function GoOn({ standing, closedReason }: { standing: Standing; closedReason: st
         icon={<CaretRightOutlined />}
         disabled={reason !== ''}
         disabledReason={reason}
-        run={() => goOn(round, standing, hasKey)}
+        run={() => goOn(round, standing, !lacksKey)}
       >
         继续生成
       </RunButton>
       {open.includes('images') && (
         <End>
-          {hasKey
-            ? `还差 ${wantedImages - images} 张主图 · ${payer}`
-            : '图片渠道没有密钥。主图可以在“高级”里换成自己的图片。'}
+          {lacksKey
+            ? '还没有图片密钥。主图可以在“高级”里换成自己的图片。'
+            : `还差 ${wantedImages - images} 张主图 · ${payer}`}
         </End>
       )}
     </>
@@ -138,13 +133,6 @@ async function goOn(round: OpenRound, { open, hasStopped }: Standing, hasKey: bo
   const components = open.filter(component => hasKey || component !== 'images');
   const isBegun = await round.act('v2_generate', { components });
   if (isBegun && hasStopped && hasKey) await round.act('v2_image', { operation: 'generate' });
-}
-
-/** Whether the channel that makes the images of rounds has a key. Until this is known, it is taken to have one. */
-function useImageKey(): boolean {
-  const channels = useAnswer('image-channels', () => invokeInBackground('sop.image_profiles'));
-  const builtIn = channels.content?.find(({ id }) => id === BUILTIN_IMAGE_PROFILE);
-  return !channels.content || builtIn?.has_key === true;
 }
 
 /** The day is only said when it isn't today. */
