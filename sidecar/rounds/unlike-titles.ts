@@ -17,11 +17,14 @@ export interface LinkTitleMaterial {
 /** A longer name has words enough of its own: its product stays together, and the others change their places. */
 const LONGEST_WHOLE_NAME = 12;
 const LONGEST_PRODUCT = 8;
-const MOST_WORDS_BEFORE = 2;
+const NEVER_FIRST = /可选|用品|[送礼客享]/;
 const MOST_LEFT_OUT = 2;
 const MOST_RUNS = 10;
 /** How much worse a title is that says less about the product. */
 const FILLED_WEIGHT = 1.5;
+/** The first characters are all that narrow lists show. */
+const BEGINNING = 4;
+const SAME_BEGINNING_WEIGHT = 0.3;
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 /** They belong to the next word: "316|不锈钢", "六|件套", "USB|充电". */
 const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[一二两三四五六七八九十])$/;
@@ -48,7 +51,11 @@ export function unlikeTitle(
     if (known.has(title)) continue;
     const own = partsOfTitle(title);
     const likeness = parts.map(other => likenessOf(own, other));
-    const fault = Math.max(0, ...likeness) + (FILLED_WEIGHT * filled) / TITLE_LENGTH;
+    const beginsAlike = others.some(other => other.startsWith(title.slice(0, BEGINNING)));
+    const fault =
+      Math.max(0, ...likeness) +
+      (FILLED_WEIGHT * filled) / TITLE_LENGTH +
+      (beginsAlike ? SAME_BEGINNING_WEIGHT : 0);
     if (fault < best.fault) best = { title, fault };
   }
   if (best.title) return best.title;
@@ -66,31 +73,31 @@ interface Candidate {
 /** Each begins with other words, and leaves out others. */
 function* titlesAround(product: string, told: string[], ordinary: string[]): Generator<Candidate> {
   const isOrdinary = new Set(ordinary);
-  const leading = told.length > 0 ? told : ordinary;
-  const mostBefore = told.length > 0 ? MOST_WORDS_BEFORE : 1;
-  for (const start of leading.keys()) {
-    const turned = fromPlace(start, leading);
-    for (let before = 0; before <= mostBefore; before += 1) {
-      for (let leftOut = 0; leftOut <= MOST_LEFT_OUT; leftOut += 1) {
-        const first = turned.slice(0, before);
-        const behind = [
-          ...turned.slice(before, turned.length - leftOut),
-          ...fromPlace(3 * start + 5 * leftOut + 2 * before, ordinary),
-        ];
-        const open = TITLE_LENGTH - [...first.join(''), ...product].length;
-        const usable = [...new Set(behind)].filter(word => !isRepeated(word, first.join('')));
-        const [added = []] = fillings(
-          open,
-          usable.map(text => ({ text })),
-        );
-        const words = [...first, product, ...added.map(({ text }) => text)];
-        const title = words.join('');
-        const isDoubled = words.some((word, index) => word.at(-1) === words[index + 1]?.[0]);
-        if (isDoubled || [...title].length !== TITLE_LENGTH) continue;
-        yield { title, filled: words.filter(word => isOrdinary.has(word)).join('').length };
-      }
+  for (const [place, first] of beginnings(told, ordinary).entries()) {
+    const open = TITLE_LENGTH - [...first.join(''), ...product].length;
+    const others = fromPlace(place, told).filter(word => !first.includes(word));
+    for (let leftOut = 0; leftOut <= MOST_LEFT_OUT; leftOut += 1) {
+      const behind = [
+        ...others.slice(0, Math.max(0, others.length - leftOut)),
+        ...fromPlace(3 * place + 5 * leftOut, ordinary),
+      ];
+      const usable = behind.filter(text => !isRepeated(text, first.join(''))).map(text => ({ text }));
+      const [added = []] = fillings(open, usable);
+      const words = [...first, product, ...added.map(({ text }) => text)];
+      const title = words.join('');
+      const isDoubled = words.some((word, index) => word.at(-1) === words[index + 1]?.[0]);
+      if (isDoubled || [...title].length !== TITLE_LENGTH) continue;
+      yield { title, filled: words.filter(word => isOrdinary.has(word)).join('').length };
     }
   }
+}
+
+/** What can stand before the product: nothing, one of its words or two, and what one says of any product. */
+function beginnings(told: string[], ordinary: string[]): string[][] {
+  const pairs =
+    told.length > 1 ? told.map((word, index) => [word, told[(index + 1) % told.length] ?? '']) : [];
+  const plain = ordinary.filter(word => !NEVER_FIRST.test(word));
+  return [[], ...[...told, ...plain].map(word => [word]), ...pairs];
 }
 
 function fromPlace(place: number, words: string[]): string[] {
