@@ -33,25 +33,20 @@ const LATE = 'AI图后来也做好了，在“历史版本”里';
 export function order(link: StoredLink, slot: StoredSlot, sidecar: Sidecar): StoredRequest {
   const { records, root } = sidecar;
   const order = imageOrder(findRound(records, link), link, slot, root);
-  keepOrder(records, { token: '', order });
+  keepOrder(records, { token: randomUUID(), order });
   return send({ ...NOTHING_ASKED, request_id: order.request_id }, 'order', sidecar);
 }
 
-/**
- * Sends a request to the host, or asks what has become of it. From now on, only the answer to this line counts: an earlier one
- * may say that nothing has left the host, while this one makes it leave.
- */
+/** Sends a request to the host, or asks what has become of it. */
 export function send(request: StoredRequest, as: 'order' | 'query', sidecar: Sidecar): StoredRequest {
-  const { records } = sidecar;
-  const sent = readOrder(records, request.request_id);
+  const sent = readOrder(sidecar.records, request.request_id);
   if (!sent) return { ...request, state: 'failed', error: '没有这张图片的请求记录，请重画' };
-  const token = randomUUID();
-  keepOrder(records, { ...sent, token });
   // Only when it is safely stored: otherwise nobody would take the paid image.
   setImmediate(() => {
-    if (readOrder(records, request.request_id)?.token !== token) return;
-    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
-    sidecar.emit({ type: 'multi_link.image_request', token, payload });
+    const stored = readOrder(sidecar.records, request.request_id);
+    if (!stored) return;
+    const payload = as === 'query' ? { ...stored.order, query_only: true } : stored.order;
+    sidecar.emit({ type: 'multi_link.image_request', token: stored.token, payload });
   });
   const state = as === 'order' ? 'generating' : 'unknown';
   return { ...request, state, error: '', open: as, not_found: false, heard_at: Date.now(), resend_at: null };
@@ -87,11 +82,11 @@ export function takeResult(
 type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
-function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
+function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar: Sidecar): StoredRequest {
   // An order that has ended otherwise since is settled.
   if (!request.open) return request;
-  const ended: StoredRequest = { ...request, open: null, error: failure.error };
-  switch (failure.state) {
+  const ended: StoredRequest = { ...request, open: null, error };
+  switch (state) {
     case 'failed_before_submit':
       // It had never left, whatever has interrupted it.
       return request.open === 'query' ? send(request, 'order', sidecar) : { ...ended, state: 'failed' };
@@ -105,11 +100,9 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       };
     case 'failed':
       return { ...ended, state: 'failed' };
-    default: {
+    default:
       if (request.open === 'order') return send(request, 'query', sidecar);
-      const { not_found } = failure;
-      return { ...ended, state: 'unknown', not_found, answered: request.answered && !not_found };
-    }
+      return { ...ended, state: 'unknown', not_found: !request.answered };
   }
 }
 

@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../contract/commands/index.ts';
 import { isRecord, requiredText } from '../../contract/payload.ts';
 import type { OfLink, RoundAnswer, SharedSkuCommit } from '../../contract/rounds/actions.ts';
-import {
-  COLUMN_TOUCHED,
-  type LinkPreparation,
-  type LinkState,
-  type ReplacedLinkState,
-  type SharedSkuWork,
-  type SkuApplyRequest,
-  type SkuRequestResult,
+import type {
+  LinkPreparation,
+  LinkState,
+  ReplacedLinkState,
+  SharedSkuWork,
+  SkuApplyRequest,
+  SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type {
   SkuCopyCandidate,
@@ -101,15 +100,11 @@ function commit(
   sidecar: Sidecar,
 ): LinkState | ReplacedLinkState {
   const { records } = sidecar;
-  const { kind, form, preparation: made, stats } = content._trusted_shared_result;
-  // What the seller enters meanwhile comes here directly, and the host's copy doesn't have it.
-  const { draft_change, sku_copy_editor_state } = texts.preparation;
-  const preparation: LinkPreparation = { ...made, draft_change, sku_copy_editor_state };
+  const { kind, form, preparation, stats } = content._trusted_shared_result;
   const { _sku_bridge_token: token, _sku_bridge_request_id: request_id } = content;
   const { asked } = link.sku;
   const isOwn = asked !== null && asked.token === token && asked.request_id === request_id;
   if (token !== undefined && !isOwn) throw refuse('规格文案请求已结束', 'outdated');
-  if (isOwn && form && draft_change?.[asked.dimension]) throw refuse(COLUMN_TOUCHED, 'outdated');
   if (form && !report(form).can_apply) throw refuse('最终规格超出用户暂定30字', 'too_long');
   if (!form) saveTexts(records, link, { ...texts, preparation });
   else {
