@@ -8,7 +8,7 @@ import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
 import { Cost } from './cost.tsx';
 import { EarlierRounds } from './earlier-rounds.tsx';
-import { createRoundChoice, type RoundChoice, type RoundChoiceState } from './round-choice.ts';
+import { createRoundChoice, type RoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
 import { Source } from './source.tsx';
 import type { TaskStore } from './store-choices.ts';
 import { Stores } from './stores.tsx';
@@ -67,7 +67,7 @@ function Choice({ choice, state }: ChoiceProps) {
   const { failure } = state;
   return (
     <>
-      {failure && <Alert type={leavesDoubt(failure) ? 'warning' : 'error'} showIcon title={failure} />}
+      {failure && <Failure {...failure} />}
       <div className="round-choice">
         <div className="round-wishes">
           <Stores {...{ choice, state }} />
@@ -76,6 +76,26 @@ function Choice({ choice, state }: ChoiceProps) {
         <Source {...{ choice, state }} />
       </div>
     </>
+  );
+}
+
+const FAILED: Record<Step, string> = {
+  generate: '生成没有开始',
+  reextract: '卖点没有提取成功',
+  copy: '链接没有复制成功',
+  open: '链接没有打开',
+};
+
+function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
+  const inDoubt = leavesDoubt(reason);
+  return (
+    <Alert
+      className="round-failure"
+      type={inDoubt ? 'warning' : 'error'}
+      showIcon
+      title={inDoubt ? '结果未知' : FAILED[step]}
+      description={reason}
+    />
   );
 }
 

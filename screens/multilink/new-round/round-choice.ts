@@ -16,6 +16,8 @@ import { READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts'
 import { createOpenRound, type OpenRound } from '../open-round/index.ts';
 import { freeStores, type StoreChoice, storeChoices, type TaskStore } from './store-choices.ts';
 
+export type Step = 'generate' | 'reextract' | 'copy' | 'open';
+
 export interface RoundChoiceState {
   stores: readonly StoreChoice[];
   /** The ids of the stores that the next round is for. */
@@ -31,9 +33,9 @@ export interface RoundChoiceState {
   channel: ImageChannel | null;
   channelFailure: string;
   /** What runs for the seller. Until it ends, nothing else can be chosen. */
-  running: 'generate' | 'reextract' | 'copy' | 'open' | null;
-  /** Why the last step has failed. It stays until the next one. */
-  failure: string;
+  running: Step | null;
+  /** It stays until the next step. */
+  failure: { step: Step; reason: string } | null;
   /** The round that the seller looks at. Null while they choose. */
   round: OpenRound | null;
 }
@@ -72,7 +74,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     channel: null,
     channelFailure: '',
     running: null,
-    failure: '',
+    failure: null,
     round: null,
   });
   const sourceReads = onlyNewest();
@@ -100,10 +102,18 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
       if (isChosen) return;
       isChosen = true;
       choose({ chosen: freeStores(stores) });
-      await readSource();
     } catch (failure) {
-      if (isNewest()) change({ roundsFailure: userErrorText(failure) });
+      if (!isNewest()) return;
+      change({ roundsFailure: userErrorText(failure) });
     }
+    await currentSource();
+  }
+
+  /** Also without a choice, the seller sees which product this is. */
+  function sourceStores(): string[] {
+    const { chosen, stores } = state();
+    if (chosen.length > 0) return [...chosen];
+    return stores.slice(0, MAX_ROUND_STORES).map(({ store_record_id }) => store_record_id);
   }
 
   async function readSource(): Promise<RoundSource | null> {
@@ -135,13 +145,13 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
   }
 
   /** Only one step runs at a time. */
-  async function run(running: RoundChoiceState['running'], step: () => Promise<void>): Promise<void> {
+  async function run(step: Step, carryOut: () => Promise<void>): Promise<void> {
     if (state().running) return;
-    change({ running, failure: '' });
+    change({ running: step, failure: null });
     try {
-      await step();
+      await carryOut();
     } catch (failure) {
-      change({ failure: userErrorText(failure) });
+      change({ failure: { step, reason: userErrorText(failure) } });
     } finally {
       change({ running: null });
     }
@@ -155,9 +165,10 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
   /** The product as the seller has read it, for the stores that are chosen now. */
   async function currentSource(): Promise<RoundSource | null> {
-    const { source, chosen } = state();
-    const isFor = source?.store_record_ids.length === chosen.length;
-    return isFor && chosen.every(id => source.store_record_ids.includes(id)) ? source : readSource();
+    const { source } = state();
+    const stores = sourceStores();
+    const isFor = source?.store_record_ids.length === stores.length;
+    return isFor && stores.every(id => source.store_record_ids.includes(id)) ? source : readSource();
   }
 
   async function adoptSellingPoints(source: RoundSource): Promise<void> {
@@ -227,11 +238,11 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
     reextract: () =>
       run('reextract', async () => {
-        const { source, chosen } = state();
+        const { source } = state();
         if (!source) return;
         const isNewest = sourceReads.begin();
         const { source_digest } = source;
-        const stores = { parent_record_id, store_record_ids: [...chosen] };
+        const stores = { parent_record_id, store_record_ids: sourceStores() };
         const read = await send(
           'v2_source_reextract',
           { ...stores, source_digest, force_reextract: true },
@@ -242,7 +253,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
     generate: () =>
       run('generate', async () => {
-        if (!state().channel) return;
+        if (!state().channel || state().chosen.length === 0) return;
         const source = await currentSource();
         if (!source || source.blockers.length > 0 || !isOpen) return;
         if (source.confirmation_required) await adoptSellingPoints(source);

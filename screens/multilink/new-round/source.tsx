@@ -16,7 +16,7 @@ const ONLY_TITLE = '标题将只使用原标题关键词组。';
 
 /** The product from which the links are made. It can only be read here. */
 export function Source({ choice, state }: ChoiceProps) {
-  const { chosen, source, sourceFailure, rounds, roundsFailure } = state;
+  const { source, sourceFailure } = state;
   return (
     <section className="round-source">
       <h3>源商品</h3>
@@ -24,8 +24,6 @@ export function Source({ choice, state }: ChoiceProps) {
         <Product {...{ choice, state, source }} />
       ) : sourceFailure ? (
         <FailedState title="商品资料没有读取成功" reason={sourceFailure} retry={choice.readSource} />
-      ) : chosen.length === 0 && (rounds || roundsFailure) ? (
-        <p className="hint">勾选店铺后，这里显示商品资料。</p>
       ) : (
         <LoadingState text="正在读取商品资料…" />
       )}
@@ -54,7 +52,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           <dt>商品标题</dt>
           <dd>{title || '没有标题'}</dd>
           <dt>商品描述</dt>
-          <dd>{description || '没有描述'}</dd>
+          <dd className="round-long">{description || '没有描述'}</dd>
           <dt>自动采用卖点（最多{MOST_SELLING_POINTS}条）</dt>
           <dd>
             {selling_points.join('、') || (
@@ -62,7 +60,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
             )}
           </dd>
           <dt>SKU</dt>
-          <dd className="round-skus">{skus.map(skuText).join('；') || '没有SKU'}</dd>
+          <dd className="round-long">{skus.map(skuText).join('；') || '没有SKU'}</dd>
         </dl>
       </details>
       <Readiness {...{ choice, state, source }} />
