@@ -85,15 +85,8 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   });
   const sendToRounds = (payload: object) => sidecar.invoke('tasks.multi_link', payload);
   const roundImages = createRoundImages({
-    async production(tell) {
-      const { images } = await backgroundOpened.promise;
-      await images.builtin.ensure();
-      return images.telling(tell);
-    },
-    send: async (action, content) => {
-      await sendToRounds({ action, ...content });
-      return null;
-    },
+    services: async () => (await backgroundOpened.promise).images,
+    send: (action, content) => sendToRounds({ action, ...content }),
     faults: recoveryAcceptance,
   });
   const productReader = openProductReader({

@@ -41,5 +41,5 @@ export type RoundImageResult =
     }
   /** The service has refused it, and charges nothing. */
   | { state: 'failed'; error: string }
-  /** It may be paid. */
-  | { state: 'unknown'; error: string };
+  /** It may be paid. `not_found`: there is no picture of it, neither at the service nor on this computer. */
+  | { state: 'unknown'; error: string; not_found: boolean };

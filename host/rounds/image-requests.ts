@@ -1,17 +1,19 @@
 import type { SidecarEvent } from '../../contract/events.ts';
 import { maskSecrets } from '../../contract/mask.ts';
-import { isRecord } from '../../contract/payload.ts';
-import type { RoundAnswer, RoundContent } from '../../contract/rounds/actions.ts';
+import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
+import type { BuiltinRuntime } from '../../images/providers/builtin-image-provider/index.ts';
 import type {
   ImageProduction,
   ProductionEvent,
+  RequestOutcome,
 } from '../../images/providers/multi-link-image-provider/request.ts';
-import { ProviderError } from '../../images/providers/provider-error.ts';
+import { type ProviderCode, ProviderError } from '../../images/providers/provider-error.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
 import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
+import type { ImageServices } from '../image-services.ts';
 import type { LastingWork } from '../lasting-work.ts';
 
 /** The sidecar asks for an image of a link. */
@@ -21,13 +23,13 @@ export interface ImageLine extends SidecarEvent {
 }
 
 interface Surroundings {
-  /** Creates the engine for one request. */
-  production(tell: (event: ProductionEvent) => unknown): Promise<ImageProduction>;
+  /** Settles when they are open. */
+  services(): Promise<Pick<ImageServices, 'telling'> & { builtin: Pick<BuiltinRuntime, 'ensure'> }>;
   /** Sends directly to the sidecar: nobody else may tell it how an image has ended. */
   send<A extends 'v2_provider_progress' | 'v2_image_result'>(
     action: A,
     content: RoundContent<A>,
-  ): Promise<RoundAnswer<A>>;
+  ): Promise<unknown>;
   faults(): RecoveryFaults;
 }
 
@@ -37,18 +39,20 @@ export interface RoundImages extends Required<LastingWork> {
 }
 
 const LONGEST_ERROR = 800;
+/** The service has answered, but there is no picture in the answer, or none where it should lie. */
+const WITHOUT_PICTURE: readonly ProviderCode[] = ['PROVIDER_IMAGE_MISSING', 'PROVIDER_OUTCOME_UNKNOWN'];
 /** A sidecar that doesn't answer must not hold up the end of the program. */
 const REPORT_LIMIT_MS = 30_000;
 
 /** Makes the images that the sidecar asks for in its rounds, and tells it what has become of each. */
-export function createRoundImages({ production, send, faults }: Surroundings): RoundImages {
+export function createRoundImages({ services, send, faults }: Surroundings): RoundImages {
   const underWay = new Set<Promise<unknown>>();
   let closed = false;
   /** Settles when images may begin again. */
-  let resumed: PromiseWithResolvers<void> | undefined;
+  let paused: PromiseWithResolvers<void> | undefined;
 
   async function handleMultiLinkImage(line: ImageLine): Promise<void> {
-    await resumed?.promise;
+    while (paused) await paused.promise;
     // The sidecar asks again after the next start.
     if (closed) return;
     const work = answer(line);
@@ -57,37 +61,33 @@ export function createRoundImages({ production, send, faults }: Surroundings): R
   }
 
   async function answer({ token, payload }: ImageLine): Promise<void> {
-    const { request_id } = payload;
-    const report = (event: ProductionEvent) =>
-      send('v2_provider_progress', { token, request_id, progress: event });
-    const tell = async (event: ProductionEvent) => {
-      const told = report(event);
+    const { request_id, query_only } = payload;
+    const report = async (event: ProductionEvent) => {
+      const told = send('v2_provider_progress', { token, request_id, progress: event });
       // Once the request has left, no report may hold up or fail the image.
-      if (event.type !== 'submitting' || payload.query_only) return void told.catch(() => {});
-      const known = await waitAtMost(
-        REPORT_LIMIT_MS,
-        told.then(() => true),
-      );
-      if (!known) throw refuse('软件没有回应，没有提交请求');
+      if (event.type === 'submitting' && !query_only) await answered(told);
+      else told.catch(() => {});
     };
-    const result = await make(payload, tell);
-    const sent = send('v2_image_result', { token, request_id, result }).then(() => true);
-    if (!(await waitAtMost(REPORT_LIMIT_MS, sent))) throw refuse('软件没有回应');
+    const result = await make(payload, report);
+    await answered(send('v2_image_result', { token, request_id, result }));
   }
 
   async function make(
     payload: RoundImageRequest,
-    tell: (event: ProductionEvent) => unknown,
+    report: (event: ProductionEvent) => Promise<void>,
   ): Promise<RoundImageResult> {
-    const provider = await production(tell);
+    const { request_id, query_only } = payload;
+    const { builtin, telling } = await services();
+    const provider = telling(report);
     try {
+      // What is paid already needs no key.
+      if (!query_only) await builtin.ensure();
       const { path, sha256, width, height } = await provider.generate(payload);
-      const isLost =
-        !payload.query_only && faults().claim('image-result', { request_id: payload.request_id, sha256 });
-      if (isLost) return { state: 'unknown', error: '恢复验收：结果没有送达' };
+      if (!query_only && faults().claim('image-result', { request_id, sha256 }))
+        return { state: 'unknown', error: '恢复验收：结果没有送达', not_found: false };
       return { state: 'completed', asset: { path, sha256, width, height } };
     } catch (error) {
-      return resultOf(error, payload, provider);
+      return failureOf(error, await outcomeOf(request_id, provider));
     }
   }
 
@@ -95,55 +95,62 @@ export function createRoundImages({ production, send, faults }: Surroundings): R
     handleMultiLinkImage,
     underWay: () => underWay.size,
     pauseAll() {
-      resumed ??= Promise.withResolvers();
-      return {
-        resume() {
-          resumed?.resolve();
-          resumed = undefined;
-        },
-      };
+      paused ??= Promise.withResolvers();
+      return { resume };
     },
     async close() {
       closed = true;
-      resumed?.resolve();
+      resume();
       await Promise.allSettled(underWay);
     },
   };
-}
 
-/** The record of the request decides, not the error: only it knows whether anything has left this computer. */
-async function resultOf(
-  error: unknown,
-  { request_id }: RoundImageRequest,
-  provider: ImageProduction,
-): Promise<RoundImageResult> {
-  const text = [...maskSecrets(messageOf(error) || '图片没有做成')].slice(0, LONGEST_ERROR).join('');
-  const { state } = await provider.outcome(request_id).catch(reason => ({
-    state: isNoRequest(reason) ? ('none' as const) : ('unknown' as const),
-  }));
-  switch (state) {
-    case 'none':
-      return { state: 'failed_before_submit', error: text };
-    case 'rejected':
-      return { state: 'failed', error: text };
-    case 'rate_limited': {
-      const { http_status = 429, rate_limit_count = 1 } = isRecord(error)
-        ? (error as Partial<ProviderError>)
-        : {};
-      return {
-        state: 'rate_limited_not_accepted',
-        accepted: false,
-        http_status,
-        rate_limit_count,
-        error: text,
-      };
-    }
-    default:
-      return { state: 'unknown', error: text };
+  function resume(): void {
+    paused?.resolve();
+    paused = undefined;
   }
 }
 
-/** A request without a usable id was never made. */
-function isNoRequest(reason: unknown): boolean {
-  return reason instanceof ProviderError && reason.failed_before_submit;
+async function answered(told: Promise<unknown>): Promise<void> {
+  const isAnswered = await waitAtMost(
+    REPORT_LIMIT_MS,
+    told.then(() => true),
+  );
+  if (!isAnswered) throw refuse('助手服务没有回应');
+}
+
+type KnownOutcome = RequestOutcome['state'] | 'unreadable';
+
+async function outcomeOf(requestId: string, provider: ImageProduction): Promise<KnownOutcome> {
+  try {
+    return (await provider.outcome(requestId)).state;
+  } catch (error) {
+    // With an id that can't be one, nothing was ever sent.
+    return error instanceof ProviderError && error.failed_before_submit ? 'none' : 'unreadable';
+  }
+}
+
+/** The record of the request decides, not the error: only it knows whether anything has left this computer. */
+function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
+  const { code, http_status = 429, rate_limit_count = 1 } = Object(failure) as Partial<ProviderError>;
+  const error = shortened(maskSecrets(messageOf(failure) || '图片没有做成'));
+  switch (outcome) {
+    case 'none':
+      return { state: 'failed_before_submit', error };
+    case 'rejected':
+      return { state: 'failed', error };
+    case 'rate_limited':
+      return { state: 'rate_limited_not_accepted', accepted: false, http_status, rate_limit_count, error };
+    case 'answered':
+      return { state: 'unknown', error, not_found: code !== undefined && WITHOUT_PICTURE.includes(code) };
+    case 'unreadable':
+      return { state: 'unknown', error, not_found: false };
+    default:
+      return { state: 'unknown', error, not_found: true };
+  }
+}
+
+/** Never ends in half a character. */
+function shortened(text: string): string {
+  return text.slice(0, LONGEST_ERROR).replace(/[\uD800-\uDBFF]$/, '');
 }

@@ -37,14 +37,15 @@ const WITHOUT_SOURCE: Readonly<Record<string, readonly unknown[]>> = {
 
 async function serveRound(received: Payload, host: Host): Promise<unknown> {
   const action = requiredText(received, 'action');
-  const payload = withoutTrustedKeys(received);
+  const payload = publicPart(received);
   const answer = ACTIONS.get(action) ?? send;
   return answer(payload, host);
 }
 
-/** The sidecar trusts the values of these keys. So only the host may set them, never the sender of a command. */
-function withoutTrustedKeys(payload: Payload): Payload {
-  return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
+/** The sidecar trusts the values of the other keys. So only the host may set them, never the sender of a command. */
+function publicPart(payload: Payload): Payload {
+  const keys = Object.entries(payload).filter(([key]) => !key.startsWith('_') && key !== 'trusted');
+  return Object.fromEntries(keys);
 }
 
 async function refuseResult(): Promise<never> {

@@ -17,10 +17,9 @@ const PUBLIC_OPERATIONS: readonly unknown[] = [
   'sku_claims_import',
 ];
 
-/** Reads and changes the SKU texts that all stores of a multi-link round use. */
-export async function shareSku(received: Payload, host: Host): Promise<unknown> {
+/** Reads and changes the SKU texts of a link. */
+export async function shareSku(payload: Payload, host: Host): Promise<unknown> {
   const send = (message: Payload) => host.invokeSidecar('tasks.multi_link', message);
-  const payload = publicKeys(received);
   const { action } = payload;
   const operation = payload.operation ?? 'get';
   if (SIDECAR_OPERATIONS.includes(operation)) return send(payload);
@@ -46,10 +45,4 @@ export async function shareSku(received: Payload, host: Host): Promise<unknown> 
     trusted,
   });
   return answer(payload);
-}
-
-/** Removes the keys that only the host may set. */
-function publicKeys(payload: Payload): Payload {
-  const keys = Object.entries(payload).filter(([key]) => !key.startsWith('_') && key !== 'trusted');
-  return Object.fromEntries(keys);
 }

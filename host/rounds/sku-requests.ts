@@ -62,7 +62,7 @@ export async function handleMultiLinkSkuPreview(
       await new Promise(resolve => setTimeout(resolve, FAULT_MS));
     if (!isComplete(payload)) throw refuse('规格文案请求的格式有误');
     const shared = { action: 'v2_sku_shared', plan_id, link_id };
-    const state = (await measured('read_ms', send({ ...shared, operation: 'get' }))) as LinkState;
+    let state = (await measured('read_ms', send({ ...shared, operation: 'get' }))) as LinkState;
     requireProposal(state, payload);
     const handle = create({
       state: async () => state,
@@ -78,20 +78,21 @@ export async function handleMultiLinkSkuPreview(
     });
     const { prefix = '', suffix = '', conditions } = candidate;
     const rule = { dimension, prefix, suffix, conditions: conditions || USUAL_CONDITIONS };
+    // The other text keeps its words, also in the editor that shows them later.
+    const others = state.job.preparation.sku_copy?.rules.filter(other => other.dimension !== dimension) ?? [];
     const preview = handle({
       ...shared,
       ...revisionsOf(state),
       operation: 'sku_copy_preview',
-      rules: [rule],
+      rules: [...others, rule],
     });
-    const previewed = (await measured('preview_ms', preview)) as LinkState;
-    Object.assign(state, previewed);
-    const words = { token: previewed.preview?.token, confirmed_claims: [] };
+    state = (await measured('preview_ms', preview)) as LinkState;
     const application = handle({
       ...shared,
-      ...revisionsOf(previewed),
+      ...revisionsOf(state),
       operation: 'sku_copy_apply',
-      ...words,
+      token: state.preview?.token,
+      confirmed_claims: [],
     });
     const { job } = (await measured('apply_ms', application)) as LinkState;
     return { state: 'completed', result: { dimension, state: 'applied', job } };

@@ -33,6 +33,7 @@ const PARTS = [
   'host/start.ts',
   'host/background.ts',
   'host/commands.ts',
+  'host/rounds/sku-requests.ts',
   'readers/product-reader/index.ts',
   'readers/offer-reader/index.ts',
   'sourcing/create.ts',

@@ -14,37 +14,42 @@ export interface TitleMaterial {
 /** Each title begins with another topic, for buyers who search for that. */
 const LEADING: Topic[] = ['feature', 'material', 'use'];
 
-/** They are true of every product, and fill what the facts leave open. */
+/** They are true of every thing that one uses, and fill what the facts leave open. */
 const ORDINARY =
-  '日常实用 简约大方 实用 好用 方便 经典款 省心 顺手 自用送人 耐看 百搭 贴心 舒心 常备 简约款 日常款'.split(
-    ' ',
-  );
+  '日常实用 简约大方 实用 好用 方便 经典款 省心 顺手 自用送人 耐看 百搭 贴心 舒心 常备 简约款 日常款';
 /** The same for the products of a shelf. */
 const ORDINARY_OF_SHELVES: Record<string, string> = {
-  家居日用: '居家日用',
-  厨房用品: '厨房用品 家用',
-  卫浴用品: '浴室用品 家用',
-  宠物用品: '宠物用品 养宠家庭',
-  文具用品: '文具用品 学习办公',
-  户外用品: '运动户外 出行',
-  服饰配件: '日常百搭 休闲 时尚',
-  个人护理: '居家护理',
-  玩具: '亲子陪伴 礼物',
-  数码配件: '数码配件 好手感',
-  汽车用品: '汽车用品 车内用品',
-  食品: '家庭装 送礼',
+  家居日用: `居家日用 ${ORDINARY}`,
+  厨房用品: `厨房用品 家用 ${ORDINARY}`,
+  卫浴用品: `浴室用品 家用 ${ORDINARY}`,
+  宠物用品: `宠物用品 养宠家庭 ${ORDINARY}`,
+  文具用品: `文具用品 学习办公 ${ORDINARY}`,
+  户外用品: `运动户外 出行 ${ORDINARY}`,
+  服饰配件:
+    '日常百搭 休闲 时尚 简约大方 好搭 耐看 经典款 百搭 出门穿搭 舒心 日常款 自用送人 通勤 基础款 大方 简约款',
+  个人护理: `居家护理 ${ORDINARY}`,
+  玩具: `亲子陪伴 礼物 ${ORDINARY}`,
+  数码配件: `数码配件 好手感 ${ORDINARY}`,
+  汽车用品: `汽车用品 车内用品 ${ORDINARY}`,
+  食品: '美味 可口 家中常备 送礼 好味道 自用送人 日常囤货 待客 分享 经典款 送亲友 居家 省心 伴手礼 贴心 日常款',
 };
 
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
-const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
+export const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
-/** Words for what the facts leave open: those of the product's shelf first. */
-export function ordinaryWords(name: string, skus: NamedSku[], categories: CategoryBundle): string[] {
-  const [first, , leaf] = likeliestCategories(name, categories)[0] ?? [];
-  const known = first && leaf && name.includes(leaf) ? (ORDINARY_OF_SHELVES[first] ?? '') : '';
-  return [...(skus.length > 1 ? ['多款可选'] : []), ...known.split(' ').filter(Boolean), ...ORDINARY];
+/** Words for what the facts leave open: those of the product's shelf first. Its name tells the shelf until the seller has chosen one. */
+export function ordinaryWords(
+  name: string,
+  skus: NamedSku[],
+  categories: CategoryBundle,
+  chosen = '',
+): string[] {
+  const [first = '', , leaf = ''] = likeliestCategories(name, categories)[0] ?? [];
+  const shelf = chosen || (leaf && name.includes(leaf) ? first : '');
+  const known = Object.hasOwn(ORDINARY_OF_SHELVES, shelf) ? ORDINARY_OF_SHELVES[shelf] : ORDINARY;
+  return [...(skus.length > 1 ? ['多款可选'] : []), ...(known ?? '').split(' ')];
 }
 
 /** Three titles. Those of a later run are different from all earlier ones. */
@@ -103,7 +108,7 @@ function* titlesWith(product: string, { topic, words, ordinary }: Choice): Gener
   }
 }
 
-interface AddedWord {
+export interface AddedWord {
   text: string;
   /** An ordinary word has none. */
   topic?: Topic;
@@ -119,7 +124,7 @@ function inOrder(words: AddedWord[]): string {
 }
 
 /** Words that together have exactly this length, and no word twice. Earlier ones are preferred. */
-function* fillings(length: number, words: AddedWord[]): Generator<AddedWord[]> {
+export function* fillings(length: number, words: AddedWord[]): Generator<AddedWord[]> {
   if (length === 0) yield [];
   const [word, ...others] = words;
   if (length <= 0 || !word || !canReach(length, words)) return;

@@ -36,12 +36,9 @@ const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无�
 const PETS = /宠物|[猫狗犬]/;
 
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
-export function likeliestCategories(name: string, { tree }: CategoryBundle): string[][] {
-  const kinds = Object.entries(tree).flatMap(([first, level]) =>
-    Object.entries(level).flatMap(([second, leaves]) => leaves.map(leaf => kindOf([first, second, leaf]))),
-  );
-  const told = comparable(name).replace(MADE_OF, ({ length }) => ' '.repeat(length));
-  const read = readName(told, kinds);
+export function likeliestCategories(name: string, categories: CategoryBundle): string[][] {
+  const kinds = kindsIn(categories);
+  const read = readName(withoutMaterial(name), kinds);
   const rated = kinds.map(kind => ({ ...kind, likeness: likenessTo(read, kind) }));
   const best = new Map<string, number>();
   for (const { leaf, likeness } of rated) best.set(leaf, Math.max(likeness, best.get(leaf) ?? 0));
@@ -53,6 +50,21 @@ export function likeliestCategories(name: string, { tree }: CategoryBundle): str
       .slice(0, MOST)
       .map(({ path }) => path)
   );
+}
+
+/** Where the first noun of a name ends. What follows only says more about the product. */
+export function endOfProduct(name: string, categories: CategoryBundle): number {
+  return readName(withoutMaterial(name), kindsIn(categories)).product.length;
+}
+
+function kindsIn({ tree }: CategoryBundle): Kind[] {
+  return Object.entries(tree).flatMap(([first, level]) =>
+    Object.entries(level).flatMap(([second, leaves]) => leaves.map(leaf => kindOf([first, second, leaf]))),
+  );
+}
+
+function withoutMaterial(name: string): string {
+  return comparable(name).replace(MADE_OF, ({ length }) => ' '.repeat(length));
 }
 
 function kindOf(path: string[]): Kind {

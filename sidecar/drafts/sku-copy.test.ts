@@ -37,11 +37,11 @@ test('added words are different, stand where they were asked for, and fit into t
     return candidates.map(({ prefix, suffix }) => `${prefix}|${suffix}`);
   };
   const cases: [Wish, string[]][] = [
-    [{}, ['优选|', '精选|', '实用|']],
+    [{}, ['优选|', '精选|', '经典|']],
     [{ request: { position: 'prefix', candidate_count: 1 } }, ['优选|']],
     [{ material: '纯棉、不锈钢', request: { requirement: '突出加厚' } }, ['加厚|', '纯棉|', '优选|']],
     [{ request: { position: 'suffix' } }, ['|款', '|装', '|套']],
-    [{ request: { position: 'both' } }, ['优选|款', '精选|款', '实用|款']],
+    [{ request: { position: 'both' } }, ['优选|款', '精选|款', '经典|款']],
     [{ request: { position: 'both' }, value1: '红'.repeat(29) }, ['新|', '优|', '精|']],
     [{ limit: { max: 8, method: 'utf8' } }, ['新|', '优|', '精|']],
     [{ value1: '红'.repeat(30) }, []],

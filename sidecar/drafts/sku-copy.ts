@@ -9,7 +9,7 @@ import { findRevision } from './records.ts';
 import { wishesOf } from './wishes.ts';
 
 /** The short ones are for texts with hardly any room left. */
-const PREFIXES = ['优选', '精选', '实用', '新', '优', '精'];
+const PREFIXES = ['优选', '精选', '经典', '甄选', '严选', '新', '优', '精'];
 const SUFFIXES = ['款', '装', '套'];
 const LONGEST_WORD = 4;
 

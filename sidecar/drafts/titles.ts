@@ -77,13 +77,13 @@ export function tidyTitle(title: string): string {
 async function nextTitles(draft: Draft, name: string, points: string[], sidecar: Sidecar): Promise<string[]> {
   const { records } = sidecar;
   const run = records.read(TITLE_RUNS, draft.id) ?? 0;
-  const { title, description = '', attributes = [], skus = [] } = draft.form;
+  const { title, description = '', attributes = [], skus = [], category1 } = draft.form;
   const facts = [
     ...attributes.map(({ name, value }) => ({ field: name, value: trimmed(value) })),
     ...points.map(factOfPoint),
   ];
   const words = [...wordsOf(facts, skus), ...wordsOfSentences(description, skus)];
-  const ordinary = ordinaryWords(name, skus, sidecar.categories);
+  const ordinary = ordinaryWords(name, skus, sidecar.categories, category1);
   const titles = await modelProposal(
     titlesFor({ name, words, ordinary }, [name, trimmed(title)], run),
     sidecar,

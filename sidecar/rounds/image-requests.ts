@@ -29,27 +29,40 @@ const LATE = 'AI图后来也做好了，在“历史版本”里';
  * ever ordered again by itself: after silence or a restart, the host is asked what has become of it.
  */
 
-/** Orders an image for a slot, which has none or gets another one. */
-export function order(link: StoredLink, slot: StoredSlot, sidecar: Sidecar): StoredRequest {
-  const { records, root } = sidecar;
+/** Makes a request for the image of a slot, which has none or gets another one. It leaves when its turn comes. */
+export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
   const order = imageOrder(findRound(records, link), link, slot, root);
   keepOrder(records, { token: randomUUID(), order });
-  return send({ ...NOTHING_ASKED, request_id: order.request_id }, 'order', sidecar);
+  return queued({ ...NOTHING_ASKED, request_id: order.request_id });
+}
+
+function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
+  const waits = { open: null, heard_at: Date.now(), leaves_after_ms };
+  return { ...request, ...waits, state: 'generating', error: '', not_found: false };
+}
+
+/** Whether its turn has come. While the link pauses, nothing follows by itself on what was refused. */
+export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: StoredRequest, isPaused: boolean) {
+  if (leaves_after_ms === null || (isPaused && (renewed || rate_limits > 0))) return false;
+  return hasPassed(leaves_after_ms, heard_at);
 }
 
 /** Sends a request to the host, or asks what has become of it. */
 export function send(request: StoredRequest, as: 'order' | 'query', sidecar: Sidecar): StoredRequest {
-  const sent = readOrder(sidecar.records, request.request_id);
-  if (!sent) return { ...request, state: 'failed', error: '没有这张图片的请求记录，请重画' };
-  // Only when it is safely stored: otherwise nobody would take the paid image.
+  const { request_id } = request;
+  // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
-    const stored = readOrder(sidecar.records, request.request_id);
-    if (!stored) return;
-    const payload = as === 'query' ? { ...stored.order, query_only: true } : stored.order;
-    sidecar.emit({ type: 'multi_link.image_request', token: stored.token, payload });
+    const sent = readOrder(sidecar.records, request_id);
+    const link = sent && readLink(sidecar.records, sent.order.plan_id, sent.order.link_id);
+    const holders = link ? [...link.images.slots, ...link.images.changes] : [];
+    const isStored = holders.some(({ request }) => request.request_id === request_id && request.open === as);
+    if (!sent || !isStored) return;
+    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
+    sidecar.emit({ type: 'multi_link.image_request', token: sent.token, payload });
   });
   const state = as === 'order' ? 'generating' : 'unknown';
-  return { ...request, state, error: '', open: as, not_found: false, heard_at: Date.now(), resend_at: null };
+  const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
+  return { ...request, ...waits, state, error: '', not_found: false };
 }
 
 export function takeProgress(
@@ -57,66 +70,70 @@ export function takeProgress(
   sidecar: Sidecar,
 ): null {
   const answered = progress.type === 'response_cached';
-  changeRequest(request_id, token, sidecar, request => ({
-    ...request,
-    heard_at: Date.now(),
-    answered: request.answered || answered,
-  }));
+  changeRequest(request_id, token, sidecar, request =>
+    request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
+  );
   return null;
 }
 
 export function takeResult(
   { token, request_id, result }: { token: string; request_id: string; result: RoundImageResult },
   sidecar: Sidecar,
-): null {
+): void {
   if (result.state === 'completed') addImage(request_id, token, result.asset, sidecar);
   else
     changeRequest(request_id, token, sidecar, (request, link, slot) => {
-      const isRefused = result.state === 'failed' && request.open && !request.renewed;
-      if (isRefused) return { ...order(link, slot, sidecar), renewed: true };
+      // What has ended otherwise since is settled, and so is what was answered twice.
+      if (!request.open && request.state !== 'unknown') return request;
+      if (result.state === 'failed' && !request.renewed)
+        return { ...order(link, slot, sidecar), renewed: true };
       return afterFailure(request, result, sidecar);
     });
-  return null;
 }
 
 type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
 function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar: Sidecar): StoredRequest {
-  // An order that has ended otherwise since is settled.
-  if (!request.open) return request;
-  const ended: StoredRequest = { ...request, open: null, error };
+  const ended = { ...request, open: null, error };
+  const failed = { ...ended, state: 'failed', not_found: false } as const;
   switch (state) {
-    case 'failed_before_submit':
-      // It had never left, whatever has interrupted it.
-      return request.open === 'query' ? send(request, 'order', sidecar) : { ...ended, state: 'failed' };
-    case 'rate_limited_not_accepted':
-      if (request.rate_limits >= MOST_REPEATS) return { ...ended, state: 'failed' };
-      return {
-        ...ended,
-        state: 'generating',
-        rate_limits: request.rate_limits + 1,
-        resend_at: Date.now() + REPEAT_MS,
-      };
     case 'failed':
-      return { ...ended, state: 'failed' };
+      return failed;
+    case 'failed_before_submit':
+      // When it was asked for, it had never left, whatever has interrupted it.
+      return request.open === 'order' ? failed : queued(request);
+    case 'rate_limited_not_accepted':
+      if (request.rate_limits >= MOST_REPEATS) return failed;
+      return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
     default:
       if (request.open === 'order') return send(request, 'query', sidecar);
       return { ...ended, state: 'unknown', not_found: !request.answered };
   }
 }
 
-/** What is due without an answer: a repeat after a busy service, and a question after a long silence. */
-export function afterSilence(request: StoredRequest, sidecar: Sidecar, isPaused: boolean): StoredRequest {
-  const { open, heard_at, resend_at } = request;
-  if (resend_at && resend_at <= Date.now() && !isPaused) return send(request, 'order', sidecar);
-  if (!open || Date.now() - heard_at < SILENCE_LIMIT_MS) return request;
-  return open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
+/** Asks once for what the host hasn't been heard of for long. */
+export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRequest {
+  if (!request.open || !hasPassed(SILENCE_LIMIT_MS, request.heard_at)) return request;
+  return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
 }
 
 /** After a restart, nobody waits for the answers any more. */
 export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
   return request.open ? send(request, 'query', sidecar) : request;
+}
+
+/** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
+export function stopped(request: StoredRequest): StoredRequest {
+  if (request.open) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
+  const isWaiting = request.state === 'waiting' || request.state === 'generating';
+  return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
+}
+
+/** Also when the clock was set back. Otherwise the work could wait for hours. */
+export function hasPassed(limit: number, since: number): boolean {
+  const passed = Date.now() - since;
+  return passed < 0 || passed >= limit;
 }
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
@@ -134,10 +151,15 @@ function changeRequest(
     const isIts = slot && holder.request.request_id === requestId;
     return isIts ? { ...holder, request: change(holder.request, link, slot) } : holder;
   };
-  saveLink(sidecar.records, {
-    ...link,
-    images: { ...images, slots: images.slots.map(changed), changes: images.changes.map(changed) },
-  });
+  const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
+  saveLink(sidecar.records, { ...link, images: { ...images, slots, changes: images.changes.map(changed) } });
+}
+
+/** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
+function withoutNeedless(slot: StoredSlot): StoredSlot {
+  const { current_version_id, request } = slot;
+  if (!current_version_id || request.leaves_after_ms === null) return slot;
+  return { ...slot, request: { ...request, state: 'stopped', leaves_after_ms: null } };
 }
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
@@ -166,12 +188,14 @@ export function withVersion(
   const { version_id } = image;
   const { images } = link;
   const isFirst = !slot.current_version_id;
-  const completed = <Holder extends { request: StoredRequest }>(holder: Holder): Holder =>
-    holder.request.request_id === version_id
-      ? { ...holder, request: { ...holder.request, state: 'completed', open: null, error: '' } }
-      : holder;
+  const completed = <Holder extends { request: StoredRequest }>(holder: Holder): Holder => {
+    const { request } = holder;
+    if (request.request_id !== version_id) return holder;
+    const ended = { state: 'completed', open: null, leaves_after_ms: null, error: '' } as const;
+    return { ...holder, request: { ...request, ...ended, not_found: false } };
+  };
   const isAwaited = images.changes.some(({ request }) => request.request_id === version_id);
-  const changed: StoredSlot = completed({
+  const changed = completed<StoredSlot>({
     ...slot,
     versions: [...slot.versions, image],
     current_version_id: slot.current_version_id || version_id,
@@ -180,7 +204,9 @@ export function withVersion(
   const changes = images.changes.map(change =>
     change.request.request_id === version_id ? completed({ ...change, version_id }) : change,
   );
-  const slots = images.slots.map(other => (other.slot_id === slot.slot_id ? changed : other));
+  const slots = images.slots.map(other =>
+    other.slot_id === slot.slot_id ? withoutNeedless(changed) : other,
+  );
   return { ...link, images: { ...images, slots, changes } };
 }
 

@@ -4,39 +4,58 @@ import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import { IMAGES_OF_LINK } from '../../contract/rounds/state.ts';
-import { NOTHING_ASKED, type StoredLink, type StoredRound, type StoredSlot } from './records.ts';
+import { plainName } from '../drafts/titles.ts';
+import {
+  type FrozenSource,
+  NOTHING_ASKED,
+  type StoredLink,
+  type StoredRound,
+  type StoredSlot,
+} from './records.ts';
 
-/** What the ten main images of a link show, in their first order. Nothing in them holds only for some products. */
-const SUBJECTS: readonly { label: string; shows: string; point?: true }[] = [
-  { label: '白底首图', shows: '整个商品，纯白背景，居中，占画面八成，没有文字' },
-  { label: '使用场景', shows: '商品在它日常使用的地方，自然光，没有文字' },
-  { label: '核心卖点', shows: '商品近景，上方写一行短标题', point: true },
-  { label: '搭配展示', shows: '商品和两三件常见的搭配物品，商品最显眼，没有文字' },
-  { label: '侧面展示', shows: '商品的侧面或另一个角度，浅色背景，没有文字' },
-  { label: '细节特写', shows: '商品最能看出做工的一处，特写，没有文字' },
-  { label: '使用方法', shows: '一双手正在使用商品，没有文字' },
-  { label: '卖点海报', shows: '商品在深色背景前，打侧光，上方写一行短标题', point: true },
-  { label: '开箱展示', shows: '商品放在打开的素色纸盒旁，纸盒上没有文字' },
-  { label: '材质说明', shows: '商品表面的质感，微距，没有文字' },
+interface Subject {
+  label: string;
+  shows: string;
+  /** In the colours of the link. The others differ by the view. */
+  coloured?: true;
+  /** Has a selling point written on it, when there is one: the first or the second of the link. */
+  point?: 0 | 1;
+}
+
+/**
+ * What the ten main images of a link show, in their first order. Each holds for every product, and shows nothing of it that the
+ * photos don't.
+ */
+const SUBJECTS: readonly Subject[] = [
+  { label: '白底首图', shows: '完整的商品在画面中央，占画面八成，纯白背景' },
+  { label: '使用场景', shows: '商品在日常使用它的地方，自然光', coloured: true },
+  { label: '核心卖点', shows: '商品近景，上方留出写字的位置', coloured: true, point: 0 },
+  { label: '搭配展示', shows: '商品清楚地在前面，后面是虚化的日常物品', coloured: true },
+  { label: '浅色棚拍', shows: '完整的商品放在浅色台面上', coloured: true },
+  { label: '细节特写', shows: '参考图里看得最清楚的一处细节，特写' },
+  { label: '真人展示', shows: '有人自然地拿着、穿着或用着商品，不露脸', coloured: true },
+  { label: '卖点海报', shows: '商品在深色背景前，上方留出写字的位置', point: 1 },
+  { label: '平铺展示', shows: '商品平放在素色桌面上，四周留白', coloured: true },
+  { label: '质感展示', shows: '商品表面的近景，看得清材质的纹理' },
 ];
 
-/** Each link has colours of its own, so that its images differ from those of the others. */
-const COLOURS = [
-  '暖白和原木色',
-  '浅灰蓝色',
-  '奶油色',
-  '浅绿色',
-  '深灰色',
-  '浅粉色',
-  '米黄色',
-  '天蓝色',
-  '砖红色',
-  '淡紫色',
+/** Each link has a look of its own, so that its images differ from those of the others. */
+const LOOKS = [
+  { colours: '暖白和原木色', view: '平视', light: '光从左边来' },
+  { colours: '浅灰蓝色', view: '微微俯视', light: '光从右边来' },
+  { colours: '奶油色', view: '微微仰视', light: '柔和的散光' },
+  { colours: '浅绿色', view: '平视', light: '光从右边来' },
+  { colours: '深灰色', view: '微微俯视', light: '柔和的散光' },
+  { colours: '浅粉色', view: '微微仰视', light: '光从左边来' },
+  { colours: '米黄色', view: '平视', light: '柔和的散光' },
+  { colours: '天蓝色', view: '微微俯视', light: '光从左边来' },
+  { colours: '砖红色', view: '微微仰视', light: '光从右边来' },
+  { colours: '淡紫色', view: '平视', light: '光从上面来' },
 ];
 
 const SIDE = 2048;
 const TRUE_TO_PHOTOS =
-  '商品的外形、颜色、图案、配件和数量与参考图完全一致。不画参考图里没有的配件、标志、认证或价格。';
+  '商品的外形、颜色、图案、配件和数量与参考图完全一致，看不见的部分不要编。不画参考图里没有的配件、赠品、标志、认证或价格。';
 
 export function emptySlots(): StoredSlot[] {
   return SUBJECTS.slice(0, IMAGES_OF_LINK).map(({ label }, index) => ({
@@ -54,19 +73,10 @@ export function emptySlots(): StoredSlot[] {
 /** A new request for the image of a slot. */
 export function imageOrder(
   { source }: StoredRound,
-  { plan_id, link_id, display_index, title }: StoredLink,
-  { slot_id, display_index: place, label }: StoredSlot,
+  { plan_id, link_id, display_index }: StoredLink,
+  { slot_id, display_index: place }: Pick<StoredSlot, 'slot_id' | 'display_index'>,
   root: string,
 ): RoundImageRequest {
-  const { shows = '', point } = SUBJECTS[place - 1] ?? {};
-  const { selling_points: points } = source;
-  const told = point && points.length > 0 ? points[(display_index + place) % points.length] : '';
-  const prompt = [
-    `电商主图：${title.current_title || source.title}。`,
-    `${label}：${shows}${told ? `：“${told}”` : ''}。`,
-    `整套图以${COLOURS[(display_index - 1) % COLOURS.length]}为主色。`,
-    TRUE_TO_PHOTOS,
-  ].join('');
   const paths = source.references.map(
     ({ asset_id, draft_id, file }) => [asset_id, join(root, DRAFT_IMAGES, draft_id, file)] as const,
   );
@@ -76,7 +86,7 @@ export function imageOrder(
     profile_id: BUILTIN_IMAGE_PROFILE,
     ...{ plan_id, link_id, slot_id },
     source_digest: source.source_digest,
-    prompt,
+    prompt: promptFor(source, display_index, place),
     kind: 'main',
     width: SIDE,
     height: SIDE,
@@ -86,4 +96,22 @@ export function imageOrder(
     })),
     reference_paths,
   };
+}
+
+/** The product's own name says what it is. The title of a link has words of advertising, too, which would be drawn. */
+function promptFor({ title, selling_points }: FrozenSource, link: number, place: number): string {
+  const { label, shows, coloured, point } = SUBJECTS[place - 1] as Subject;
+  const { colours, view, light } = LOOKS[(link - 1) % LOOKS.length] as (typeof LOOKS)[number];
+  // With a single point, the second image that could show it does without.
+  const told =
+    point === undefined || point >= selling_points.length
+      ? ''
+      : selling_points[(2 * (link - 1) + point) % selling_points.length];
+  return [
+    `电商主图，商品是“${plainName(title)}”。`,
+    `${label}：${shows}，${coloured ? '' : `${view}，`}${light}。`,
+    coloured ? `背景和陪衬以${colours}为主，商品保持原来的颜色。` : '',
+    told ? `画面上只写这一行字：“${told}”。` : '画面上不加任何文字。',
+    TRUE_TO_PHOTOS,
+  ].join('');
 }

@@ -3,8 +3,8 @@ import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions
 import { requestState, slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, pathBelow, send, withVersion } from './image-requests.ts';
-import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+import { order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { findSlot, NOTHING_ASKED, type StoredLink, type StoredRequest, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -43,38 +43,46 @@ export function workOnImage(link: StoredLink, content: ImageWork, sidecar: Sidec
 /** Begins the missing images of a link, lets them wait, or gives them up as far as they haven't begun. */
 export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredLink {
   const { images, begun } = link;
-  const slots = images.slots.map((slot): StoredSlot => {
-    const { state, open } = slot.request;
-    if (slot.current_version_id) return slot;
-    // What is under way may be paid already, so it comes.
-    const hasNotBegun = !open && (state === 'waiting' || state === 'generating');
-    if (operation === 'stop' && hasNotBegun)
-      return { ...slot, request: { ...NOTHING_ASKED, state: 'stopped' } };
-    const isOpenAgain = operation === 'generate' && (state === 'stopped' || state === 'failed');
-    return isOpenAgain ? { ...slot, request: NOTHING_ASKED } : slot;
-  });
-  return {
-    ...link,
-    begun: operation === 'generate' ? [...new Set([...begun, 'images' as const])] : begun,
-    images: { ...images, slots, paused: operation === 'pause' },
-  };
+  switch (operation) {
+    case 'generate': {
+      const slots = images.slots.map(slot => {
+        const isOver = slot.request.state === 'stopped' || slot.request.state === 'failed';
+        return isOver && !slot.current_version_id ? { ...slot, request: NOTHING_ASKED } : slot;
+      });
+      const all = [...new Set([...begun, 'images' as const])];
+      return { ...link, begun: all, images: { ...images, slots, paused: false } };
+    }
+    case 'stop': {
+      const withStopped = <Holder extends { request: StoredRequest }>(holder: Holder): Holder => ({
+        ...holder,
+        request: stopped(holder.request),
+      });
+      const slots = images.slots.map(slot => (slot.current_version_id ? slot : withStopped(slot)));
+      const changes = images.changes.map(change => (change.version_id ? change : withStopped(change)));
+      return { ...link, images: { ...images, slots, changes, paused: false } };
+    }
+    default:
+      return { ...link, images: { ...images, paused: operation === 'pause' } };
+  }
 }
 
 /** Makes the image of a slot once more, or for the first time. */
 function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sidecar): StoredLink {
-  const { images, begun } = link;
+  const { images, begun, active } = link;
+  if (!active) throw refuse('这个链接已停用，请先恢复', 'inactive');
   const change = images.changes.find(({ slot_id }) => slot_id === slot.slot_id);
+  const isFirst = !slot.current_version_id;
   const state = requestState((change ?? slot).request);
-  const waits = state === 'waiting' && begun.includes('images') && !images.paused;
-  if (state === 'generating' || waits) throw refuse('这张图片正在制作，请等它完成', 'busy');
+  const comesAnyway = isFirst && state === 'waiting' && begun.includes('images') && !images.paused;
+  if (state === 'generating' || comesAnyway) throw refuse('这张图片正在制作，请等它完成', 'busy');
   if (state === 'unknown') throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
   if (state === 'not_found' && !again)
     throw refuse('上一张图片可能已经收费，再画一张会再收一次', 'unknown_outcome');
-  const request = order(link, slot, sidecar);
-  const next = slot.current_version_id
-    ? withChange(images, { slot_id: slot.slot_id, version_id: '', request })
-    : withSlot(images, { ...slot, request, notice: '' });
-  return { ...link, images: { ...images, ...next } };
+  const next = order(link, slot, sidecar);
+  const changed = isFirst
+    ? withSlot(images, { ...slot, request: next, notice: '' })
+    : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next });
+  return { ...link, images: { ...images, ...changed } };
 }
 
 /** Asks the host once more for an image whose outcome nobody knows. */
@@ -108,12 +116,19 @@ export function decideOnImage(
   const { images } = link;
   const slot = findSlot(link, content);
   const change = findChange(images, slot);
-  const isAdopted = content.operation === 'save_and_adopt';
-  if (isAdopted && !change.version_id) throw refuse('新图片还没有做好', 'not_found');
-  if (!isAdopted && change.request.state === 'generating') throw refuse('新图片正在制作，请等它完成', 'busy');
-  const changes = images.changes.filter(other => other !== change);
-  const used = isAdopted ? withVersionInUse(images, slot, change.version_id) : {};
-  return { ...link, images: { ...images, ...used, changes } };
+  switch (content.operation) {
+    case 'save_and_adopt':
+      if (!change.version_id) throw refuse('新图片还没有做好', 'not_found');
+      return { ...link, images: { ...images, ...withVersionInUse(images, slot, change.version_id) } };
+    case 'discard': {
+      const state = requestState(change.request);
+      if (state === 'generating') throw refuse('新图片正在制作，请等它完成', 'busy');
+      if (state === 'unknown') throw refuse('新图片的结果未知，请先查询', 'unknown_outcome');
+      return { ...link, images: { ...images, changes: images.changes.filter(other => other !== change) } };
+    }
+    default:
+      throw refuse('不支持的图片操作', 'invalid_payload');
+  }
 }
 
 function findChange({ changes }: Images, { slot_id }: StoredSlot): Change {
@@ -126,12 +141,14 @@ function withSlot({ slots }: Images, slot: StoredSlot): Pick<Images, 'slots'> {
   return { slots: slots.map(other => (other.slot_id === slot.slot_id ? slot : other)) };
 }
 
+/** Then it doesn't wait for the seller any more. */
 function withVersionInUse(
   images: Images,
   slot: StoredSlot,
   current_version_id: string,
-): Pick<Images, 'slots'> {
-  return withSlot(images, { ...slot, current_version_id, notice: '', accepted: false });
+): Pick<Images, 'slots' | 'changes'> {
+  const changes = images.changes.filter(({ version_id }) => version_id !== current_version_id);
+  return { ...withSlot(images, { ...slot, current_version_id, notice: '', accepted: false }), changes };
 }
 
 /** There is one for each slot. */

@@ -5,6 +5,7 @@ import {
   type MultiLinkPlanState,
   type MultiLinkRound,
   ROUND_COMPONENTS,
+  type RoundComponent,
 } from '../../contract/rounds/state.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
@@ -14,7 +15,7 @@ import { copyRound, createRound } from './new-round.ts';
 import { findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
 import { takeSkuResult, workOnTexts } from './sku-texts.ts';
 import { confirmSource, currentSource, readSource } from './source.ts';
-import { stateOf } from './state.ts';
+import { stateOf, storedState } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
 import { begin, goOn, retry } from './work.ts';
@@ -32,12 +33,14 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_source_confirm: confirmSource,
   v2_create: createRound,
   v2_clone_editable: copyRound,
-  v2_state: withState(() => {}),
-  v2_generate: withState((content, sidecar) => {
-    if (!('link_id' in content))
-      return changeLinks(content, sidecar, link => begin(link, content.components ?? ROUND_COMPONENTS));
-    changeLinks(content, sidecar, link => retry(link, content.component, sidecar));
-  }),
+  v2_state: (content, { records }) => ({ state: storedState(findRound(records, content), records) }),
+  v2_generate: withState((content, sidecar) =>
+    changeLinks(content, sidecar, link =>
+      'link_id' in content
+        ? retry(link, known(content.component), sidecar.records)
+        : begin(link, (content.components ?? ROUND_COMPONENTS).map(known)),
+    ),
+  ),
   v2_title: changesLink((link, content) => workOnTitle(link, content)),
   v2_image: withState((content, sidecar) =>
     changeLinks(content, sidecar, link =>
@@ -46,7 +49,9 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   ),
   v2_image_manual_replace: changesLink(replaceByHand),
   v2_manual_changes: changesLink((link, content, sidecar) =>
-    content.component === 'images' ? decideOnImage(link, content) : decideOnTitle(link, content, sidecar),
+    known(content.component) === 'images'
+      ? decideOnImage(link, content)
+      : decideOnTitle(link, content, sidecar),
   ),
   v2_sku_shared: workOnTexts,
   v2_thumbnail: thumbnail,
@@ -60,11 +65,11 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_sku: changesLink((link, { operation }, sidecar) =>
-    operation === 'generate' ? retry(link, 'sku', sidecar) : link,
+    operation === 'generate' ? retry(link, 'sku', sidecar.records) : link,
   ),
   v2_provider_progress: takeProgress,
-  v2_image_result: takeResult,
-  v2_provider_result: takeSkuResult,
+  v2_image_result: thenOn(takeResult),
+  v2_provider_result: thenOn(takeSkuResult),
 };
 
 async function workOnRound(payload: Payload, sidecar: Sidecar): Promise<unknown> {
@@ -92,6 +97,15 @@ function changesLink<Content extends OfLink>(
   );
 }
 
+/** With each answer of the host, there is room for the next request. */
+function thenOn<Content>(take: (content: Content, sidecar: Sidecar) => void) {
+  return (content: Content, sidecar: Sidecar): null => {
+    take(content, sidecar);
+    goOn(sidecar);
+    return null;
+  };
+}
+
 /** Changes the link that is named, or all links of the round. */
 function changeLinks(
   content: OfRound & { link_id?: string },
@@ -102,6 +116,11 @@ function changeLinks(
     ? [findLink(records, content)]
     : linksOf(records, findRound(records, content));
   for (const link of links) saveLink(records, change(link));
+}
+
+function known(component: RoundComponent): RoundComponent {
+  if (!ROUND_COMPONENTS.includes(component)) throw refuse('不支持的生成内容', 'invalid_payload');
+  return component;
 }
 
 function isFlow(content: object): content is ImageFlow {

@@ -3,7 +3,7 @@ import { count, requiredText } from '../../contract/payload.ts';
 import type { NewRound } from '../../contract/rounds/actions.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import { MOST_LINKS } from '../../contract/rounds/state.ts';
-import { DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
+import { values } from '../../contract/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { timestamp } from '../clock.ts';
 import type { Kind } from '../database.ts';
@@ -21,6 +21,7 @@ import {
   saveRound,
   saveTexts,
 } from './records.ts';
+import { dimensionsOf } from './sku-texts.ts';
 import { factsOf, freeze, storesOf } from './source.ts';
 import { stateOf } from './state.ts';
 
@@ -28,6 +29,7 @@ import { stateOf } from './state.ts';
 const KEYS: Kind<{ plan_id: string; content: string }> = { name: 'round_keys' };
 
 const NOT_BEGUN = { status: 'waiting', error: '' } as const;
+const DONE = { status: 'completed', error: '' } as const;
 
 export function createRound(request: object, sidecar: Sidecar): NewRound {
   const { records } = sidecar;
@@ -41,7 +43,7 @@ export function createRound(request: object, sidecar: Sidecar): NewRound {
     const round = addRound(sidecar, { parent_record_id, store_record_ids, source }, link_count);
     for (const [index, link_id] of round.link_ids.entries()) {
       saveLink(records, emptyLink(round, link_id, index + 1, draft.form));
-      const texts = { form: draft.form, preparation: emptyPreparation(draft) };
+      const texts = { form: draft.form, preparation: emptyPreparation(draft, sidecar) };
       saveTexts(
         records,
         { ...round, link_id },
@@ -63,7 +65,8 @@ export function copyRound(request: object, sidecar: Sidecar): NewRound {
       const link = links[index] as StoredLink;
       const copy = { ...link, plan_id: round.plan_id, link_id };
       saveLink(records, withoutOpenWork(copy));
-      saveTexts(records, copy, readTexts(records, link));
+      const { adopted, ...texts } = readTexts(records, link);
+      saveTexts(records, copy, { ...texts, ...adopted, adopted: null });
     }
     return round;
   });
@@ -126,33 +129,26 @@ function emptyLink(
 
 /** What an earlier round still waits for comes only there. */
 function withoutOpenWork(link: StoredLink): StoredLink {
-  const { images, title } = link;
+  const { images, sku } = link;
+  const { staged: _, ...title } = link.title;
   const slots = images.slots.map(slot => ({
     ...slot,
     notice: '',
     request: slot.current_version_id ? { ...NOTHING_ASKED, state: 'completed' as const } : NOTHING_ASKED,
   }));
-  const { staged: _, ...ownTitle } = title;
   return {
     ...link,
     begun: [],
-    title: { ...ownTitle, request: null },
+    title: { ...title, request: null, status: title.current_title ? DONE : NOT_BEGUN },
     images: { ...images, slots, paused: false, changes: [] },
-    sku: { ...link.sku, asked: null },
+    sku: { ...sku, asked: null, status: sku.status.status === 'completed' ? DONE : NOT_BEGUN },
   };
 }
 
-/** The texts of the SKUs that can get words: the second one only when every SKU has it. */
-export function dimensionsOf(form: DraftForm) {
-  const rows = values(form);
-  return DIMENSIONS.filter(dimension => rows.length > 0 && rows.every(row => row[dimension]));
-}
-
 /** The texts of the product are the originals, and the first that were applied. */
-function emptyPreparation({ form, code }: Pick<Draft, 'form' | 'code'>): LinkPreparation {
+function emptyPreparation({ form, code }: Draft, sidecar: Sidecar): LinkPreparation {
   const rows = values(form);
   const originals = Object.fromEntries(rows.map(row => [row.id, row]));
-  const at = new Date().toISOString();
   return {
     revision: 1,
     name: form.title || code,
@@ -160,6 +156,6 @@ function emptyPreparation({ form, code }: Pick<Draft, 'form' | 'code'>): LinkPre
     direction: '',
     facts: factsOf(form.attributes),
     attachments: [],
-    sku_copy: { rules: [], originals, suggested: rows, applied: rows, at },
+    sku_copy: { rules: [], originals, suggested: rows, applied: rows, at: timestamp(sidecar) },
   };
 }

@@ -74,13 +74,14 @@ export interface StoredVersion extends ImageVersion {
 export interface StoredRequest extends ImageSlotRequest {
   /** The line that the host hasn't answered yet. */
   open: 'order' | 'query' | null;
-  /** When the host was last heard of it, in Unix milliseconds. */
+  /** When it was made, or the host was last heard of it, in Unix milliseconds. */
   heard_at: number;
-  /** It takes the place of one that the service has refused. There is only one such. */
+  /** How long after that it leaves; null when it doesn't wait for that. */
+  leaves_after_ms: number | null;
+  /** It takes the place of one that the service has refused. When it is refused, too, no other one follows. */
   renewed: boolean;
-  /** How often the service was too busy, and when to ask it again. */
+  /** How often the service was too busy. */
   rate_limits: number;
-  resend_at: number | null;
 }
 
 /** Proposed words on their way into a link's texts. */
@@ -124,9 +125,9 @@ export const NOTHING_ASKED: StoredRequest = {
   not_found: false,
   open: null,
   heard_at: 0,
+  leaves_after_ms: null,
   renewed: false,
   rate_limits: 0,
-  resend_at: null,
 };
 
 /** Oldest first. */
@@ -169,18 +170,23 @@ export function readTexts(records: Records, { plan_id, link_id }: LinkId): Store
 type LinkId = Pick<StoredLink, 'plan_id' | 'link_id'>;
 
 export function saveRound(records: Records, round: StoredRound): void {
-  records.write(ROUNDS, round.plan_id, { ...round, revision: round.revision + 1 });
+  records.write(ROUNDS, round.plan_id, round);
 }
 
 /** Every change of a link is one of its round. */
 export function saveLink(records: Records, link: StoredLink): void {
   records.write(LINKS, `${link.plan_id}:${link.link_id}`, link);
-  const round = records.read(ROUNDS, link.plan_id);
-  if (round) saveRound(records, { ...round, working: true });
+  const round = findRound(records, link);
+  saveRound(records, { ...round, revision: round.revision + 1, working: true });
 }
 
 export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts: StoredTexts): void {
   records.write(TEXTS, `${plan_id}:${link_id}`, texts);
+}
+
+/** Whether a component still comes by itself, once it was asked for. */
+export function isOpen({ status }: ComponentStatus): boolean {
+  return status === 'waiting' || status === 'generating';
 }
 
 export function keepOrder(records: Records, sent: SentOrder): void {

@@ -34,25 +34,20 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   const skus = (form.skus ?? []).map(({ id, code, value1, value2, price, stock }) => ({
     ...{ id, code, value1, value2, price, stock },
   }));
-  const images = assets
-    .filter(({ category }) => category === 'main')
-    .map(({ file }) => {
-      const path = `${DRAFT_IMAGES}/${id}/${file}`;
-      return existsSync(join(root, previewFile(path))) ? previewFile(path) : path;
-    });
+  const photos = assets.filter(({ category }) => category === 'main');
   const told = sellingPoints({ name: title, facts: factsOf(form.attributes), skus, wanted: [] });
   const content = {
     title,
     product_code: code,
     description: trimmed(form.description),
     selling_points: told.slice(0, MOST_SELLING_POINTS).map(({ text }) => text),
-    images,
     skus,
   };
-  const source_digest = writtenDigest(content);
+  // The previews come later than the photos, and say nothing new.
+  const source_digest = writtenDigest({ ...content, photos: photos.map(({ sha256 }) => sha256) });
   const blockers = [
     ...(title ? [] : ['标题']),
-    ...(images.length > 0 ? [] : ['主图']),
+    ...(photos.length > 0 ? [] : ['主图']),
     ...(skus.length > 0 ? [] : ['SKU']),
     ...(skus.every(({ price }) => price) ? [] : ['价格']),
   ];
@@ -62,6 +57,10 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
     confirmation_required: confirmedOf(records, payload)?.source_digest !== source_digest,
     store_record_ids,
     extraction: { status: 'completed', error: '', can_reextract: false },
+    images: photos.map(({ file }) => {
+      const path = `${DRAFT_IMAGES}/${id}/${file}`;
+      return existsSync(join(root, previewFile(path))) ? previewFile(path) : path;
+    }),
     ...content,
   };
 }
@@ -96,7 +95,8 @@ export function freeze(payload: object, sidecar: Sidecar) {
     .filter(({ category }) => category === 'main')
     .slice(0, MOST_REFERENCES)
     .map(({ id, file, sha256, name }) => ({ asset_id: id, draft_id: draft.id, file, sha256, name }));
-  const adopted = confirmedOf(records, payload)?.selling_points ?? selling_points;
+  const confirmed = confirmedOf(records, payload);
+  const adopted = confirmed?.source_digest === source_digest ? confirmed.selling_points : selling_points;
   return {
     draft,
     source: { source_digest, title, product_code, selling_points: adopted, references },

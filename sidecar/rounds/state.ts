@@ -21,21 +21,17 @@ import {
   type TextsOfLink,
 } from './records.ts';
 
-/** The last states. Pages ask for the same one every two seconds, and each is made of many large records. */
-const known = new WeakMap<Records, Map<string, MultiLinkPlanState>>();
+/** The one that a page has read last. It asks for it every two seconds, and each is made of many large records. */
+let read: MultiLinkPlanState | undefined;
+
+/** For requests that change nothing. What an answer to a change shows may still be undone, when the disk is full. */
+export function storedState(round: StoredRound, records: Records): MultiLinkPlanState {
+  if (read?.plan_id !== round.plan_id || read.revision !== round.revision) read = stateOf(round, records);
+  return read;
+}
 
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
-  const states = known.get(records) ?? new Map<string, MultiLinkPlanState>();
-  known.set(records, states);
-  const last = states.get(round.plan_id);
-  if (last?.revision === round.revision) return last;
-  const state = makeState(round, records);
-  states.set(round.plan_id, state);
-  return state;
-}
-
-function makeState(round: StoredRound, records: Records): MultiLinkPlanState {
   const links = linksOf(records, round);
   const texts = new Map(links.map(link => [link.link_id, readTexts(records, link)]));
   const generation = byLink(links, link => componentsOf(link));
@@ -120,8 +116,16 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({ request_id, state, error, answered, not_found }: StoredRequest): ImageSlotRequest {
-  return { request_id, state, error, answered, not_found };
+function shownRequest({
+  open,
+  request_id,
+  state,
+  error,
+  answered,
+  not_found,
+}: StoredRequest): ImageSlotRequest {
+  const querying = open === 'query' && { querying: true as const };
+  return { request_id, state, error, answered, not_found, ...querying };
 }
 
 interface UsedImage {

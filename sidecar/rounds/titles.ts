@@ -4,36 +4,31 @@ import { typedTitle } from '../../contract/listing-text-limits.ts';
 import { requiredText } from '../../contract/payload.ts';
 import type { TitleWork } from '../../contract/rounds/actions.ts';
 import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
-import { ordinaryWords, titlesFor } from '../drafts/composed-titles.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { ordinaryWords } from '../drafts/composed-titles.ts';
 import { type ProductWord, type Topic, wordsOf, wordsOfSentences } from '../drafts/product-words.ts';
 import { plainName } from '../drafts/titles.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
+import { isOpen, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 import { factsOf } from './source.ts';
-
-/** So many titles come of each run of the composer. */
-const TITLES_A_RUN = 3;
-/** After these, no new titles come any more. */
-const MOST_RUNS = 12;
+import { unlikeTitle } from './unlike-titles.ts';
 
 /** A title that no other link of the product has or had. */
 export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
   const { records, categories } = sidecar;
   const { form } = readTexts(records, link);
-  const { skus = [], description = '' } = form;
-  const name = plainName(form.title ?? '');
+  const { title = '', skus = [], description = '', category1 } = form;
+  const name = plainName(title);
   const words = [...wordsOf(factsOf(form.attributes), skus), ...wordsOfSentences(description, skus)];
-  const material = { name, words, ordinary: ordinaryWords(name, skus, categories) };
-  const used = [name, form.title ?? '', ...usedTitles(link, sidecar)];
-  const first = link.display_index - 1;
-  for (let run = 0; run < MOST_RUNS; run += 1) {
-    const titles = titlesFor(material, used, run + Math.floor(first / TITLES_A_RUN));
-    // Each link begins with another word.
-    const text = [...titles.slice(first % TITLES_A_RUN), ...titles].find(Boolean);
-    if (text) return { text, analysis: analysisOf(form, name, words) };
-  }
-  throw refuse('没有写出新的标题，请自己填写', 'no_title');
+  const material = {
+    name,
+    told: words.map(({ text }) => text),
+    ordinary: ordinaryWords(name, skus, categories, category1),
+  };
+  const text = unlikeTitle(material, [name, title, ...usedTitles(link, sidecar)], categories);
+  if (!text) throw refuse('没有写出新的标题，请自己填写', 'no_title');
+  return { text, analysis: analysisOf(form, name, words) };
 }
 
 function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
@@ -77,6 +72,10 @@ export function workOnTitle(link: StoredLink, content: TitleWork): StoredLink {
   }
 }
 
+export function isTitleOpen({ title, begun }: StoredLink): boolean {
+  return begun.includes('title') && isOpen(title.status);
+}
+
 /** The title is written when its turn comes. The one before stays until then. */
 export function beginTitle(link: StoredLink): StoredLink {
   const title = { ...link.title, status: { status: 'waiting', error: '' } as const };
@@ -102,11 +101,27 @@ export function decideOnTitle(
   { records }: Sidecar,
 ): StoredLink {
   const { staged, ...title } = link.title;
-  if (content.operation === 'stage') {
-    const text = typedTitle(requiredText(content, 'title').trim());
-    return { ...link, title: text === title.current_title ? title : { ...title, staged: text } };
+  switch (content.operation) {
+    case 'stage': {
+      const text = checked(requiredText(content, 'title').trim());
+      return { ...link, title: text === title.current_title ? title : { ...title, staged: text } };
+    }
+    case 'discard':
+      return { ...link, title };
+    case 'save_and_adopt': {
+      if (staged === undefined) return link;
+      const version = { version_id: records.nextId('title-'), text: staged, analysis: null };
+      return { ...link, title: withTitle(title, version) };
+    }
+    default:
+      throw refuse('不支持的标题操作', 'invalid_payload');
   }
-  if (content.operation === 'discard' || staged === undefined) return { ...link, title };
-  const version = { version_id: records.nextId('title-'), text: staged, analysis: null };
-  return { ...link, title: withTitle(title, version) };
+}
+
+function checked(title: string): string {
+  try {
+    return typedTitle(title);
+  } catch (error) {
+    throw refuse(messageOf(error), 'invalid_title');
+  }
 }

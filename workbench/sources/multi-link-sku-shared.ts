@@ -1,5 +1,5 @@
 import type { Payload } from '../../contract/commands/index.ts';
-import type { DraftForm } from '../../contract/drafts.ts';
+import { areOfSkus, entryOf } from '../../contract/original-sku-texts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type {
@@ -9,10 +9,9 @@ import type {
   SharedSkuResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuDimension } from '../../contract/sku-copy.ts';
-import { values } from '../../contract/sop-sku-limits.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { type CopiedDraft, create as createEngine, type SkuCopyEngine } from './sop-sku-copy/index.ts';
+import { type CopiedDraft, create as createEngine } from './sop-sku-copy/index.ts';
 
 /** With this, one link of a round is read and changed. The sidecar keeps it, and decides about each change. */
 export interface SharedSkuRound {
@@ -26,13 +25,20 @@ export interface SharedSkuRound {
 
 const PASSED_ON: readonly unknown[] = ['draft_changed', 'sku_copy_candidates'];
 
+const engine = createEngine<CopiedDraft>({
+  // The commit brings the form to the sidecar, which counts the changes.
+  invoke: async (_, { revision, form }) => ({ revision: revision + 1, form }),
+  changed: () => {},
+  hash: writtenDigest,
+  replaces: 'originals',
+});
+
 /**
  * Works on the SKU texts of a link by the same rules as on those of a draft. The engine gets a copy, and only what has come of
  * it goes to the sidecar.
  */
 export function create({ state, action, commit, trusted = {} }: SharedSkuRound) {
-  return async (received: Payload): Promise<unknown> => {
-    const payload = withoutTrustedKeys(received);
+  return async (payload: Payload): Promise<unknown> => {
     const { operation = 'get' } = payload;
     const shown = await state(payload);
     if (!isRecord(shown?.job?.form) || !isRecord(shown.job.preparation))
@@ -43,9 +49,8 @@ export function create({ state, action, commit, trusted = {} }: SharedSkuRound) 
       throw refuse(REVISION_CONFLICT);
     if (PASSED_ON.includes(operation)) return action(payload);
 
-    const draft = { revision: job.revision, form: job.form };
-    const engine = engineFor(job);
-    const { preparation } = job;
+    const { revision, form, preparation } = job;
+    const draft = { revision, form };
     switch (operation) {
       case 'sku_copy_preview': {
         const { restore, rules } = payload;
@@ -54,8 +59,8 @@ export function create({ state, action, commit, trusted = {} }: SharedSkuRound) 
       }
       case 'sku_copy_apply': {
         const { token, confirmed_claims = [] } = payload as { token: string; confirmed_claims?: string[] };
-        const { form } = await engine.apply(job, draft, { token, confirmed_claims });
-        return commit(payload, { kind: 'apply', form, preparation });
+        const applied = await engine.apply(job, draft, { token, confirmed_claims });
+        return commit(payload, { kind: 'apply', form: applied.form, preparation });
       }
       case 'sku_copy_replace': {
         const { updated, ...stats } = await engine.replace(job, draft, payload);
@@ -72,37 +77,17 @@ export function create({ state, action, commit, trusted = {} }: SharedSkuRound) 
   };
 }
 
-/** The link's form takes the place of the stored draft. */
-function engineFor({ builder_id, revision, form }: LinkJob): SkuCopyEngine<CopiedDraft> {
-  let stored: CopiedDraft = { revision, form };
-  return createEngine<CopiedDraft>({
-    async invoke(type, draft: { id: string; revision: number; form: DraftForm }) {
-      if (type !== 'builder.save') throw refuse('不支持的规格文案命令');
-      if (draft.id !== builder_id || draft.revision !== stored.revision) throw refuse(REVISION_CONFLICT);
-      stored = { revision: stored.revision + 1, form: structuredClone(draft.form) };
-      return structuredClone(stored);
-    },
-    hash: writtenDigest,
-    // The commit tells the sidecar, which counts the changes.
-    changed: () => {},
-    replaces: 'originals',
-  });
-}
-
 /** Whether one of the two SKU texts still says what the product says. Nobody has changed it, and no earlier words are in it. */
 export function initialColumn({ form, preparation }: LinkJob, dimension: SkuDimension): boolean {
   const { draft_change, sku_copy } = preparation;
-  if (draft_change?.[dimension]) return false;
-  const rows = values(form);
-  const originals = new Map(
-    Object.entries(sku_copy?.originals ?? Object.fromEntries(rows.map(row => [row.id, row]))),
+  if (!sku_copy || draft_change?.[dimension]) return false;
+  const { originals, applied, replaced } = sku_copy;
+  return (
+    areOfSkus(applied, form) &&
+    applied.every(
+      row =>
+        row[dimension] === entryOf(originals, row.id)?.[dimension] &&
+        entryOf(replaced, row.id)?.[dimension] === undefined,
+    )
   );
-  const applied = sku_copy?.applied ?? [];
-  const isOriginal = (row: (typeof applied)[number]) =>
-    row[dimension] === originals.get(row.id)?.[dimension] && !sku_copy?.replaced?.[row.id]?.[dimension];
-  return applied.length === rows.length && applied.every(isOriginal);
-}
-
-function withoutTrustedKeys(payload: Payload): Payload {
-  return Object.fromEntries(Object.entries(payload).filter(([key]) => !key.startsWith('_trusted_')));
 }

@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { RoundImageResult } from '../../contract/rounds/images.ts';
+import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { bytesDigest } from '../../platform/digest.ts';
+import { png, writeFiles } from '../drafts/test-draft.ts';
+import { type ImageLine, withRound } from './test-round.ts';
+
+const MINUTE_MS = 60_000;
+const BUSY: RoundImageResult = {
+  ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
+  error: '图片服务繁忙',
+};
+
+test('all images of all links are ordered once each, three at a time', async t => {
+  const { orders, deliver, furtherOrders, state, plan_id } = await withRound(t, {
+    ...{ link_count: 2, components: ['images'] },
+  });
+  const open = await orders(3);
+  assert.deepEqual(await furtherOrders(), []);
+  const ordered: ImageLine[] = [];
+  for (let line = open.shift(); line; line = open.shift()) {
+    ordered.push(line);
+    await deliver(line);
+    if (ordered.length + open.length < 20) open.push(...(await orders()));
+  }
+  const places = ordered.map(({ payload }) => `${payload.link_id} ${payload.slot_id}`);
+  assert.equal(new Set(places).size, 20);
+  assert.deepEqual(await furtherOrders(), []);
+  const { images, generation } = await state(plan_id);
+  for (const { slots, scheduler } of Object.values(images.links)) {
+    assert.ok(slots.every(slot => slotState(slot) === 'completed'));
+    assert.equal(scheduler.state, 'idle');
+  }
+  assert.equal(generation.links['link-2']?.images.status, 'completed');
+});
+
+test('only what has cost nothing is asked for again by itself', async t => {
+  const round = await withRound(t);
+  const { act, orders, furtherOrders, answer, deliver, later, state, plan_id, slot } = round;
+  const first = async () => (await state(plan_id)).images.links['link-1']?.slots[0]?.request;
+  const redraw = (again?: true) => act('v2_image', { ...slot, operation: 'redraw', again });
+  const idOf = ({ payload }: ImageLine) => payload.request_id;
+
+  // The service refuses it: another request takes its place, once.
+  await redraw();
+  await assert.rejects(redraw(), /正在制作/);
+  const [refused] = (await orders()) as [ImageLine];
+  await answer(refused, { state: 'failed', error: '内容不合规' });
+  await answer(refused, { state: 'failed', error: '内容不合规' });
+  const [second] = (await orders()) as [ImageLine];
+  assert.notEqual(idOf(second), idOf(refused));
+  await answer(second, { state: 'failed', error: '内容不合规' });
+  assert.deepEqual([(await first())?.state, (await first())?.error], ['failed', '内容不合规']);
+
+  // The service is too busy: the same request, three times, each after a while.
+  await redraw();
+  let [busy] = (await orders()) as [ImageLine];
+  const { request_id } = busy.payload;
+  for (let repeat = 0; repeat < 3; repeat += 1) {
+    await answer(busy, BUSY);
+    if (repeat === 0) assert.deepEqual(await furtherOrders(), []);
+    later(30_000);
+    [busy] = (await orders()) as [ImageLine];
+    assert.equal(idOf(busy), request_id);
+  }
+  await answer(busy, BUSY);
+  assert.equal((await first())?.state, 'failed');
+
+  // Nothing is heard of it: the host is asked once what has become of it.
+  await redraw();
+  const [silent] = (await orders()) as [ImageLine];
+  later(6 * MINUTE_MS);
+  const [question] = (await orders()) as [ImageLine];
+  assert.deepEqual(question.payload, { ...silent.payload, query_only: true });
+  await answer(question, { state: 'unknown', error: '没有找到' });
+  assert.equal((await first())?.not_found, true);
+  later(60 * MINUTE_MS);
+  assert.deepEqual(await furtherOrders(), []);
+  await assert.rejects(redraw(), /再收一次/);
+
+  // The seller pays once more. The lost image comes late, and then this one: both stay.
+  await redraw(true);
+  const [again] = (await orders()) as [ImageLine];
+  await deliver(silent);
+  await deliver(again);
+  await deliver(again);
+  const shown = (await state(plan_id)).images.links['link-1']?.slots[0];
+  assert.equal(shown?.current_version_id, idOf(silent));
+  assert.deepEqual(
+    shown?.versions.map(({ version_id }) => version_id),
+    [idOf(silent), idOf(again)],
+  );
+  assert.match(shown?.notice ?? '', /历史版本/);
+});
+
+test('after a restart, each image under way is asked for, and one that has never left is ordered', async t => {
+  const { orders, furtherOrders, answer, deliver, restart, state, plan_id } = await withRound(t, {
+    components: ['images'],
+  });
+  const before = await orders(3);
+  await restart();
+  const [made, lost, waiting] = (await orders(3)) as [ImageLine, ImageLine, ImageLine];
+  assert.deepEqual(
+    [made, lost, waiting].map(({ payload }) => [payload.request_id, payload.query_only]),
+    before.map(({ payload }) => [payload.request_id, true]),
+  );
+  await answer(waiting, { state: 'failed_before_submit', error: '没有提交' });
+  const [sent] = (await orders()) as [ImageLine];
+  assert.deepEqual(sent.payload, before[2]?.payload);
+  await deliver(made);
+  await answer(lost, { state: 'unknown', error: '没有找到' });
+  await orders(2);
+  assert.deepEqual(await furtherOrders(), []);
+  const slots = (await state(plan_id)).images.links['link-1']?.slots.slice(0, 3);
+  assert.deepEqual(slots?.map(slotState), ['completed', 'not_found', 'generating']);
+});
+
+test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {
+  const round = await withRound(t, { components: ['images'] });
+  const { act, orders, furtherOrders, answer, deliver, state, plan_id, link } = round;
+  const flow = async () => (await state(plan_id)).images.links['link-1']?.scheduler.state;
+  const open = await orders(3);
+  await act('v2_image', { ...link, operation: 'pause' });
+  assert.equal(await flow(), 'paused');
+  await deliver(open[0] as ImageLine);
+  await answer(open[1] as ImageLine, BUSY);
+  assert.deepEqual(await furtherOrders(), []);
+
+  await act('v2_image', { ...link, operation: 'stop' });
+  await answer(open[2] as ImageLine, { state: 'failed', error: '内容不合规' });
+  assert.deepEqual(await furtherOrders(), []);
+  assert.equal(await flow(), 'idle');
+
+  await act('v2_link_disable', link);
+  await act('v2_image', { ...link, operation: 'generate' });
+  await assert.rejects(act('v2_image', { ...round.slot, operation: 'redraw' }), /已停用/);
+  assert.deepEqual(await furtherOrders(), []);
+  await act('v2_link_restore', link);
+  const places = (await orders(3)).map(({ payload }) => payload.slot_id);
+  assert.deepEqual(places, ['image-2', 'image-3', 'image-4']);
+});
+
+test('a new image waits until the seller takes it, and the one before stays', async t => {
+  const { root, act, send, orders, deliver, state, plan_id, link, slot } = await withRound(t);
+  const file = (name: string) => {
+    const path = join(writeFiles(join(root, 'own'), { [name]: png(name) }), name);
+    return { path, sha256: bytesDigest(png(name)), mime: 'image/png' };
+  };
+  const replace = (slot_id: string, name: string) =>
+    send({ action: 'v2_image_manual_replace', ...link, slot_id, asset: file(name) });
+  const entry = async () => {
+    const { images, manual_changes } = await state(plan_id);
+    return { entry: images.links['link-1'], changes: manual_changes['link-1']?.images ?? [] };
+  };
+  const decide = (operation: 'save_and_adopt' | 'discard') =>
+    act('v2_manual_changes', { ...slot, component: 'images', operation });
+
+  // There is none yet: it is used at once.
+  await replace('image-1', 'a.png');
+  const [own] = (await entry()).entry?.slots[0]?.versions ?? [];
+  assert.equal((await entry()).entry?.slots[0]?.current_version_id, own?.version_id);
+
+  await act('v2_image', { ...slot, operation: 'redraw' });
+  const [line] = (await orders()) as [ImageLine];
+  await assert.rejects(decide('discard'), /正在制作/);
+  await assert.rejects(decide('save_and_adopt'), /还没有做好/);
+  await deliver(line);
+  const { changes, entry: unchanged } = await entry();
+  assert.deepEqual(
+    changes.map(({ version_id, request }) => [version_id, requestState(request)]),
+    [[line.payload.request_id, 'completed']],
+  );
+  assert.equal(unchanged?.slots[0]?.current_version_id, own?.version_id);
+  await decide('discard');
+  await act('v2_image', { ...slot, operation: 'restore_ai' });
+  assert.equal((await entry()).entry?.slots[0]?.current_version_id, line.payload.request_id);
+
+  await replace('image-1', 'b.png');
+  await decide('save_and_adopt');
+  const twin = await replace('image-2', 'b.png');
+  const reminders = twin.state.images.links['link-1'].slots.map(
+    (slot: { similarity_reminder: string }) => slot.similarity_reminder,
+  );
+  assert.deepEqual(reminders.slice(0, 3), ['和“链接 1”的图片2是同一张图', '和“链接 1”的图片1是同一张图', '']);
+  await act('v2_image', { ...link, operation: 'reorder', slot_order: ['image-3', 'gone', 'image-1'] });
+  const { order } = (await act('v2_image', { ...link, slot_id: 'image-9', operation: 'set_first' })).state
+    .images.links['link-1'];
+  assert.deepEqual(order.slice(0, 4), ['image-9', 'image-3', 'image-1', 'image-2']);
+  assert.equal(order.length, 10);
+
+  const version_id = line.payload.request_id;
+  const { data_url } = await act('v2_thumbnail', { ...slot, version_id });
+  assert.match(data_url, /^data:image\/jpeg;base64,/);
+});
