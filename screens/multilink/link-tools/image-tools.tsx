@@ -2,15 +2,11 @@ import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import type { WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
 import { missingImages, shownSlots } from './slot-work.ts';
-
-interface Props {
-  linkId: string;
-  closed: boolean;
-}
 
 const STATE_NAMES: Record<WorkState, string> = {
   waiting: '等待',
@@ -22,7 +18,8 @@ const STATE_NAMES: Record<WorkState, string> = {
 };
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
-export function ImageTools({ linkId, closed }: Props) {
+export function ImageTools({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
@@ -33,7 +30,7 @@ export function ImageTools({ linkId, closed }: Props) {
     <div className="link-image-tools">
       <div className="controls">
         <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : STATE_NAMES[status]}</span>
-        <FlowButtons linkId={linkId} closed={closed} />
+        <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
             设置首图
@@ -61,7 +58,6 @@ export function ImageTools({ linkId, closed }: Props) {
             slots={slots}
             place={place}
             change={changes?.find(({ slot_id }) => slot_id === slot.slot_id)}
-            closed={closed}
           />
         ))}
       </div>
@@ -70,7 +66,8 @@ export function ImageTools({ linkId, closed }: Props) {
 }
 
 /** Begins, pauses and stops the images that are missing. What it costs stands beside it. */
-function FlowButtons({ linkId, closed }: Props) {
+function FlowButtons({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const { payer, lacksKey } = useImagePayer();
