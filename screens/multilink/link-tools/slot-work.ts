@@ -1,4 +1,4 @@
-import { slotState } from '../../../contract/rounds/slots.ts';
+import { type SlotState, slotState } from '../../../contract/rounds/slots.ts';
 import {
   IMAGES_OF_LINK,
   type ImageChange,
@@ -25,10 +25,11 @@ export function movedOrder(slots: readonly ImageSlot[], place: number, by: 1 | -
 /** How many images are made when the seller asks for those that are missing, and how many of them have failed before. */
 export function missingImages({ slots, scheduler }: Pick<ImageEntry, 'slots' | 'scheduler'>) {
   const states = slots.map(slotState);
-  const failed = states.filter(state => state === 'failed').length;
+  const countOf = (state: SlotState) => states.filter(other => other === state).length;
+  const failed = countOf('failed');
   // While images are made, those that wait come by themselves, or with “继续”.
-  const others = states.filter(state => state === 'waiting' || state === 'stopped').length;
-  return { missing: scheduler.state === 'idle' ? failed + others : failed, failed };
+  const waiting = scheduler.state === 'idle' ? countOf('waiting') : 0;
+  return { missing: failed + countOf('stopped') + waiting, failed };
 }
 
 /**
