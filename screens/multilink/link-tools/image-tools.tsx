@@ -72,7 +72,7 @@ function FlowButtons({ linkId }: { linkId: string }) {
   const entry = useRound(({ images }) => images.links[linkId]);
   const { payer, lacksKey } = useImagePayer();
   if (!entry) return null;
-  const { missing, failed } = missingImages(entry);
+  const { missing, failed, coming } = missingImages(entry);
   const flow = entry.scheduler.state;
   const steer = (operation: ImageFlow['operation']) => () =>
     round.act('v2_image', { link_id: linkId, operation });
@@ -80,7 +80,8 @@ function FlowButtons({ linkId }: { linkId: string }) {
   const common = { size: 'small', disabled: closed } as const;
   return (
     <>
-      {flow === 'running' && (
+      {/* What is under way may be paid already, and comes in any case. */}
+      {flow === 'running' && coming > 0 && (
         <RunButton {...common} run={steer('pause')}>
           暂停
         </RunButton>
@@ -90,7 +91,7 @@ function FlowButtons({ linkId }: { linkId: string }) {
           继续
         </RunButton>
       )}
-      {flow !== 'idle' && (
+      {coming > 0 && (
         <RunButton {...common} run={steer('stop')}>
           停止
         </RunButton>

@@ -22,6 +22,6 @@ test('images that come by themselves, or that may be paid already, are not made 
     slot(state, state),
   );
   const missingWhile = (state: 'idle' | 'running') => missingImages({ slots, scheduler: { state } });
-  assert.deepEqual(missingWhile('idle'), { missing: 3, failed: 1 });
-  assert.deepEqual(missingWhile('running'), { missing: 2, failed: 1 });
+  assert.deepEqual(missingWhile('idle'), { missing: 3, failed: 1, coming: 0 });
+  assert.deepEqual(missingWhile('running'), { missing: 2, failed: 1, coming: 1 });
 });
