@@ -49,9 +49,7 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   ),
   v2_image_manual_replace: changesLink(replaceByHand),
   v2_manual_changes: changesLink((link, content, sidecar) =>
-    known(content.component) === 'images'
-      ? decideOnImage(link, content)
-      : decideOnTitle(link, content, sidecar),
+    content.component === 'images' ? decideOnImage(link, content) : decideOnTitle(link, content, sidecar),
   ),
   v2_sku_shared: workOnTexts,
   v2_thumbnail: thumbnail,
@@ -72,7 +70,8 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_provider_result: thenOn(takeSkuResult),
 };
 
-async function workOnRound(payload: Payload, sidecar: Sidecar): Promise<unknown> {
+/** Not asynchronous: what is refused half-way must throw, so that nothing of it is stored. */
+function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const action = requiredText(payload, 'action');
   if (!Object.hasOwn(ACTIONS, action)) throw refuse('不支持的多链接操作', 'invalid_payload');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;

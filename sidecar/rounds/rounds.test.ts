@@ -79,6 +79,13 @@ test('what no page can ask for is refused, and changes nothing', async t => {
     { action: 'v2_image', ...slot, operation: 'query_origin' },
     { action: 'v2_manual_changes', ...link, component: 'title', operation: 'x' },
     { action: 'v2_manual_changes', ...slot, component: 'images', operation: 'discard' },
+    {
+      action: 'v2_create',
+      parent_record_id: 'gone',
+      store_record_ids: ['a'],
+      link_count: 1,
+      request_key: 'k',
+    },
     { action: 'v2_sku_shared', ...link, operation: 'x' },
     { action: 'v2_state', plan_id: 'gone' },
   ];

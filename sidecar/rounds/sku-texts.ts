@@ -213,8 +213,9 @@ export function retryTexts(link: StoredLink, records: Records): StoredLink {
   if (sku.asked) return link;
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
-  const waiting = { left, failures: [], asked: null, status: { status: 'waiting', error: '' } } as const;
-  return { ...link, begun: [...new Set([...begun, 'sku' as const])], sku: { ...waiting, left } };
+  const status = { status: 'waiting', error: '' } as const;
+  const all = [...new Set([...begun, 'sku' as const])];
+  return { ...link, begun: all, sku: { status, left, failures: [], asked: null } };
 }
 
 /** The texts of the SKUs that can get words: the second one only when every SKU has it. */
