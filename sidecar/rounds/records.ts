@@ -107,8 +107,9 @@ export interface TextsOfLink {
 }
 
 /** What the host was asked for. It stays: an answer is taken at any time, and the same request always has the same words. */
-interface SentOrder {
-  token: string;
+export interface SentOrder {
+  /** Of its lines, the newest one last. */
+  tokens: string[];
   order: RoundImageRequest;
 }
 

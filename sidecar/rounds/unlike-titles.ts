@@ -112,7 +112,8 @@ function partsOfTitle(title: string): Set<string> {
 }
 
 function likenessOf(one: Set<string>, other: Set<string>): number {
-  return one.intersection(other).size / one.union(other).size;
+  const common = [...one].filter(part => other.has(part)).length;
+  return common / (one.size + other.size - common);
 }
 
 /** What the thing is, and what else its name says. */

@@ -18,7 +18,7 @@ import {
   saveLink,
   saveRound,
 } from './records.ts';
-import { advanceTexts, retryTexts, sendWords } from './sku-texts.ts';
+import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
 /** The image service makes so many at once, for all rounds together. */
