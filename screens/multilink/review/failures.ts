@@ -1,5 +1,5 @@
 import { slotState } from '../../../contract/rounds/slots.ts';
-import type { ImageSlot, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { IMAGES_OF_LINK, type ImageSlot, type MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 
@@ -34,7 +34,7 @@ export function collectLinkFailures({ generation, images, links, sku }: MultiLin
           ? [failure('标题', `失败：${sentence(title.error)}可以再写一次，或在“高级”里自己填写。`)]
           : []),
         ...imageFailures(images.links[link_id]?.slots ?? []).map(({ places, ...told }) => ({
-          ...failure(`主图（${places.map(place => `图片${place}`).join('、')}）`, told.reason),
+          ...failure(`主图（${namesOf(places)}）`, told.reason),
           images: places.length,
           isUnclear: told.isUnclear,
         })),
@@ -49,6 +49,12 @@ export function collectLinkFailures({ generation, images, links, sku }: MultiLin
           : []),
       ];
     });
+}
+
+function namesOf(places: number[]): string {
+  return places.length === IMAGES_OF_LINK
+    ? `全部 ${places.length} 张`
+    : places.map(place => `图片${place}`).join('、');
 }
 
 interface ImageFailure {
