@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { relative, sep } from 'node:path';
-import { requiredText } from '../../contract/payload.ts';
 import type { RoundImageProgress, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -11,6 +10,7 @@ import {
   NOTHING_ASKED,
   readLink,
   readOrder,
+  type SentOrder,
   type StoredLink,
   type StoredRequest,
   type StoredSlot,
@@ -32,7 +32,7 @@ const LATE = 'AI图后来也做好了，在“历史版本”里';
 /** Makes a request for the image of a slot, which has none or gets another one. It leaves when its turn comes. */
 export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
   const order = imageOrder(findRound(records, link), link, slot, root);
-  keepOrder(records, { token: randomUUID(), order });
+  keepOrder(records, { tokens: [], order });
   return queued({ ...NOTHING_ASKED, request_id: order.request_id });
 }
 
@@ -49,16 +49,16 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 
 /** Sends a request to the host, or asks what has become of it. */
 export function send(request: StoredRequest, as: 'order' | 'query', sidecar: Sidecar): StoredRequest {
+  const { records } = sidecar;
   const { request_id } = request;
+  const token = randomUUID();
+  const { tokens, order } = readOrder(records, request_id) as SentOrder;
+  keepOrder(records, { tokens: [...tokens, token], order });
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
-    const sent = readOrder(sidecar.records, request_id);
-    const link = sent && readLink(sidecar.records, sent.order.plan_id, sent.order.link_id);
-    const holders = link ? [...link.images.slots, ...link.images.changes] : [];
-    const isStored = holders.some(({ request }) => request.request_id === request_id && request.open === as);
-    if (!sent || !isStored) return;
-    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
-    sidecar.emit({ type: 'multi_link.image_request', token: sent.token, payload });
+    if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
+    const payload = as === 'query' ? { ...order, query_only: true } : order;
+    sidecar.emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'unknown';
   const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
@@ -94,10 +94,10 @@ export function takeResult(
 type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
-function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar: Sidecar): StoredRequest {
-  const ended = { ...request, open: null, error };
+function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
+  const ended = { ...request, open: null, error: failure.error };
   const failed = { ...ended, state: 'failed', not_found: false } as const;
-  switch (state) {
+  switch (failure.state) {
     case 'failed':
       return failed;
     case 'failed_before_submit':
@@ -106,9 +106,11 @@ function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar
     case 'rate_limited_not_accepted':
       if (request.rate_limits >= MOST_REPEATS) return failed;
       return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
-    default:
+    default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
-      return { ...ended, state: 'unknown', not_found: !request.answered };
+      const { not_found } = failure;
+      return { ...ended, state: 'unknown', not_found, answered: request.answered && !not_found };
+    }
   }
 }
 
@@ -143,7 +145,10 @@ function changeRequest(
   sidecar: Sidecar,
   change: (request: StoredRequest, link: StoredLink, slot: StoredSlot) => StoredRequest,
 ): void {
-  const link = linkOf(requestId, token, sidecar);
+  const sent = readOrder(sidecar.records, requestId);
+  // An earlier line may have found that nothing has left the host, while a later one makes it leave.
+  const link =
+    sent?.tokens.at(-1) === token && readLink(sidecar.records, sent.order.plan_id, sent.order.link_id);
   if (!link) return;
   const { images } = link;
   const changed = <Holder extends { slot_id: string; request: StoredRequest }>(holder: Holder): Holder => {
@@ -170,8 +175,10 @@ function addImage(
   sidecar: Sidecar,
 ): void {
   const { root, records } = sidecar;
-  const link = linkOf(requestId, token, sidecar);
-  const slot_id = readOrder(records, requestId)?.order.slot_id;
+  const sent = readOrder(records, requestId);
+  if (!sent?.tokens.includes(token)) return;
+  const { plan_id, link_id, slot_id } = sent.order;
+  const link = readLink(records, plan_id, link_id);
   const slot = link?.images.slots.find(slot => slot.slot_id === slot_id);
   // The same image comes twice when an answer and a question have crossed.
   if (!link || !slot || slot.versions.some(({ version_id }) => version_id === requestId)) return;
@@ -212,10 +219,4 @@ export function withVersion(
 
 export function pathBelow(root: string, path: string): string {
   return relative(root, path).split(sep).join('/');
-}
-
-/** Undefined when the answer isn't one to a request of ours. */
-function linkOf(requestId: string, token: string, { records }: Sidecar): StoredLink | undefined {
-  const sent = readOrder(records, requiredText({ requestId }, 'requestId'));
-  return sent?.token === token ? readLink(records, sent.order.plan_id, sent.order.link_id) : undefined;
 }

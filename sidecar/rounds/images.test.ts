@@ -74,7 +74,7 @@ test('only what has cost nothing is asked for again by itself', async t => {
   later(6 * MINUTE_MS);
   const [question] = (await orders()) as [ImageLine];
   assert.deepEqual(question.payload, { ...silent.payload, query_only: true });
-  await answer(question, { state: 'unknown', error: '没有找到' });
+  await answer(question, { state: 'unknown', error: '没有找到', not_found: true });
   assert.equal((await first())?.not_found, true);
   later(60 * MINUTE_MS);
   assert.deepEqual(await furtherOrders(), []);
@@ -109,8 +109,10 @@ test('after a restart, each image under way is asked for, and one that has never
   await answer(waiting, { state: 'failed_before_submit', error: '没有提交' });
   const [sent] = (await orders()) as [ImageLine];
   assert.deepEqual(sent.payload, before[2]?.payload);
+  // The answer to what the last sidecar has asked comes late.
+  await answer(before[2] as ImageLine, { state: 'failed_before_submit', error: '没有提交' });
   await deliver(made);
-  await answer(lost, { state: 'unknown', error: '没有找到' });
+  await answer(lost, { state: 'unknown', error: '没有找到', not_found: true });
   await orders(2);
   assert.deepEqual(await furtherOrders(), []);
   const slots = (await state(plan_id)).images.links['link-1']?.slots.slice(0, 3);

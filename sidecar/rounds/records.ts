@@ -107,8 +107,9 @@ export interface TextsOfLink {
 }
 
 /** What the host was asked for. It stays: an answer is taken at any time, and the same request always has the same words. */
-interface SentOrder {
-  token: string;
+export interface SentOrder {
+  /** One for each time that the host was asked. The last one is the newest. */
+  tokens: string[];
   order: RoundImageRequest;
 }
 
