@@ -5,18 +5,15 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
-
-interface Props {
-  linkId: string;
-  closed: boolean;
-}
 
 const NO_VERSIONS: TitleVersion[] = [];
 
 /** The title of a link: what the seller writes, what it was before, and how a model has understood the product. */
-export function TitleTools({ linkId, closed }: Props) {
+export function TitleTools({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ title }) => title.links[linkId]);
   const status = useRound(({ generation }) => generation.links[linkId]?.title);
