@@ -7,7 +7,7 @@ import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { useImagePayer } from '../link-tools/image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
-import { useOpenRound, useRound } from '../use-round.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { roundClosedReason } from './closed-reason.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
@@ -23,8 +23,10 @@ const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
 /** How far the round is, and what makes it go on. It stays on top while the links scroll. */
 export function StandingLine() {
   const round = useRound(round => round);
+  const isBeginning = useRoundState(({ running }) => running === 'v2_generate');
   const standing = standingOf(round);
-  const { phase } = standing;
+  // The click that has opened the review is still on its way.
+  const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
   const [tag, tone] = TAGS[phase];
   const isSettled = round.frozen || phase === 'complete' || phase === 'off';
   return (
@@ -41,7 +43,7 @@ export function StandingLine() {
             <span key={count}>{count}</span>
           ))}
           {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
-          <Steering {...{ round, standing }} />
+          <Steering {...{ round, standing, phase }} />
         </>
       )}
     </div>
@@ -69,7 +71,13 @@ function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Stan
     .join('');
 }
 
-function Steering({ round, standing }: { round: MultiLinkPlanState; standing: Standing }) {
+interface SteeringProps {
+  round: MultiLinkPlanState;
+  standing: Standing;
+  phase: Phase;
+}
+
+function Steering({ round, standing, phase }: SteeringProps) {
   const open = useOpenRound();
   const closedReason = roundClosedReason(round);
   const closed = { disabled: closedReason !== '', disabledReason: closedReason };
@@ -77,7 +85,7 @@ function Steering({ round, standing }: { round: MultiLinkPlanState; standing: St
     ({ scheduler }) => scheduler.state === 'running',
   );
   const steer = (operation: 'pause' | 'resume') => () => open.act('v2_image', { operation });
-  switch (standing.phase) {
+  switch (phase) {
     case 'generating':
       return (
         <>
