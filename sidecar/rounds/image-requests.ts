@@ -169,7 +169,14 @@ function changeRequest(
     return isIts ? { ...holder, request: change(holder.request, link, slot) } : holder;
   };
   const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
-  saveLink(records, { ...link, images: { ...images, slots, changes: images.changes.map(changed) } });
+  const changes = images.changes.map(changed);
+  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
+}
+
+/** Nothing follows on a request that was superseded. */
+export function isUnderWay({ request }: { request: StoredRequest }): boolean {
+  return request.open !== null;
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
@@ -221,7 +228,8 @@ export function withVersion(
   const slots = images.slots.map(other =>
     other.slot_id === slot.slot_id ? withoutNeedless(changed) : other,
   );
-  return { ...link, images: { ...images, slots, changes } };
+  const superseded = images.superseded.filter(({ request }) => request.request_id !== version_id);
+  return { ...link, images: { ...images, slots, changes, superseded } };
 }
 
 export function pathBelow(root: string, path: string): string {

@@ -122,7 +122,7 @@ function emptyLink(
     active: true,
     begun: [],
     title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },
-    images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [] },
+    images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [], superseded: [] },
     sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null },
   };
 }
@@ -141,7 +141,7 @@ function withoutOpenWork(link: StoredLink): StoredLink {
     ...link,
     begun: [],
     title: { ...title, request: null, status: title.current_title ? DONE : NOT_BEGUN },
-    images: { ...images, slots, paused: false, changes: [] },
+    images: { ...images, slots, paused: false, changes: [], superseded: [] },
     sku: sku.status.status === 'completed' ? sku : { status: NOT_BEGUN, left, failures: [], asked: null },
   };
 }

@@ -50,6 +50,8 @@ export interface StoredLink {
     order: string[];
     paused: boolean;
     changes: { slot_id: string; version_id: string; request: StoredRequest }[];
+    /** Requests under way whose place got another new image. They may be paid, so their images are fetched all the same. */
+    superseded: { slot_id: string; request: StoredRequest }[];
   };
   sku: {
     status: ComponentStatus;

@@ -26,12 +26,13 @@ test('a round needs a whole product and one to five stores, and a key makes only
 });
 
 test('the seller adopts the selling points once, and again when the product has changed', async t => {
-  const attributes = [{ name: '特点', value: '免打孔安装；可承重十公斤' }];
+  // The colour isn't true of the blue one.
+  const attributes = [{ name: '特点', value: '免打孔安装；红色烤漆' }];
   const { act, orders, parent_record_id } = await withProduct(t, { attributes });
   const product = { parent_record_id, store_record_ids: STORES };
   const source: RoundSource = await act('v2_source', product);
-  assert.deepEqual([source.blockers, source.confirmation_required], [[], true]);
-  const { source_digest } = source;
+  const { blockers, confirmation_required, selling_points, source_digest } = source;
+  assert.deepEqual([blockers, confirmation_required, selling_points], [[], true, ['免打孔安装']]);
   const confirm = (digest: string) =>
     act('v2_source_confirm', { ...product, source_digest: digest, selling_points: ['免打孔安装'] });
   await assert.rejects(confirm('outdated'), /资料有改动/);
