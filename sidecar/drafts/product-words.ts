@@ -37,7 +37,7 @@ export const CLAIMS = new RegExp(
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
-  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
 const TITLE_WORD =
   /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
 /** "6小时" and "2节" need the name of their fact. */
@@ -102,7 +102,12 @@ function titleWords(piece: string): string[] {
     .replace(/100%\s*(?=\p{Script=Han})/u, '纯')
     .split(/[\s+/，,、]+/)
     .filter(word => !SMALL_SHARE.test(word))
-    .map(word => word.replace(/[\d.]+%|^采用|使用$|等$/g, '').replace(/^家[里中庭]$/, '家用'))
+    .map(word =>
+      word
+        .replace(/[\d.]+%|^采用|使用$|等$/g, '')
+        .replace(/^家[里中庭]$/, '家用')
+        .replace(/^可以/, '可'),
+    )
     .filter(word => TITLE_WORD.test(word) && ![MEASURE, CLAIMS, PLAIN].some(words => words.test(word)));
 }
 

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { relative, sep } from 'node:path';
 import { requiredText } from '../../contract/payload.ts';
-import type { RoundImageProgress, RoundImageResult } from '../../contract/rounds/images.ts';
+import type {
+  RoundImageProgress,
+  RoundImageRequest,
+  RoundImageResult,
+} from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder } from './image-subjects.ts';
@@ -11,6 +15,7 @@ import {
   NOTHING_ASKED,
   readLink,
   readOrder,
+  type SentOrder,
   type StoredLink,
   type StoredRequest,
   type StoredSlot,
@@ -32,7 +37,7 @@ const LATE = 'AI图后来也做好了，在“历史版本”里';
 /** Makes a request for the image of a slot, which has none or gets another one. It leaves when its turn comes. */
 export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
   const order = imageOrder(findRound(records, link), link, slot, root);
-  keepOrder(records, { token: randomUUID(), order });
+  keepOrder(records, { tokens: [], order });
   return queued({ ...NOTHING_ASKED, request_id: order.request_id });
 }
 
@@ -48,17 +53,24 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 }
 
 /** Sends a request to the host, or asks what has become of it. */
-export function send(request: StoredRequest, as: 'order' | 'query', sidecar: Sidecar): StoredRequest {
+export function send(
+  request: StoredRequest,
+  as: 'order' | 'query',
+  { records, emit }: Sidecar,
+): StoredRequest {
   const { request_id } = request;
+  const sent = readOrder(records, request_id);
+  if (!sent) {
+    const error = '没有这张图片的请求记录，请重画';
+    return { ...request, state: 'failed', error, open: null, leaves_after_ms: null };
+  }
+  const token = randomUUID();
+  keepOrder(records, { ...sent, tokens: [...sent.tokens, token] });
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
-    const sent = readOrder(sidecar.records, request_id);
-    const link = sent && readLink(sidecar.records, sent.order.plan_id, sent.order.link_id);
-    const holders = link ? [...link.images.slots, ...link.images.changes] : [];
-    const isStored = holders.some(({ request }) => request.request_id === request_id && request.open === as);
-    if (!sent || !isStored) return;
+    if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
     const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
-    sidecar.emit({ type: 'multi_link.image_request', token: sent.token, payload });
+    emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'unknown';
   const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
@@ -70,9 +82,11 @@ export function takeProgress(
   sidecar: Sidecar,
 ): null {
   const answered = progress.type === 'response_cached';
-  changeRequest(request_id, token, sidecar, request =>
-    request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
-  );
+  const sent = findSent(request_id, token, sidecar);
+  if (sent)
+    changeRequest(sent.order, sidecar, request =>
+      request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
+    );
   return null;
 }
 
@@ -80,24 +94,26 @@ export function takeResult(
   { token, request_id, result }: { token: string; request_id: string; result: RoundImageResult },
   sidecar: Sidecar,
 ): void {
-  if (result.state === 'completed') addImage(request_id, token, result.asset, sidecar);
-  else
-    changeRequest(request_id, token, sidecar, (request, link, slot) => {
-      // What has ended otherwise since is settled, and so is what was answered twice.
-      if (!request.open && request.state !== 'unknown') return request;
-      if (result.state === 'failed' && !request.renewed)
-        return { ...order(link, slot, sidecar), renewed: true };
-      return afterFailure(request, result, sidecar);
-    });
+  const sent = findSent(request_id, token, sidecar);
+  if (sent && result.state === 'completed') addImage(sent.order, result.asset, sidecar);
+  // An earlier line may have failed before anything left, while the newest one makes it leave.
+  if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
+  changeRequest(sent.order, sidecar, (request, link, slot) => {
+    // The same answer can come twice.
+    if (!request.open && request.state !== 'unknown') return request;
+    if (result.state === 'failed' && !request.renewed)
+      return { ...order(link, slot, sidecar), renewed: true };
+    return afterFailure(request, result, sidecar);
+  });
 }
 
 type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
-function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar: Sidecar): StoredRequest {
-  const ended = { ...request, open: null, error };
+function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
+  const ended = { ...request, open: null, error: failure.error };
   const failed = { ...ended, state: 'failed', not_found: false } as const;
-  switch (state) {
+  switch (failure.state) {
     case 'failed':
       return failed;
     case 'failed_before_submit':
@@ -106,9 +122,11 @@ function afterFailure(request: StoredRequest, { state, error }: Failure, sidecar
     case 'rate_limited_not_accepted':
       if (request.rate_limits >= MOST_REPEATS) return failed;
       return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
-    default:
+    default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
-      return { ...ended, state: 'unknown', not_found: !request.answered };
+      const { not_found } = failure;
+      return { ...ended, state: 'unknown', not_found, answered: request.answered && !not_found };
+    }
   }
 }
 
@@ -138,21 +156,27 @@ export function hasPassed(limit: number, since: number): boolean {
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
 function changeRequest(
-  requestId: string,
-  token: string,
-  sidecar: Sidecar,
+  { request_id, plan_id, link_id }: RoundImageRequest,
+  { records }: Sidecar,
   change: (request: StoredRequest, link: StoredLink, slot: StoredSlot) => StoredRequest,
 ): void {
-  const link = linkOf(requestId, token, sidecar);
+  const link = readLink(records, plan_id, link_id);
   if (!link) return;
   const { images } = link;
   const changed = <Holder extends { slot_id: string; request: StoredRequest }>(holder: Holder): Holder => {
     const slot = images.slots.find(({ slot_id }) => slot_id === holder.slot_id);
-    const isIts = slot && holder.request.request_id === requestId;
+    const isIts = slot && holder.request.request_id === request_id;
     return isIts ? { ...holder, request: change(holder.request, link, slot) } : holder;
   };
   const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
-  saveLink(sidecar.records, { ...link, images: { ...images, slots, changes: images.changes.map(changed) } });
+  const changes = images.changes.map(changed);
+  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
+}
+
+/** Nothing follows on a request that was superseded. */
+export function isUnderWay({ request }: { request: StoredRequest }): boolean {
+  return request.open !== null;
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
@@ -164,18 +188,15 @@ function withoutNeedless(slot: StoredSlot): StoredSlot {
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
 function addImage(
-  requestId: string,
-  token: string,
+  { request_id, plan_id, link_id, slot_id }: RoundImageRequest,
   { path, sha256 }: Extract<RoundImageResult, { state: 'completed' }>['asset'],
-  sidecar: Sidecar,
+  { root, records }: Sidecar,
 ): void {
-  const { root, records } = sidecar;
-  const link = linkOf(requestId, token, sidecar);
-  const slot_id = readOrder(records, requestId)?.order.slot_id;
+  const link = readLink(records, plan_id, link_id);
   const slot = link?.images.slots.find(slot => slot.slot_id === slot_id);
   // The same image comes twice when an answer and a question have crossed.
-  if (!link || !slot || slot.versions.some(({ version_id }) => version_id === requestId)) return;
-  const image = { version_id: requestId, source: 'model', sha256, path: pathBelow(root, path) } as const;
+  if (!link || !slot || slot.versions.some(({ version_id }) => version_id === request_id)) return;
+  const image = { version_id: request_id, source: 'model', sha256, path: pathBelow(root, path) } as const;
   saveLink(records, withVersion(link, slot, image));
 }
 
@@ -207,15 +228,16 @@ export function withVersion(
   const slots = images.slots.map(other =>
     other.slot_id === slot.slot_id ? withoutNeedless(changed) : other,
   );
-  return { ...link, images: { ...images, slots, changes } };
+  const superseded = images.superseded.filter(({ request }) => request.request_id !== version_id);
+  return { ...link, images: { ...images, slots, changes, superseded } };
 }
 
 export function pathBelow(root: string, path: string): string {
   return relative(root, path).split(sep).join('/');
 }
 
-/** Undefined when the answer isn't one to a request of ours. */
-function linkOf(requestId: string, token: string, { records }: Sidecar): StoredLink | undefined {
+/** Undefined when the answer isn't one to a line of ours. */
+function findSent(requestId: string, token: string, { records }: Sidecar): SentOrder | undefined {
   const sent = readOrder(records, requiredText({ requestId }, 'requestId'));
-  return sent?.token === token ? readLink(records, sent.order.plan_id, sent.order.link_id) : undefined;
+  return sent?.tokens.includes(token) ? sent : undefined;
 }

@@ -4,6 +4,7 @@ import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { MissingImage, WayOut } from '../review/link-images.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound } from '../use-round.ts';
@@ -16,10 +17,11 @@ interface Props {
   place: number;
   /** A new image for this place, which isn't adopted yet. */
   change: ImageChange | undefined;
-  closed: boolean;
 }
 
-const CHANGE_TAGS: Record<SlotState, [text: string, tone: Tone]> = {
+type StateTag = [text: string, tone: Tone];
+const QUERYING: StateTag = ['查询中', 'info'];
+const CHANGE_TAGS: Record<SlotState, StateTag> = {
   waiting: ['等待重画', 'neutral'],
   generating: ['重画中', 'info'],
   completed: ['待采用', 'warning'],
@@ -30,7 +32,8 @@ const CHANGE_TAGS: Record<SlotState, [text: string, tone: Tone]> = {
 };
 
 /** A main image with all that can be done with it. */
-export function ImageCard({ linkId, slots, place, change, closed }: Props) {
+export function ImageCard({ linkId, slots, place, change }: Props) {
+  const closedReason = useClosedReason(linkId);
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const { slot_id, display_index, current_version_id, similarity_reminder, notice } = slot;
@@ -40,7 +43,7 @@ export function ImageCard({ linkId, slots, place, change, closed }: Props) {
     <section className="link-image-card" aria-label={name}>
       <header>
         <h3>{name}</h3>
-        <Versions linkId={linkId} slot={slot} change={change} closed={closed} />
+        <Versions linkId={linkId} slot={slot} change={change} />
       </header>
       <div className="link-image-body">
         {current_version_id ? (
@@ -49,18 +52,18 @@ export function ImageCard({ linkId, slots, place, change, closed }: Props) {
           <MissingImage request={slot.request} />
         )}
         <div className="link-image-actions">
-          <WayOut linkId={linkId} slot={slot} change={change} closedReason="" />
+          <WayOut linkId={linkId} slot={slot} change={change} closedReason={closedReason} />
           <RunButton
             type="text"
             size="small"
             icon={null}
             aria-label={`换图 ${name}`}
-            disabled={closed}
+            disabled={closedReason !== ''}
             run={() => round.act('v2_image_manual_replace', { link_id: linkId, slot_id })}
           >
             换图
           </RunButton>
-          <MoreMenu {...{ linkId, slots, place, change, closed }} />
+          <MoreMenu {...{ linkId, slots, place, change }} />
         </div>
       </div>
       {reminders.length > 0 && <p className="hint link-tools-warning">{reminders.join('；')}</p>}
@@ -68,16 +71,18 @@ export function ImageCard({ linkId, slots, place, change, closed }: Props) {
   );
 }
 
-interface VersionsProps extends Pick<Props, 'linkId' | 'change' | 'closed'> {
+interface VersionsProps extends Pick<Props, 'linkId' | 'change'> {
   slot: ImageSlot;
 }
 
 /** Which of several images is used, or what has become of a new one. Otherwise what the image shows. */
-function Versions({ linkId, slot, change, closed }: VersionsProps) {
+function Versions({ linkId, slot, change }: VersionsProps) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const [text, tone] = CHANGE_TAGS[requestState(change.request)];
+    const { request } = change;
+    const [text, tone] = request.querying ? QUERYING : CHANGE_TAGS[requestState(request)];
     return (
       <>
         <span className="hint">{label}</span>
@@ -104,7 +109,8 @@ function Versions({ linkId, slot, change, closed }: VersionsProps) {
   );
 }
 
-function MoreMenu({ linkId, slots, place, change, closed }: Props) {
+function MoreMenu({ linkId, slots, place, change }: Props) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const image = { link_id: linkId, slot_id: slot.slot_id };

@@ -2,15 +2,11 @@ import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import type { WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
 import { missingImages, shownSlots } from './slot-work.ts';
-
-interface Props {
-  linkId: string;
-  closed: boolean;
-}
 
 const STATE_NAMES: Record<WorkState, string> = {
   waiting: '等待',
@@ -22,7 +18,8 @@ const STATE_NAMES: Record<WorkState, string> = {
 };
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
-export function ImageTools({ linkId, closed }: Props) {
+export function ImageTools({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
@@ -33,7 +30,7 @@ export function ImageTools({ linkId, closed }: Props) {
     <div className="link-image-tools">
       <div className="controls">
         <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : STATE_NAMES[status]}</span>
-        <FlowButtons linkId={linkId} closed={closed} />
+        <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
             设置首图
@@ -61,7 +58,6 @@ export function ImageTools({ linkId, closed }: Props) {
             slots={slots}
             place={place}
             change={changes?.find(({ slot_id }) => slot_id === slot.slot_id)}
-            closed={closed}
           />
         ))}
       </div>
@@ -70,12 +66,13 @@ export function ImageTools({ linkId, closed }: Props) {
 }
 
 /** Begins, pauses and stops the images that are missing. What it costs stands beside it. */
-function FlowButtons({ linkId, closed }: Props) {
+function FlowButtons({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const { payer, lacksKey } = useImagePayer();
   if (!entry) return null;
-  const { missing, failed } = missingImages(entry);
+  const { missing, failed, coming } = missingImages(entry);
   const flow = entry.scheduler.state;
   const steer = (operation: ImageFlow['operation']) => () =>
     round.act('v2_image', { link_id: linkId, operation });
@@ -83,7 +80,8 @@ function FlowButtons({ linkId, closed }: Props) {
   const common = { size: 'small', disabled: closed } as const;
   return (
     <>
-      {flow === 'running' && (
+      {/* What is under way may be paid already, and comes in any case. */}
+      {flow === 'running' && coming > 0 && (
         <RunButton {...common} run={steer('pause')}>
           暂停
         </RunButton>
@@ -93,7 +91,7 @@ function FlowButtons({ linkId, closed }: Props) {
           继续
         </RunButton>
       )}
-      {flow !== 'idle' && (
+      {coming > 0 && (
         <RunButton {...common} run={steer('stop')}>
           停止
         </RunButton>

@@ -20,16 +20,14 @@ export function LinkTools({ linkId }: { linkId: string }) {
 }
 
 function Tools({ linkId }: { linkId: string }) {
-  const closedReason = useClosedReason(linkId);
-  const link = { linkId, closed: closedReason !== '' };
   return (
-    <ClosedReasonContext value={closedReason}>
+    <ClosedReasonContext value={useClosedReason(linkId)}>
       <Tabs
         size="small"
         items={[
-          { key: 'title', label: '标题工具', children: <TitleTools {...link} /> },
-          { key: 'images', label: '图片工具', children: <ImageTools {...link} /> },
-          { key: 'sku', label: 'SKU工具', children: <LinkSkuTools {...link} /> },
+          { key: 'title', label: '标题工具', children: <TitleTools linkId={linkId} /> },
+          { key: 'images', label: '图片工具', children: <ImageTools linkId={linkId} /> },
+          { key: 'sku', label: 'SKU工具', children: <LinkSkuTools linkId={linkId} /> },
         ]}
       />
     </ClosedReasonContext>

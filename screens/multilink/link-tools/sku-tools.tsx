@@ -6,24 +6,20 @@ import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
-
-interface Props {
-  linkId: string;
-  closed: boolean;
-}
 
 const READ_AGAIN_MS = 2000;
 const BOTH: readonly SkuDimension[] = ['value1', 'value2'];
 const FIRST: readonly SkuDimension[] = ['value1'];
 
 /** The SKU texts of a link: what no words were found for, and all that can be done with them. */
-export function LinkSkuTools({ linkId, closed }: Props) {
+export function LinkSkuTools({ linkId }: { linkId: string }) {
   const failures = useRound(({ sku }) => sku.links[linkId]?.failures);
   return (
     <>
       {failures && failures.length > 0 && <Failures failures={failures} />}
-      <LinkSkuCopyPanel linkId={linkId} closed={closed} />
+      <LinkSkuCopyPanel linkId={linkId} />
     </>
   );
 }
@@ -44,7 +40,8 @@ function Failures({ failures }: Pick<SkuEntry, 'failures'>) {
 }
 
 /** The editor of the SKU texts. What it changes waits above the link until the seller adopts it. */
-function LinkSkuCopyPanel({ linkId, closed }: Props) {
+function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const texts = useOpenRound().texts(linkId);
   const { job, readFailure, failure, round } = useSyncExternalStore(texts.subscribe, texts.state);
   const revision = useRound(({ sku }) => sku.links[linkId]?.revision ?? 0);
@@ -62,15 +59,6 @@ function LinkSkuCopyPanel({ linkId, closed }: Props) {
     >
       {job => (
         <>
-          {failure && (
-            <Alert
-              className="alert-line"
-              type="warning"
-              showIcon
-              title="刚才填写的内容还没有保存，继续填写时会再保存一次"
-              description={failure}
-            />
-          )}
           <SkuCopyEditor
             key={round}
             job={job}
@@ -83,6 +71,15 @@ function LinkSkuCopyPanel({ linkId, closed }: Props) {
             candidateCount={1}
             explicitAdoption
           />
+          {failure && (
+            <Alert
+              className="alert-line notice-below"
+              type="warning"
+              showIcon
+              title="刚才填写的内容还没有保存，继续填写时会再保存一次"
+              description={failure}
+            />
+          )}
         </>
       )}
     </ReadContent>

@@ -1,4 +1,4 @@
-import { slotState } from '../../../contract/rounds/slots.ts';
+import { type SlotState, slotState } from '../../../contract/rounds/slots.ts';
 import {
   IMAGES_OF_LINK,
   type ImageChange,
@@ -22,13 +22,18 @@ export function movedOrder(slots: readonly ImageSlot[], place: number, by: 1 | -
   return moved && neighbour ? ids.with(place, neighbour).with(place + by, moved) : ids;
 }
 
-/** How many images are made when the seller asks for those that are missing, and how many of them have failed before. */
+/** How many images are made when the seller asks for those that are missing, how many of them have failed, and how many come. */
 export function missingImages({ slots, scheduler }: Pick<ImageEntry, 'slots' | 'scheduler'>) {
   const states = slots.map(slotState);
-  const failed = states.filter(state => state === 'failed').length;
+  const countOf = (state: SlotState) => states.filter(other => other === state).length;
+  const [failed, waiting] = [countOf('failed'), countOf('waiting')];
   // While images are made, those that wait come by themselves, or with “继续”.
-  const others = states.filter(state => state === 'waiting' || state === 'stopped').length;
-  return { missing: scheduler.state === 'idle' ? failed + others : failed, failed };
+  const isIdle = scheduler.state === 'idle';
+  return {
+    missing: failed + countOf('stopped') + (isIdle ? waiting : 0),
+    failed,
+    coming: isIdle ? 0 : waiting,
+  };
 }
 
 /**

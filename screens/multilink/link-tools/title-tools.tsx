@@ -5,18 +5,15 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
-
-interface Props {
-  linkId: string;
-  closed: boolean;
-}
 
 const NO_VERSIONS: TitleVersion[] = [];
 
 /** The title of a link: what the seller writes, what it was before, and how a model has understood the product. */
-export function TitleTools({ linkId, closed }: Props) {
+export function TitleTools({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ title }) => title.links[linkId]);
   const status = useRound(({ generation }) => generation.links[linkId]?.title);
@@ -56,17 +53,19 @@ export function TitleTools({ linkId, closed }: Props) {
                 round.act('v2_title', { link_id: linkId, operation: 'query_origin', request_id: lost })
               }
             >
-              查询原标题
+              查询原标题请求
             </RunButton>
           )}
         </div>
         <p className="hint">
-          {hasFailed && status.error ? userErrorText(status.error) : '写好后先放在链接上方，你采用了才会换。'}
+          {hasFailed && status.error
+            ? userErrorText(status.error)
+            : '写好后按回车。新标题先放在链接上方，采用后才会换。'}
         </p>
       </section>
       {versions.length > 1 && (
-        <section aria-label="历史标题">
-          <h3>历史标题</h3>
+        <section aria-label="标题历史">
+          <h3>标题历史</h3>
           <ul className="link-title-versions">
             {versions.toReversed().map(version => (
               <li key={version.version_id}>

@@ -115,7 +115,9 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       openActions += 1;
       change({ running: action, failure: '' });
       try {
-        return await inTurn(() => changeRound(action, content, limit));
+        const task = () => changeRound(action, content, limit);
+        // Nothing else waits while the seller looks for a file.
+        return await (limit === NO_LIMIT ? task() : inTurn(task));
       } catch (failure) {
         change({ failure: userErrorText(failure) });
         // It may have been done all the same.
