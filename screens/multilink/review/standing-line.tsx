@@ -62,10 +62,10 @@ function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Stan
   const texts = all.flatMap(({ title, sku }) => [title, sku]).filter(Boolean).length;
   const undecided = texts + images.length - drawn;
   return [
-    `${links} 个链接都做好了。`,
+    `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
     drawn > 0 && `正在重画 ${drawn} 张图片。`,
     undecided > 0 && `还有 ${undecided} 处修改没有采用。`,
-    images.length + texts === 0 && '请逐个核对，不满意的可以单独改。',
+    images.length + texts === 0 && '请核对，不满意的可以单独改。',
   ]
     .filter(Boolean)
     .join('');
