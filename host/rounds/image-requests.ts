@@ -41,26 +41,38 @@ export interface RoundImages extends Required<LastingWork> {
 const LONGEST_ERROR = 800;
 /** The service has answered, but there is no picture in the answer, or none where it should lie. */
 const WITHOUT_PICTURE: readonly ProviderCode[] = ['PROVIDER_IMAGE_MISSING', 'PROVIDER_OUTCOME_UNKNOWN'];
+/**
+ * While the network is away, an image waits: else all that is left of a round would fail within a second. After this number of
+ * tries, the seller learns of it.
+ */
+const MOST_TRIES = 12;
+const TRY_AGAIN_MS = 20_000;
 /** A sidecar that doesn't answer must not hold up the end of the program. */
-const REPORT_LIMIT_MS = 30_000;
+const REPORT_LIMIT_MS = 60_000;
 
 /** Makes the images that the sidecar asks for in its rounds, and tells it what has become of each. */
 export function createRoundImages({ services, send, faults }: Surroundings): RoundImages {
   const underWay = new Set<Promise<unknown>>();
+  const closing = Promise.withResolvers<void>();
   let closed = false;
   /** Settles when images may begin again. */
   let paused: PromiseWithResolvers<void> | undefined;
 
   async function handleMultiLinkImage(line: ImageLine): Promise<void> {
-    while (paused) await paused.promise;
-    // The sidecar asks again after the next start.
-    if (closed) return;
-    const work = answer(line);
-    underWay.add(work);
-    await work.finally(() => underWay.delete(work));
+    for (let triesLeft = MOST_TRIES - 1; ; triesLeft -= 1) {
+      while (paused) await paused.promise;
+      // The sidecar asks again after the next start.
+      if (closed) return;
+      const work = answer(line, triesLeft > 0);
+      underWay.add(work);
+      const isAnswered = await work.finally(() => underWay.delete(work));
+      if (isAnswered) return;
+      await waitAtMost(TRY_AGAIN_MS, closing.promise);
+    }
   }
 
-  async function answer({ token, payload }: ImageLine): Promise<void> {
+  /** Returns false when the same may work in a moment. Then the sidecar hears nothing yet. */
+  async function answer({ token, payload }: ImageLine, canWait: boolean): Promise<boolean> {
     const { request_id, query_only } = payload;
     const report = async (event: ProductionEvent) => {
       const told = send('v2_provider_progress', { token, request_id, progress: event });
@@ -68,14 +80,16 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
       if (event.type === 'submitting' && !query_only) await answered(told);
       else told.catch(() => {});
     };
-    const result = await make(payload, report);
-    await answered(send('v2_image_result', { token, request_id, result }));
+    const result = await make(payload, report, canWait);
+    if (result) await answered(send('v2_image_result', { token, request_id, result }));
+    return result !== undefined;
   }
 
   async function make(
     payload: RoundImageRequest,
     report: (event: ProductionEvent) => Promise<void>,
-  ): Promise<RoundImageResult> {
+    canWait: boolean,
+  ): Promise<RoundImageResult | undefined> {
     const { request_id, query_only } = payload;
     const { builtin, telling } = await services();
     const provider = telling(report);
@@ -87,6 +101,7 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
         return { state: 'unknown', error: '恢复验收：结果没有送达', not_found: false };
       return { state: 'completed', asset: { path, sha256, width, height } };
     } catch (error) {
+      if (canWait && passesByItself(error, payload)) return undefined;
       return failureOf(error, await outcomeOf(request_id, provider));
     }
   }
@@ -100,6 +115,7 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
     },
     async close() {
       closed = true;
+      closing.resolve();
       resume();
       await Promise.allSettled(underWay);
     },
@@ -117,6 +133,14 @@ async function answered(told: Promise<unknown>): Promise<void> {
     told.then(() => true),
   );
   if (!isAnswered) throw refuse('助手服务没有回应');
+}
+
+/** Whether the same request can go on soon, and costs nothing more: it has never left, or only its picture is to be fetched. */
+function passesByItself(failure: unknown, { query_only }: RoundImageRequest): boolean {
+  const { code } = Object(failure) as Partial<ProviderError>;
+  // A new picture isn't always there at once. An old one is gone.
+  if (code === 'PROVIDER_IMAGE_MISSING') return !query_only;
+  return code === 'PROVIDER_UNREACHABLE' || code === 'PROVIDER_IMAGE_PENDING';
 }
 
 type KnownOutcome = RequestOutcome['state'] | 'unreadable';

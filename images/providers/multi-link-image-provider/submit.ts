@@ -36,13 +36,17 @@ export async function submit(
       ended('unknown', 'PROVIDER_RESULT_UNKNOWN');
       throw unknownOutcome(reasonOf(cause), record, { cause });
     }
-    const message =
+    const error =
       cause instanceof ProviderError
-        ? cause.message
-        : '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
-    await records.keep({ ...record, state: 'not_sent', error: message });
-    ended('failure', 'PROVIDER_NOT_SUBMITTED');
-    throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });
+        ? cause
+        : new ProviderError(
+            '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试',
+            'PROVIDER_UNREACHABLE',
+            { cause },
+          );
+    await records.keep({ ...record, state: 'not_sent', error: error.message });
+    ended('failure', error.code);
+    throw error;
   });
   if ('refusal' in answer) throw await refused(answer, record, ended, options);
 
