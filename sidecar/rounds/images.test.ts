@@ -96,6 +96,19 @@ test('only what has cost nothing is asked for again by itself', async t => {
   assert.match(shown?.notice ?? '', /历史版本/);
 });
 
+test('while the service is too busy, no further images are ordered', async t => {
+  const { orders, furtherOrders, answer, later } = await withRound(t, { components: ['images'] });
+  const refused = await orders(3);
+  for (const line of refused) await answer(line, BUSY);
+  assert.deepEqual(await furtherOrders(), []);
+  later(30_000);
+  const again = await orders(3);
+  assert.deepEqual(
+    again.map(({ payload }) => payload),
+    refused.map(({ payload }) => payload),
+  );
+});
+
 test('after a restart, each image under way is asked for, and one that has never left is ordered', async t => {
   const { root, orders, furtherOrders, answer, deliver, restart, state, plan_id } = await withRound(t, {
     components: ['images'],

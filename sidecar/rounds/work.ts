@@ -57,8 +57,8 @@ export function prepareRounds(sidecar: Sidecar): void {
 export function goOn(sidecar: Sidecar): void {
   const { records } = sidecar;
   const rounds = workingRounds(sidecar).map(round => ({ round, links: linksOf(records, round) }));
-  const open = rounds.flatMap(({ links }) => links.flatMap(requestsOf)).filter(({ open }) => open !== null);
-  const room = { free: MOST_AT_ONCE - open.length };
+  const taken = rounds.flatMap(({ links }) => links.flatMap(withPlace));
+  const room = { free: MOST_AT_ONCE - taken.length };
   for (const { round, links } of rounds)
     changeInBackground(records, () => {
       const advanced = links.map(link => {
@@ -93,8 +93,9 @@ function advance(link: StoredLink, room: { free: number }, sidecar: Sidecar): St
   const asked = withRequests(link, request => afterSilence(request, sidecar));
   if (!link.active) return asked;
   const ordered = withRequests(asked, request => {
-    if (room.free <= 0 || !isDue(request, link.images.paused)) return request;
-    room.free -= 1;
+    const hasPlace = request.rate_limits > 0;
+    if ((room.free <= 0 && !hasPlace) || !isDue(request, link.images.paused)) return request;
+    if (!hasPlace) room.free -= 1;
     return send(request, 'order', sidecar);
   });
   // The others follow the title.
@@ -149,6 +150,15 @@ function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   } catch (error) {
     return { ...title, status: { status: 'failed', error: messageOf(error) } };
   }
+}
+
+/** What is under way, and what the service was too busy for: else all others would be refused meanwhile, too. */
+function withPlace(link: StoredLink): StoredRequest[] {
+  const comesAgain = link.active && !link.images.paused;
+  return requestsOf(link).filter(
+    ({ open, rate_limits, leaves_after_ms }) =>
+      open !== null || (comesAgain && rate_limits > 0 && leaves_after_ms !== null),
+  );
 }
 
 function requestsOf({ images }: StoredLink): StoredRequest[] {
