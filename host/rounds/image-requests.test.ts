@@ -216,6 +216,18 @@ test('while the network is away, an image waits: it is paid once, and holds up n
   assert.equal(results(), 1);
 });
 
+test('when the key is refused, the images after it are not sent for a moment', async t => {
+  const { played, requests, newRequest, resultOf } = await setup();
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  played.service = refused(401);
+  assert.partialDeepStrictEqual(await resultOf(newRequest()), { state: 'failed' });
+  assert.partialDeepStrictEqual(await resultOf(newRequest()), { state: 'failed_before_submit' });
+  assert.equal(requests.length, 1);
+  played.service = drawn;
+  t.mock.timers.tick(10_000);
+  assert.partialDeepStrictEqual(await resultOf(newRequest()), { state: 'completed' });
+});
+
 test('the same request can go on after a busy service, which counts how often it was', async () => {
   const { played, newRequest, resultOf } = await setup();
   const request = newRequest();
