@@ -5,6 +5,7 @@ import { collectLinkFailures } from './failures.ts';
 
 test('each failure says why and what helps, and only an unclear one speaks of money that may be lost', () => {
   const refused = { state: 'failed', error: 'Seedream HTTP 400 Refused：请更换图片。' } as const;
+  const keyless = { ...refused, error: 'Seedream HTTP 401 Refused：密钥被拒绝，请更换密钥' };
   const round = testRound([
     { title: 'failed', missing: { 1: refused, 2: refused } },
     {
@@ -15,6 +16,7 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
     },
     { missing: { 1: { state: 'unknown', querying: true } } },
     { active: false, missing: { 1: refused } },
+    { missing: { 1: keyless } },
   ]);
   assert.deepEqual(
     collectLinkFailures(round).map(({ link, place, reason }) => [link, place, reason]),
@@ -30,6 +32,11 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
         2,
         '主图（图片2）',
         '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或换成自己的图片。',
+      ],
+      [
+        5,
+        '主图（图片1）',
+        '失败：软件自带的密钥被拒绝，请联系提供软件的人。没有收费，可以重画，或换成自己的图片。',
       ],
     ],
   );

@@ -5,8 +5,14 @@ import {
   type ImageSlotRequest,
   type MultiLinkPlanState,
 } from '../../../contract/rounds/state.ts';
+import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { userErrorText } from '../../kit/error-text.ts';
-import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
+import {
+  BUILTIN_BUSY,
+  BUILTIN_KEY_REFUSED,
+  serviceCode,
+  withoutServiceCode,
+} from '../../kit/service-code.ts';
 
 /** Something that is missing in a link, and what the seller can do. */
 export interface LinkFailure {
@@ -96,6 +102,8 @@ export function imageFailureText(request: ImageSlotRequest): string {
 }
 
 function sentence(error: string): string {
+  if (error.includes(KEY_REFUSED)) return BUILTIN_KEY_REFUSED;
+  if (error.includes(SERVICE_BUSY)) return BUILTIN_BUSY;
   const refused = serviceCode(error) ? '图片服务没有接受这张图，' : '';
   const text = refused + userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
   return text && `${text}。`;
