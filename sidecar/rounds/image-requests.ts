@@ -24,6 +24,8 @@ import {
 
 /** An image service may take five minutes. */
 const SILENCE_LIMIT_MS = 6 * 60_000;
+/** The service keeps an image for a day. */
+const FETCH_AGAIN_MS = 10 * 60_000;
 /** When the service was too busy. */
 const MOST_REPEATS = 3;
 const REPEAT_MS = 30_000;
@@ -132,10 +134,17 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
   }
 }
 
-/** Asks once for what the host hasn't been heard of for long. */
+/** Asks once for what the host hasn't been heard of for long, and again and again for what is paid. */
 export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRequest {
+  if (isToFetch(request))
+    return hasPassed(FETCH_AGAIN_MS, request.heard_at) ? send(request, 'query', sidecar) : request;
   if (!request.open || !hasPassed(SILENCE_LIMIT_MS, request.heard_at)) return request;
   return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
+}
+
+/** Whether it is paid, and couldn't be fetched so far. Until it comes or is gone for good, the seller needn't do anything. */
+export function isToFetch({ open, state, answered }: StoredRequest): boolean {
+  return open === null && state === 'unknown' && answered;
 }
 
 /** After a restart, nobody waits for the answers any more. */

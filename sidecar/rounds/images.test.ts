@@ -96,6 +96,28 @@ test('only what has cost nothing is asked for again by itself', async t => {
   assert.match(shown?.notice ?? '', /历史版本/);
 });
 
+test('a paid image that can not be fetched is asked for until it comes, also after a restart', async t => {
+  const round = await withRound(t);
+  const { act, send, orders, furtherOrders, answer, deliver, later, restart, state, plan_id, slot } = round;
+  await act('v2_image', { ...slot, operation: 'redraw' });
+  const [line] = (await orders()) as [ImageLine];
+  const { token, payload } = line;
+  const progress = { type: 'response_cached' };
+  await send({ action: 'v2_provider_progress', token, request_id: payload.request_id, progress });
+  const away: RoundImageResult = { state: 'unknown', error: '图片下载失败', not_found: false };
+  await answer(line, away);
+  await answer(((await orders()) as [ImageLine])[0], away);
+  assert.deepEqual(await furtherOrders(), []);
+  await restart();
+  later(10 * MINUTE_MS);
+  const [question] = (await orders()) as [ImageLine];
+  assert.equal(question.payload.query_only, true);
+  await deliver(question);
+  assert.equal(slotState(Object((await state(plan_id)).images.links['link-1']?.slots[0])), 'completed');
+  later(20 * MINUTE_MS);
+  assert.deepEqual(await furtherOrders(), []);
+});
+
 test('while the service is too busy, no further images are ordered', async t => {
   const { orders, furtherOrders, answer, later } = await withRound(t, { components: ['images'] });
   const refused = await orders(3);

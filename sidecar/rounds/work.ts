@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isDue, isUnderWay, order, send } from './image-requests.ts';
+import { afterRestart, afterSilence, isDue, isToFetch, isUnderWay, order, send } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -78,7 +78,7 @@ function workingRounds({ records }: Sidecar): StoredRound[] {
 function hasWork(link: StoredLink): boolean {
   const { active, begun, images, sku } = link;
   const requests = requestsOf(link);
-  if (sku.asked || requests.some(({ open }) => open !== null)) return true;
+  if (sku.asked || requests.some(request => request.open !== null || isToFetch(request))) return true;
   if (!active) return false;
   return (
     isTitleOpen(link) ||
