@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { testRound } from '../test-round.ts';
 import { createOpenRound } from './index.ts';
 
@@ -57,6 +58,16 @@ test('what a click has failed with stays while the round is read, until the next
   await settle();
   answers[2]?.resolve(atRevision(3));
   await again;
+});
+
+test('without an answer, nobody knows whether another image was paid, and the seller hears that', async t => {
+  const round = createOpenRound('plan', atRevision(1).state);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const redraw = round.act('v2_image', { operation: 'redraw', link_id: 'link-1', slot_id: 'image-1' });
+  await settle();
+  t.mock.timers.tick(120_000);
+  assert.equal(await redraw, undefined);
+  assert.ok(leavesDoubt(round.state().failure), round.state().failure);
 });
 
 test('a click that leaves the field of a title is carried out once the title is stored, also when that fails', async () => {

@@ -49,6 +49,11 @@ export interface OpenRound extends Followed<OpenRoundState> {
 }
 
 const READ_AGAIN_MS = 2000;
+/** An image that is drawn once more costs money once more, so the seller looks first. */
+const ACTION_LIMIT = {
+  ...STEP_LIMIT,
+  unanswered: '软件没有回应，是否完成还未知。请先看链接有没有变化，没有再重试。',
+};
 
 export function createOpenRound(planId: string, known: MultiLinkPlanState | null = null): OpenRound {
   const { state, subscribe, change } = followedState<OpenRoundState>({
@@ -111,7 +116,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     open: () => startPolling({ everyMs: () => READ_AGAIN_MS, read }),
     read,
 
-    async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : STEP_LIMIT) {
+    async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : ACTION_LIMIT) {
       openActions += 1;
       change({ running: action, failure: '' });
       try {
