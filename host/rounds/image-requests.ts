@@ -1,5 +1,4 @@
 import type { SidecarEvent } from '../../contract/events.ts';
-import { ABOUT_IMAGE } from '../../contract/image-production.ts';
 import { maskSecrets } from '../../contract/mask.ts';
 import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
@@ -16,6 +15,7 @@ import { waitAtMost } from '../../platform/wait.ts';
 import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
 import type { ImageServices } from '../image-services.ts';
 import type { LastingWork } from '../lasting-work.ts';
+import { watchService } from './service-trouble.ts';
 
 /** The sidecar asks for an image of a link. */
 export interface ImageLine extends SidecarEvent {
@@ -48,8 +48,6 @@ const WITHOUT_PICTURE: readonly ProviderCode[] = ['PROVIDER_IMAGE_MISSING', 'PRO
  */
 const MOST_TRIES = 12;
 const TRY_AGAIN_MS = 20_000;
-/** A key that is refused is refused for all images. Each of them would use up the day's quota, and nothing gives that back. */
-const REFUSAL_HOLDS_MS = 10_000;
 /** A sidecar that doesn't answer must not hold up the end of the program. */
 const REPORT_LIMIT_MS = 60_000;
 
@@ -60,8 +58,7 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
   let closed = false;
   /** Settles when images may begin again. */
   let paused: PromiseWithResolvers<void> | undefined;
-  /** Why the service has just refused the channel itself. */
-  let refusal: unknown;
+  const trouble = watchService();
 
   async function handleMultiLinkImage(line: ImageLine): Promise<void> {
     for (let triesLeft = MOST_TRIES - 1; ; triesLeft -= 1) {
@@ -100,18 +97,18 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
     const provider = telling(report);
     try {
       // What is paid already needs no key.
-      if (!query_only) await builtin.ensure();
-      if (!query_only && refusal) throw refusal;
+      if (!query_only) {
+        await builtin.ensure();
+        trouble.check();
+      }
       const { path, sha256, width, height } = await provider.generate(payload);
+      if (!query_only) trouble.learn();
       if (!query_only && faults().claim('image-result', { request_id, sha256 }))
         return { state: 'unknown', error: '恢复验收：结果没有送达', not_found: false };
       return { state: 'completed', asset: { path, sha256, width, height } };
     } catch (error) {
+      if (!query_only) trouble.learn(error);
       if (canWait && passesByItself(error, payload)) return undefined;
-      if (!query_only && !refusal && isOfChannel(error)) {
-        refusal = error;
-        setTimeout(() => (refusal = undefined), REFUSAL_HOLDS_MS).unref();
-      }
       return failureOf(error, await outcomeOf(request_id, provider));
     }
   }
@@ -151,11 +148,6 @@ function passesByItself(failure: unknown, { query_only }: RoundImageRequest): bo
   // A new picture isn't always there at once. An old one is gone.
   if (code === 'PROVIDER_IMAGE_MISSING') return !query_only;
   return code === 'PROVIDER_UNREACHABLE' || code === 'PROVIDER_IMAGE_PENDING';
-}
-
-function isOfChannel(failure: unknown): boolean {
-  const { code, http_status } = Object(failure) as Partial<ProviderError>;
-  return code === 'PROVIDER_REJECTED' && !ABOUT_IMAGE.includes(http_status);
 }
 
 type KnownOutcome = RequestOutcome['state'] | 'unreadable';
