@@ -27,7 +27,7 @@ export async function thumbnail(
   const made = await readIfPresent(file);
   if (made) return { data_url: dataUrl(made) };
   return queueImageWork(async () => {
-    const image = await readStoredImage(join(root, version.path));
+    const image = await readStoredImage(join(root, version.path), `图片${slot.display_index}`);
     const smaller = await (await nativeImage.decode(image, { width: SIZE, height: SIZE })).jpeg(QUALITY);
     // When the disk is full, it is made again the next time.
     await replaceFile(file, smaller).catch(() => {});
