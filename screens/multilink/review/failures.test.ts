@@ -6,6 +6,10 @@ import { collectLinkFailures } from './failures.ts';
 test('each failure says why and what helps, and only an unclear one speaks of money that may be lost', () => {
   const refused = { state: 'failed', error: 'Seedream HTTP 400 Refused：请更换图片。' } as const;
   const keyless = { ...refused, error: 'Seedream HTTP 401 Refused：密钥被拒绝，请更换密钥' };
+  const unconnected = {
+    ...refused,
+    error: '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试',
+  };
   const round = testRound([
     { title: 'failed', missing: { 1: refused, 2: refused } },
     {
@@ -16,7 +20,7 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
     },
     { missing: { 1: { state: 'unknown', querying: true } } },
     { active: false, missing: { 1: refused } },
-    { missing: { 1: keyless } },
+    { missing: { 1: keyless, 2: unconnected } },
   ]);
   assert.deepEqual(
     collectLinkFailures(round).map(({ link, place, reason }) => [link, place, reason]),
@@ -38,6 +42,7 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
         '主图（图片1）',
         '失败：软件自带的密钥被拒绝，请联系提供软件的人。没有收费，可以重画，或换成自己的图片。',
       ],
+      [5, '主图（图片2）', '失败：连不上图片服务。请检查网络后再试。没有收费，可以重画，或换成自己的图片。'],
     ],
   );
 });

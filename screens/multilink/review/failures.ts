@@ -28,6 +28,9 @@ export interface LinkFailure {
   isUnclear: boolean;
 }
 
+/** Part of some errors. The notice says it itself. */
+const FREE_OF_CHARGE = /[，。](本次)?没有提交(请求)?，(也没有|不会)扣费/;
+
 type Failure = Omit<LinkFailure, 'linkId' | 'link'>;
 
 /** What has failed in the links that are switched on. The same failure of several images of a link is told once. */
@@ -105,6 +108,7 @@ function sentence(error: string): string {
   if (error.includes(KEY_REFUSED)) return BUILTIN_KEY_REFUSED;
   if (error.includes(SERVICE_BUSY)) return BUILTIN_BUSY;
   const refused = serviceCode(error) ? '图片服务没有接受这张图，' : '';
-  const text = refused + userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
+  const reason = userErrorText(withoutServiceCode(error)).replace(FREE_OF_CHARGE, '');
+  const text = refused + reason.replace(/[。；，\s]+$/, '');
   return text && `${text}。`;
 }
