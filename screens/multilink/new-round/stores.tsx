@@ -67,7 +67,7 @@ function LinkCount({ choice, state: { linkCount, running } }: ChoiceProps) {
           }}
           onBlur={() => setEmpty(false)}
         />
-        个，标题和主图各不相同
+        个，标题和主图各不相同，各店共用
       </div>
     </section>
   );
