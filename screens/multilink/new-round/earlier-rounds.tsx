@@ -39,7 +39,7 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
                     {...busy}
                     aria-label={`复制后修改 ${time}`}
                     disabled={busy.disabled || !copyable}
-                    disabledReason={running ? busy.disabledReason : '这一次没有生成内容'}
+                    disabledReason={running ? busy.disabledReason : '还在生成，或没有内容，请先打开看看'}
                     run={() => choice.copyRound(plan_id)}
                   >
                     复制后修改
