@@ -3,7 +3,7 @@ import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
 import { PLACE_TEXTS } from '../review/link-images.tsx';
-import { useOpenRound, useRound } from '../use-round.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
 import { missingImages, shownSlots } from './slot-work.ts';
@@ -15,6 +15,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
   const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
+  const isWorking = useRoundState(({ running }) => running === 'v2_image');
   if (!entry) return null;
   const slots = shownSlots(entry);
   const isPaused = entry.scheduler.state === 'paused';
@@ -25,6 +26,12 @@ export function ImageTools({ linkId }: { linkId: string }) {
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
+            {/* Menus and selects don't show by themselves that they have been used. */}
+            {isWorking && (
+              <span className="hint appears-late" role="status">
+                正在处理…
+              </span>
+            )}
             设置首图
             <Select
               size="small"
