@@ -68,9 +68,9 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
     round.images.links[linkId]?.scheduler.state === 'running';
   if (isWorking) return ['处理中', 'info'];
   if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
-  return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
-    ? ['待处理', 'warning']
-    : ['等待', 'neutral'];
+  if (states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found'))
+    return ['待处理', 'warning'];
+  return states.includes('stopped') ? ['未完成', 'warning'] : ['等待', 'neutral'];
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {

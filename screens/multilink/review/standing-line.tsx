@@ -38,7 +38,7 @@ export function StandingLine() {
         <>
           <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(standing, changes)}</strong>
           <Undecided {...changes} />
-          <span className="round-standing-end">{counts(standing).join(' · ')}</span>
+          {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
         </>
       ) : (
         <>
