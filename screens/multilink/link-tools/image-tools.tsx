@@ -18,11 +18,19 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const isWorking = useRoundState(({ running }) => running === 'v2_image');
   if (!entry) return null;
   const slots = shownSlots(entry);
-  const isPaused = entry.scheduler.state === 'paused';
+  const flow = entry.scheduler.state;
+  const state =
+    flow === 'paused'
+      ? '已暂停'
+      : status === 'completed'
+        ? '已完成'
+        : status === 'waiting' && flow === 'idle'
+          ? '未完成'
+          : PLACE_TEXTS[status];
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{isPaused ? '已暂停' : status === 'completed' ? '已完成' : PLACE_TEXTS[status]}</span>
+        <span>主图：{state}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">

@@ -70,7 +70,10 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
   if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
   if (states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found'))
     return ['待处理', 'warning'];
-  return states.includes('stopped') ? ['未完成', 'warning'] : ['等待', 'neutral'];
+  const { title, sku } = round.generation.links[linkId] ?? {};
+  return title?.status === 'waiting' || sku?.status === 'waiting'
+    ? ['等待', 'neutral']
+    : ['未完成', 'warning'];
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {
