@@ -143,6 +143,8 @@ export interface ImageSlotRequest {
   answered: boolean;
   /** A query has found nothing. Only a new request helps, and that may be charged once more. */
   not_found: boolean;
+  /** What has become of it is being asked just now. */
+  querying?: true;
 }
 
 export interface SkuEntry {

@@ -78,11 +78,13 @@ export async function handleMultiLinkSkuPreview(
     });
     const { prefix = '', suffix = '', conditions } = candidate;
     const rule = { dimension, prefix, suffix, conditions: conditions || USUAL_CONDITIONS };
+    // The other text keeps its words, also in the editor that shows them later.
+    const others = state.job.preparation.sku_copy?.rules.filter(other => other.dimension !== dimension) ?? [];
     const preview = handle({
       ...shared,
       ...revisionsOf(state),
       operation: 'sku_copy_preview',
-      rules: [rule],
+      rules: [...others, rule],
     });
     state = (await measured('preview_ms', preview)) as LinkState;
     const application = handle({

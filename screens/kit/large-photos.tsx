@@ -1,8 +1,11 @@
 import { Image } from 'antd';
 import { localImageUrl } from './local-image.ts';
 
+/** With its path in the project, or with an address from which the page can show it. */
+type Photo = { key: string } & ({ path: string } | { address: string });
+
 interface Props {
-  photos: readonly { key: string; path: string }[];
+  photos: readonly Photo[];
   /** The key of the photo that is shown large. */
   shown: string | null;
   show(key: string | null): void;
@@ -13,7 +16,7 @@ export function LargePhotos({ photos, shown, show }: Props) {
   const current = photos.findIndex(({ key }) => key === shown);
   return (
     <Image.PreviewGroup
-      items={photos.map(({ path }) => localImageUrl(path))}
+      items={photos.map(photo => ('path' in photo ? localImageUrl(photo.path) : photo.address))}
       preview={{
         open: current >= 0,
         current: Math.max(current, 0),

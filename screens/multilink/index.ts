@@ -1,2 +1,3 @@
 /** Several listings that are made from one product. */
-export { MultiLinkGenerateDialog, type TaskStore } from './new-round/dialog.tsx';
+export { MultiLinkGenerateDialog } from './new-round/dialog.tsx';
+export type { TaskStore } from './new-round/store-choices.ts';

@@ -5,6 +5,7 @@ import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
 import { createTaskBoard } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { HandoffCard } from './handoff-card.tsx';
+import { LinksDialog } from './links-dialog.tsx';
 import { TaskStatusDialog } from './manual-mark-dialog.tsx';
 import { ScheduleCard, ScheduleDialog } from './schedules/index.ts';
 import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
@@ -25,6 +26,7 @@ const REGIONS = {
   Status: TaskStatusDialog,
   Details: TaskDetailsDrawer,
   Skus: TaskSkuDetailsDrawer,
+  Links: LinksDialog,
 };
 
 /** On this page, the seller checks the products of a day, starts them in their stores and follows their progress. */

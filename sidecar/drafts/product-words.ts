@@ -37,7 +37,7 @@ export const CLAIMS = new RegExp(
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
-  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
+  /[不无没勿禁慎忌]|[的了是也就都能会得着过把被让使再又还更太请]|(?<![约聚宴])会(?!议|客)|[我你他她它这那赠]|^[别含约见详有每像只仅]|^送(?![礼人长老女男朋亲])|适中|[以之]后|手洗|机洗|清洗|晾|熨|漂白|避免|远离|注意|说明/;
 const TITLE_WORD =
   /^(?=.*\p{Script=Han}.*\p{Script=Han}|[A-Z]+\p{Script=Han}$)[\p{Script=Han}A-Za-z\d.]{2,8}$/u;
 /** "6小时" and "2节" need the name of their fact. */

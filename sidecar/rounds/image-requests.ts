@@ -1,6 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { relative, sep } from 'node:path';
-import type { RoundImageProgress, RoundImageResult } from '../../contract/rounds/images.ts';
+import { requiredText } from '../../contract/payload.ts';
+import type {
+  RoundImageProgress,
+  RoundImageRequest,
+  RoundImageResult,
+} from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder } from './image-subjects.ts';
@@ -48,17 +53,24 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 }
 
 /** Sends a request to the host, or asks what has become of it. */
-export function send(request: StoredRequest, as: 'order' | 'query', sidecar: Sidecar): StoredRequest {
-  const { records } = sidecar;
+export function send(
+  request: StoredRequest,
+  as: 'order' | 'query',
+  { records, emit }: Sidecar,
+): StoredRequest {
   const { request_id } = request;
+  const sent = readOrder(records, request_id);
+  if (!sent) {
+    const error = '没有这张图片的请求记录，请重画';
+    return { ...request, state: 'failed', error, open: null, leaves_after_ms: null };
+  }
   const token = randomUUID();
-  const { tokens, order } = readOrder(records, request_id) as SentOrder;
-  keepOrder(records, { tokens: [...tokens, token], order });
+  keepOrder(records, { ...sent, tokens: [...sent.tokens, token] });
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
     if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
-    const payload = as === 'query' ? { ...order, query_only: true } : order;
-    sidecar.emit({ type: 'multi_link.image_request', token, payload });
+    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
+    emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'unknown';
   const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
@@ -70,9 +82,11 @@ export function takeProgress(
   sidecar: Sidecar,
 ): null {
   const answered = progress.type === 'response_cached';
-  changeRequest(request_id, token, sidecar, request =>
-    request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
-  );
+  const sent = findSent(request_id, token, sidecar);
+  if (sent)
+    changeRequest(sent.order, sidecar, request =>
+      request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
+    );
   return null;
 }
 
@@ -80,15 +94,17 @@ export function takeResult(
   { token, request_id, result }: { token: string; request_id: string; result: RoundImageResult },
   sidecar: Sidecar,
 ): void {
-  if (result.state === 'completed') addImage(request_id, token, result.asset, sidecar);
-  else
-    changeRequest(request_id, token, sidecar, (request, link, slot) => {
-      // What has ended otherwise since is settled, and so is what was answered twice.
-      if (!request.open && request.state !== 'unknown') return request;
-      if (result.state === 'failed' && !request.renewed)
-        return { ...order(link, slot, sidecar), renewed: true };
-      return afterFailure(request, result, sidecar);
-    });
+  const sent = findSent(request_id, token, sidecar);
+  if (sent && result.state === 'completed') addImage(sent.order, result.asset, sidecar);
+  // An earlier line may have failed before anything left, while the newest one makes it leave.
+  if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
+  changeRequest(sent.order, sidecar, (request, link, slot) => {
+    // The same answer can come twice.
+    if (!request.open && request.state !== 'unknown') return request;
+    if (result.state === 'failed' && !request.renewed)
+      return { ...order(link, slot, sidecar), renewed: true };
+    return afterFailure(request, result, sidecar);
+  });
 }
 
 type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
@@ -140,24 +156,27 @@ export function hasPassed(limit: number, since: number): boolean {
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
 function changeRequest(
-  requestId: string,
-  token: string,
-  sidecar: Sidecar,
+  { request_id, plan_id, link_id }: RoundImageRequest,
+  { records }: Sidecar,
   change: (request: StoredRequest, link: StoredLink, slot: StoredSlot) => StoredRequest,
 ): void {
-  const sent = readOrder(sidecar.records, requestId);
-  // An earlier line may have found that nothing has left the host, while a later one makes it leave.
-  const link =
-    sent?.tokens.at(-1) === token && readLink(sidecar.records, sent.order.plan_id, sent.order.link_id);
+  const link = readLink(records, plan_id, link_id);
   if (!link) return;
   const { images } = link;
   const changed = <Holder extends { slot_id: string; request: StoredRequest }>(holder: Holder): Holder => {
     const slot = images.slots.find(({ slot_id }) => slot_id === holder.slot_id);
-    const isIts = slot && holder.request.request_id === requestId;
+    const isIts = slot && holder.request.request_id === request_id;
     return isIts ? { ...holder, request: change(holder.request, link, slot) } : holder;
   };
   const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
-  saveLink(sidecar.records, { ...link, images: { ...images, slots, changes: images.changes.map(changed) } });
+  const changes = images.changes.map(changed);
+  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
+}
+
+/** Nothing follows on a request that was superseded. */
+export function isUnderWay({ request }: { request: StoredRequest }): boolean {
+  return request.open !== null;
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
@@ -169,20 +188,15 @@ function withoutNeedless(slot: StoredSlot): StoredSlot {
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
 function addImage(
-  requestId: string,
-  token: string,
+  { request_id, plan_id, link_id, slot_id }: RoundImageRequest,
   { path, sha256 }: Extract<RoundImageResult, { state: 'completed' }>['asset'],
-  sidecar: Sidecar,
+  { root, records }: Sidecar,
 ): void {
-  const { root, records } = sidecar;
-  const sent = readOrder(records, requestId);
-  if (!sent?.tokens.includes(token)) return;
-  const { plan_id, link_id, slot_id } = sent.order;
   const link = readLink(records, plan_id, link_id);
   const slot = link?.images.slots.find(slot => slot.slot_id === slot_id);
   // The same image comes twice when an answer and a question have crossed.
-  if (!link || !slot || slot.versions.some(({ version_id }) => version_id === requestId)) return;
-  const image = { version_id: requestId, source: 'model', sha256, path: pathBelow(root, path) } as const;
+  if (!link || !slot || slot.versions.some(({ version_id }) => version_id === request_id)) return;
+  const image = { version_id: request_id, source: 'model', sha256, path: pathBelow(root, path) } as const;
   saveLink(records, withVersion(link, slot, image));
 }
 
@@ -214,9 +228,16 @@ export function withVersion(
   const slots = images.slots.map(other =>
     other.slot_id === slot.slot_id ? withoutNeedless(changed) : other,
   );
-  return { ...link, images: { ...images, slots, changes } };
+  const superseded = images.superseded.filter(({ request }) => request.request_id !== version_id);
+  return { ...link, images: { ...images, slots, changes, superseded } };
 }
 
 export function pathBelow(root: string, path: string): string {
   return relative(root, path).split(sep).join('/');
+}
+
+/** Undefined when the answer isn't one to a line of ours. */
+function findSent(requestId: string, token: string, { records }: Sidecar): SentOrder | undefined {
+  const sent = readOrder(records, requiredText({ requestId }, 'requestId'));
+  return sent?.tokens.includes(token) ? sent : undefined;
 }

@@ -16,10 +16,8 @@ import {
 interface Subject {
   label: string;
   shows: string;
-  /** In the colours of the link. */
+  /** In the colours of the link. The others differ by the view. */
   coloured?: true;
-  /** From the side from which the link shows its product. */
-  viewed?: true;
   /** Has a selling point written on it, when there is one: the first or the second of the link. */
   point?: 0 | 1;
 }
@@ -29,11 +27,11 @@ interface Subject {
  * photos don't.
  */
 const SUBJECTS: readonly Subject[] = [
-  { label: '白底首图', shows: '完整的商品在画面中央，占画面八成，纯白背景', viewed: true },
+  { label: '白底首图', shows: '完整的商品在画面中央，占画面八成，纯白背景' },
   { label: '使用场景', shows: '商品在日常使用它的地方，自然光', coloured: true },
   { label: '核心卖点', shows: '商品近景，上方留出写字的位置', coloured: true, point: 0 },
   { label: '搭配展示', shows: '商品清楚地在前面，后面是虚化的日常物品', coloured: true },
-  { label: '浅色棚拍', shows: '完整的商品放在浅色台面上', coloured: true, viewed: true },
+  { label: '浅色棚拍', shows: '完整的商品放在浅色台面上', coloured: true },
   { label: '细节特写', shows: '参考图里看得最清楚的一处细节，特写' },
   { label: '真人展示', shows: '有人自然地拿着、穿着或用着商品，不露脸', coloured: true },
   { label: '卖点海报', shows: '商品在深色背景前，上方留出写字的位置', point: 1 },
@@ -102,7 +100,7 @@ export function imageOrder(
 
 /** The product's own name says what it is. The title of a link has words of advertising, too, which would be drawn. */
 function promptFor({ title, selling_points }: FrozenSource, link: number, place: number): string {
-  const { label, shows, coloured, viewed, point } = SUBJECTS[place - 1] as Subject;
+  const { label, shows, coloured, point } = SUBJECTS[place - 1] as Subject;
   const { colours, view, light } = LOOKS[(link - 1) % LOOKS.length] as (typeof LOOKS)[number];
   // With a single point, the second image that could show it does without.
   const told =
@@ -111,7 +109,7 @@ function promptFor({ title, selling_points }: FrozenSource, link: number, place:
       : selling_points[(2 * (link - 1) + point) % selling_points.length];
   return [
     `电商主图，商品是“${plainName(title)}”。`,
-    `${label}：${shows}，${viewed ? `${view}，` : ''}${light}。`,
+    `${label}：${shows}，${coloured ? '' : `${view}，`}${light}。`,
     coloured ? `背景和陪衬以${colours}为主，商品保持原来的颜色。` : '',
     told ? `画面上只写这一行字：“${told}”。` : '画面上不加任何文字。',
     TRUE_TO_PHOTOS,

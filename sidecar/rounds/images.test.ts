@@ -109,7 +109,7 @@ test('after a restart, each image under way is asked for, and one that has never
   await answer(waiting, { state: 'failed_before_submit', error: '没有提交' });
   const [sent] = (await orders()) as [ImageLine];
   assert.deepEqual(sent.payload, before[2]?.payload);
-  // The answer to what the last sidecar has asked comes late.
+  // The first line has failed with the sidecar, too. Now that the request leaves, this says nothing any more.
   await answer(before[2] as ImageLine, { state: 'failed_before_submit', error: '没有提交' });
   await deliver(made);
   await answer(lost, { state: 'unknown', error: '没有找到', not_found: true });
@@ -145,7 +145,8 @@ test('the seller lets images wait, gives them up, and goes on without paying for
 });
 
 test('a new image waits until the seller takes it, and the one before stays', async t => {
-  const { root, act, send, orders, deliver, state, plan_id, link, slot } = await withRound(t);
+  const round = await withRound(t);
+  const { root, act, send, orders, deliver, restart, state, plan_id, link, slot } = round;
   const file = (name: string) => {
     const path = join(writeFiles(join(root, 'own'), { [name]: png(name) }), name);
     return { path, sha256: bytesDigest(png(name)), mime: 'image/png' };
@@ -179,7 +180,15 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await act('v2_image', { ...slot, operation: 'restore_ai' });
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, line.payload.request_id);
 
+  // What was ordered before isn't lost when the program ends meanwhile.
+  await act('v2_image', { ...slot, operation: 'redraw' });
+  await orders();
   await replace('image-1', 'b.png');
+  await restart();
+  const [question] = (await orders()) as [ImageLine];
+  assert.equal(question.payload.query_only, true);
+  await deliver(question);
+  assert.equal((await entry()).entry?.slots[0]?.versions.length, 4);
   await decide('save_and_adopt');
   const twin = await replace('image-2', 'b.png');
   const reminders = twin.state.images.links['link-1'].slots.map(

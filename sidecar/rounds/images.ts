@@ -4,7 +4,7 @@ import { requestState, slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
-import { findSlot, NOTHING_ASKED, type StoredLink, type StoredRequest, type StoredSlot } from './records.ts';
+import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -22,7 +22,8 @@ export function workOnImage(link: StoredLink, content: ImageWork, sidecar: Sidec
       return changed(withSlot(images, { ...slot, request: ask(slot, sidecar) }));
     case 'query_redraw': {
       const change = findChange(images, slot);
-      return changed(withChange(images, { ...change, request: ask(change, sidecar) }));
+      const asked = { ...change, request: ask(change, sidecar) };
+      return changed({ changes: images.changes.map(other => (other === change ? asked : other)) });
     }
     case 'switch':
       if (!slot.versions.some(({ version_id }) => version_id === content.version_id))
@@ -53,12 +54,13 @@ export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredL
       return { ...link, begun: all, images: { ...images, slots, paused: false } };
     }
     case 'stop': {
-      const withStopped = <Holder extends { request: StoredRequest }>(holder: Holder): Holder => ({
-        ...holder,
-        request: stopped(holder.request),
-      });
-      const slots = images.slots.map(slot => (slot.current_version_id ? slot : withStopped(slot)));
-      const changes = images.changes.map(change => (change.version_id ? change : withStopped(change)));
+      const slots = images.slots.map(slot =>
+        slot.current_version_id ? slot : { ...slot, request: stopped(slot.request) },
+      );
+      // Where there is an image, one that was never ordered leaves nothing to decide.
+      const changes = images.changes
+        .filter(({ request }) => request.leaves_after_ms === null)
+        .map(change => ({ ...change, request: stopped(change.request) }));
       return { ...link, images: { ...images, slots, changes, paused: false } };
     }
     default:
@@ -152,8 +154,16 @@ function withVersionInUse(
 }
 
 /** There is one for each slot. */
-function withChange({ changes }: Images, change: Change): Pick<Images, 'changes'> {
-  return { changes: [...changes.filter(({ slot_id }) => slot_id !== change.slot_id), change] };
+function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
+  const { slot_id } = change;
+  const earlier = images.changes.find(other => other.slot_id === slot_id);
+  const isUnderWay = earlier?.request.open;
+  return {
+    changes: [...images.changes.filter(other => other !== earlier), change],
+    superseded: isUnderWay
+      ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
+      : images.superseded,
+  };
 }
 
 /** Slots that weren't named stay behind the others. */

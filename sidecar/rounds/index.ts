@@ -13,9 +13,10 @@ import { takeProgress, takeResult } from './image-requests.ts';
 import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
 import { copyRound, createRound } from './new-round.ts';
 import { findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
-import { takeSkuResult, workOnTexts } from './sku-texts.ts';
+import { workOnTexts } from './sku-texts.ts';
+import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource } from './source.ts';
-import { stateOf, storedState } from './state.ts';
+import { stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
 import { begin, goOn, retry } from './work.ts';
@@ -33,25 +34,23 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_source_confirm: confirmSource,
   v2_create: createRound,
   v2_clone_editable: copyRound,
-  v2_state: (content, { records }) => ({ state: storedState(findRound(records, content), records) }),
+  v2_state: (content, { records }) => ({ state: stateOf(findRound(records, content), records) }),
   v2_generate: withState((content, sidecar) =>
-    changeLinks(content, sidecar, link =>
-      'link_id' in content
-        ? retry(link, known(content.component), sidecar.records)
-        : begin(link, (content.components ?? ROUND_COMPONENTS).map(known)),
-    ),
+    'link_id' in content
+      ? changeLink(content, sidecar, link => retry(link, known(content.component), sidecar.records))
+      : changeLinks(content, sidecar, link =>
+          begin(link, (content.components ?? ROUND_COMPONENTS).map(known)),
+        ),
   ),
   v2_title: changesLink((link, content) => workOnTitle(link, content)),
-  v2_image: withState((content, sidecar) =>
-    changeLinks(content, sidecar, link =>
-      isFlow(content) ? steerImages(link, content) : workOnImage(link, content, sidecar),
-    ),
-  ),
+  v2_image: withState((content, sidecar) => {
+    if (!isFlow(content)) return changeLink(content, sidecar, link => workOnImage(link, content, sidecar));
+    const change = 'link_id' in content ? changeLink : changeLinks;
+    change(content, sidecar, link => steerImages(link, content));
+  }),
   v2_image_manual_replace: changesLink(replaceByHand),
   v2_manual_changes: changesLink((link, content, sidecar) =>
-    known(content.component) === 'images'
-      ? decideOnImage(link, content)
-      : decideOnTitle(link, content, sidecar),
+    content.component === 'images' ? decideOnImage(link, content) : decideOnTitle(link, content, sidecar),
   ),
   v2_sku_shared: workOnTexts,
   v2_thumbnail: thumbnail,
@@ -72,7 +71,8 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_provider_result: thenOn(takeSkuResult),
 };
 
-async function workOnRound(payload: Payload, sidecar: Sidecar): Promise<unknown> {
+/** Not asynchronous: what is refused half-way must throw, so that nothing of it is stored. */
+function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const action = requiredText(payload, 'action');
   if (!Object.hasOwn(ACTIONS, action)) throw refuse('不支持的多链接操作', 'invalid_payload');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
@@ -93,7 +93,7 @@ function changesLink<Content extends OfLink>(
   change: (link: StoredLink, content: Content, sidecar: Sidecar) => StoredLink,
 ) {
   return withState((content: Content, sidecar) =>
-    changeLinks(content, sidecar, link => change(link, content, sidecar)),
+    changeLink(content, sidecar, link => change(link, content, sidecar)),
   );
 }
 
@@ -106,16 +106,12 @@ function thenOn<Content>(take: (content: Content, sidecar: Sidecar) => void) {
   };
 }
 
-/** Changes the link that is named, or all links of the round. */
-function changeLinks(
-  content: OfRound & { link_id?: string },
-  { records }: Sidecar,
-  change: (link: StoredLink) => StoredLink,
-): void {
-  const links = content.link_id
-    ? [findLink(records, content)]
-    : linksOf(records, findRound(records, content));
-  for (const link of links) saveLink(records, change(link));
+function changeLink(content: OfRound, { records }: Sidecar, change: (link: StoredLink) => StoredLink): void {
+  saveLink(records, change(findLink(records, content)));
+}
+
+function changeLinks(content: OfRound, { records }: Sidecar, change: (link: StoredLink) => StoredLink): void {
+  for (const link of linksOf(records, findRound(records, content))) saveLink(records, change(link));
 }
 
 function known(component: RoundComponent): RoundComponent {

@@ -21,7 +21,7 @@ import {
   saveRound,
   saveTexts,
 } from './records.ts';
-import { dimensionsOf } from './sku-texts.ts';
+import { dimensionsOf } from './sku-words.ts';
 import { factsOf, freeze, storesOf } from './source.ts';
 import { stateOf } from './state.ts';
 
@@ -122,7 +122,7 @@ function emptyLink(
     active: true,
     begun: [],
     title: { current_title: '', versions: [], current_version_id: '', request: null, status: NOT_BEGUN },
-    images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [] },
+    images: { slots, order: slots.map(({ slot_id }) => slot_id), paused: false, changes: [], superseded: [] },
     sku: { status: NOT_BEGUN, failures: [], left: dimensionsOf(form), asked: null },
   };
 }
@@ -131,6 +131,7 @@ function emptyLink(
 function withoutOpenWork(link: StoredLink): StoredLink {
   const { images, sku } = link;
   const { staged: _, ...title } = link.title;
+  const left = [...sku.left, ...sku.failures.map(({ dimension }) => dimension)];
   const slots = images.slots.map(slot => ({
     ...slot,
     notice: '',
@@ -140,8 +141,8 @@ function withoutOpenWork(link: StoredLink): StoredLink {
     ...link,
     begun: [],
     title: { ...title, request: null, status: title.current_title ? DONE : NOT_BEGUN },
-    images: { ...images, slots, paused: false, changes: [] },
-    sku: { ...sku, asked: null, status: sku.status.status === 'completed' ? DONE : NOT_BEGUN },
+    images: { ...images, slots, paused: false, changes: [], superseded: [] },
+    sku: sku.status.status === 'completed' ? sku : { status: NOT_BEGUN, left, failures: [], asked: null },
   };
 }
 

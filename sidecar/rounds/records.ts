@@ -50,6 +50,8 @@ export interface StoredLink {
     order: string[];
     paused: boolean;
     changes: { slot_id: string; version_id: string; request: StoredRequest }[];
+    /** Requests under way whose place got another new image. They may be paid, so their images are fetched all the same. */
+    superseded: { slot_id: string; request: StoredRequest }[];
   };
   sku: {
     status: ComponentStatus;
@@ -108,7 +110,7 @@ export interface TextsOfLink {
 
 /** What the host was asked for. It stays: an answer is taken at any time, and the same request always has the same words. */
 export interface SentOrder {
-  /** One for each time that the host was asked. The last one is the newest. */
+  /** Of its lines, the newest one last. */
   tokens: string[];
   order: RoundImageRequest;
 }

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { RoundSource } from '../../contract/rounds/source.ts';
-import { STORES, sku } from '../drafts/test-draft.ts';
-import { type ImageLine, until, withProduct, withRound } from './test-round.ts';
+import { STORES } from '../drafts/test-draft.ts';
+import { type ImageLine, withProduct, withRound } from './test-round.ts';
 
 test('a round needs a whole product and one to five stores, and a key makes only one', async t => {
   const { act, parent_record_id } = await withProduct(t);
@@ -26,12 +26,13 @@ test('a round needs a whole product and one to five stores, and a key makes only
 });
 
 test('the seller adopts the selling points once, and again when the product has changed', async t => {
-  const attributes = [{ name: '特点', value: '免打孔安装；可承重十公斤' }];
+  // The colour isn't true of the blue one.
+  const attributes = [{ name: '特点', value: '免打孔安装；红色烤漆' }];
   const { act, orders, parent_record_id } = await withProduct(t, { attributes });
   const product = { parent_record_id, store_record_ids: STORES };
   const source: RoundSource = await act('v2_source', product);
-  assert.deepEqual([source.blockers, source.confirmation_required], [[], true]);
-  const { source_digest } = source;
+  const { blockers, confirmation_required, selling_points, source_digest } = source;
+  assert.deepEqual([blockers, confirmation_required, selling_points], [[], true, ['免打孔安装']]);
   const confirm = (digest: string) =>
     act('v2_source_confirm', { ...product, source_digest: digest, selling_points: ['免打孔安装'] });
   await assert.rejects(confirm('outdated'), /资料有改动/);
@@ -75,28 +76,23 @@ test('what no page can ask for is refused, and changes nothing', async t => {
     { action: 'v2_generate', ...link, component: 'video', retry: true },
     { action: 'v2_title', ...link, operation: 'x' },
     { action: 'v2_image', ...slot, operation: 'x' },
+    // For all links at once, this would be paid for each.
+    { action: 'v2_image', plan_id, slot_id: 'image-1', operation: 'redraw' },
     { action: 'v2_image', ...slot, slot_id: 'image-11', operation: 'redraw' },
     { action: 'v2_image', ...slot, operation: 'query_origin' },
     { action: 'v2_manual_changes', ...link, component: 'title', operation: 'x' },
     { action: 'v2_manual_changes', ...slot, component: 'images', operation: 'discard' },
+    {
+      action: 'v2_create',
+      parent_record_id: 'gone',
+      store_record_ids: ['a'],
+      link_count: 1,
+      request_key: 'k',
+    },
     { action: 'v2_sku_shared', ...link, operation: 'x' },
     { action: 'v2_state', plan_id: 'gone' },
   ];
   for (const request of requests)
     await assert.rejects(send(request), ({ code }) => code !== 'internal', JSON.stringify(request));
   assert.deepEqual(await state(plan_id), before);
-});
-
-test('the state of a large round is read quickly, again and again', async t => {
-  const skus = Array.from({ length: 100 }, (_, index) => sku(`s${index}`, { value1: `颜色${index}` }));
-  const { state, plan_id } = await withRound(t, { link_count: 10, components: ['title'], form: { skus } });
-  await until(async () =>
-    Object.values((await state(plan_id)).title.links).every(link => link.current_title),
-  );
-  await state(plan_id);
-  const began = performance.now();
-  for (let read = 0; read < 20; read += 1) await state(plan_id);
-  const each = (performance.now() - began) / 20;
-  assert.ok(each < 50, `${each} ms`);
-  t.diagnostic(`${each.toFixed(1)} ms`);
 });

@@ -1,8 +1,4 @@
-import { randomUUID } from 'node:crypto';
 import type { Payload } from '../../contract/commands/index.ts';
-import type { DraftForm } from '../../contract/drafts.ts';
-import { requiredText } from '../../contract/payload.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { OfLink, RoundAnswer, SharedSkuCommit } from '../../contract/rounds/actions.ts';
 import {
   COLUMN_TOUCHED,
@@ -10,48 +6,25 @@ import {
   type LinkState,
   type ReplacedLinkState,
   type SharedSkuWork,
-  type SkuApplyRequest,
-  type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
-import type {
-  SkuCopyCandidate,
-  SkuCopyCandidates,
-  SkuCopyOrder,
-  SkuDimension,
-} from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limits.ts';
+import type { SkuCopyCandidates, SkuCopyOrder } from '../../contract/sku-copy.ts';
+import { DIMENSIONS, report } from '../../contract/sop-sku-limits.ts';
 import { messageOf } from '../../platform/failure.ts';
-import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import { modelAnswer } from '../model-answers.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { hasPassed } from './image-requests.ts';
 import {
   findLink,
   findRound,
-  isOpen,
-  linksOf,
-  readLink,
-  readRounds,
   readTexts,
-  type SkuAsked,
   type StoredLink,
   type StoredTexts,
   saveLink,
   saveTexts,
 } from './records.ts';
+import { orderOf, withoutAsked } from './sku-words.ts';
 import { stateOf } from './state.ts';
-
-/** Ids of the host's own checks, in their form. */
-const AUTO = { request: 'sku-auto-', apply: 'sku-auto.', candidate: 'sku-shared.' };
-/** The host needs a moment for texts. After this, it may have lost the request. */
-const ANSWER_LIMIT_MS = 2 * 60_000;
-
-/** Sizes and quantities, such as "XL", "3条装" and "大号". Words before them say nothing, or something else. */
-const MEASURE = /^[\d.]|^[SMLX]+码?$|[号码寸]$|^[一二两三四五六七八九十单双半]|^均码|^默认/i;
-/** Words that speak of these themselves. */
-const OF_SIZE_OR_PACK = /[大小中长短高低宽窄厚薄多单双两三四五六七八九十\d]|[装套包盒袋箱件只条个组]$/;
 
 /** What the host and the seller do with the SKU texts of a link. */
 export function workOnTexts(
@@ -183,145 +156,4 @@ function checked<Result>(measure: () => Result): Result {
   } catch (error) {
     throw refuse(messageOf(error), 'invalid_texts');
   }
-}
-
-/** The other text is the present one: a word that stands there already isn't said twice. */
-function orderOf(
-  request: SkuCopyOrder['request'],
-  form: StoredTexts['form'],
-  { name = '', facts = [], direction = '', sku_copy }: LinkPreparation,
-): Pick<SkuCopyOrder, 'context' | 'request'> {
-  const { dimension } = request;
-  const sku_originals = values(form).map(row => {
-    const original = sku_copy?.originals[row.id];
-    return original ? { ...row, [dimension]: original[dimension] } : row;
-  });
-  const length_budget = budget(form, sku_originals, request.dimension);
-  return { request, context: { name, facts, direction, sku_originals, length_budget } };
-}
-
-/** Goes on with the words for a link's texts. Both change the same revisions, so one text comes after the other. */
-export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
-  const { status, asked } = link.sku;
-  if (asked) return hasPassed(ANSWER_LIMIT_MS, asked.heard_at) ? sendWords(link, sidecar) : link;
-  return link.begun.includes('sku') && isOpen(status) ? askForWords(link, sidecar) : link;
-}
-
-/** Looks for words once more: for the texts that have failed, else for all. */
-export function retryTexts(link: StoredLink, records: Records): StoredLink {
-  const { sku, begun } = link;
-  if (sku.asked) return link;
-  const failed = sku.failures.map(({ dimension }) => dimension);
-  const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
-  const waiting = { left, failures: [], asked: null, status: { status: 'waiting', error: '' } } as const;
-  return { ...link, begun: [...new Set([...begun, 'sku' as const])], sku: { ...waiting, left } };
-}
-
-/** The texts of the SKUs that can get words: the second one only when every SKU has it. */
-export function dimensionsOf(form: DraftForm): SkuDimension[] {
-  const rows = values(form);
-  return DIMENSIONS.filter(dimension => rows.length > 0 && rows.every(row => row[dimension]));
-}
-
-/** Finds words for the next text, and asks the host to put them in. Without any, the text stays as it is. */
-function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
-  const { records } = sidecar;
-  const { sku } = link;
-  const [dimension] = sku.left;
-  if (!dimension) return { ...link, sku: { ...sku, status: statusAfter(sku.failures) } };
-  const texts = readTexts(records, link);
-  const candidate = wordsFor(link, texts, dimension);
-  if (!candidate) return askForWords(withoutAsked(link, { dimension }), sidecar);
-  const id = randomUUID().replaceAll('-', '');
-  const receipt = { status: 'ready', request_id: `${AUTO.candidate}${randomUUID()}` } as const;
-  const { candidate_receipts, sku_copy_candidates } = texts.preparation;
-  const preparation: LinkPreparation = {
-    ...texts.preparation,
-    sku_copy_candidates: { ...sku_copy_candidates, [dimension]: [candidate] },
-    candidate_receipts: { ...candidate_receipts, [dimension]: receipt },
-  };
-  saveTexts(records, link, { ...texts, preparation });
-  const request = { request_id: AUTO.request + id, auto_id: AUTO.apply + id, token: randomUUID() };
-  const asked: SkuAsked = { ...request, dimension, heard_at: 0 };
-  const status = { status: 'generating', error: '' } as const;
-  return sendWords({ ...link, sku: { ...sku, status, asked } }, sidecar);
-}
-
-/** Also once more, when the host hasn't answered. It takes each proposal only once. */
-export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
-  const { records } = sidecar;
-  const { asked } = link.sku;
-  if (!asked) return link;
-  const { plan_id, link_id } = link;
-  const { request_id, auto_id, token, dimension } = asked;
-  // Only when it is safely stored: otherwise the host finds no such proposal.
-  setImmediate(() => {
-    if (readLink(records, plan_id, link_id)?.sku.asked?.request_id !== request_id) return;
-    const { preparation } = readTexts(records, link);
-    const payload: SkuApplyRequest = {
-      mode: 'auto_apply',
-      ...{ request_id, auto_id, plan_id, link_id, dimension },
-      candidate_request_id: preparation.candidate_receipts?.[dimension]?.request_id ?? '',
-      candidate: preparation.sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' },
-      source_digest: findRound(records, link).source.source_digest,
-    };
-    sidecar.emit({ type: 'multi_link.sku_preview_request', token, payload });
-  });
-  return { ...link, sku: { ...link.sku, asked: { ...asked, heard_at: Date.now() } } };
-}
-
-/** Each link gets other words. */
-function wordsFor(
-  { display_index }: StoredLink,
-  { form, preparation }: StoredTexts,
-  dimension: SkuDimension,
-): SkuCopyCandidate | undefined {
-  const texts = values(form).map(row => row[dimension]);
-  const isSecond = dimension === 'value2';
-  if (isSecond && texts.some(text => MEASURE.test(text))) return undefined;
-  try {
-    const order = orderOf({ dimension, position: 'prefix', candidate_count: 20 }, form, preparation);
-    const words = wordsAround(order, isSecond).filter(({ prefix }) => isClear(prefix, texts));
-    return words[(display_index - 1) % words.length];
-  } catch {
-    // The texts leave no room.
-    return undefined;
-  }
-}
-
-/** Whether a text says the same as before with this word in front: "双" makes two of "3条装", and "316" another size of "500ml". */
-function isClear(word: string, texts: string[]): boolean {
-  const isJoined = /[\da-z.]$/i.test(word) && texts.some(text => /^[\da-z.]/i.test(text));
-  return [...word].length > 1 && !isJoined && !OF_SIZE_OR_PACK.test(word);
-}
-
-export function takeSkuResult(
-  { token, request_id, result }: { token: string; request_id: string; result: SkuRequestResult },
-  { records }: Sidecar,
-): void {
-  const id = requiredText({ request_id }, 'request_id');
-  const links = readRounds(records).flatMap(round => (round.working ? linksOf(records, round) : []));
-  const link = links.find(({ sku }) => sku.asked?.request_id === id && sku.asked.token === token);
-  // With the texts, the request has ended already.
-  if (!link?.sku.asked) return;
-  const { sku } = link;
-  const error = result.state === 'failed' ? result.error : '规格文字没有改成';
-  // The seller has changed the link meanwhile, or switched it off: it is tried again with what there is then.
-  if (!link.active || error === REVISION_CONFLICT) {
-    saveLink(records, { ...link, sku: { ...sku, asked: null } });
-    return;
-  }
-  const { dimension } = link.sku.asked;
-  const failures = error === COLUMN_TOUCHED ? sku.failures : [...sku.failures, { dimension, error }];
-  saveLink(records, withoutAsked({ ...link, sku: { ...sku, failures } }, { dimension }));
-}
-
-function withoutAsked(link: StoredLink, { dimension }: Pick<SkuAsked, 'dimension'>): StoredLink {
-  const { sku } = link;
-  return { ...link, sku: { ...sku, asked: null, left: sku.left.filter(other => other !== dimension) } };
-}
-
-function statusAfter(failures: StoredLink['sku']['failures']): StoredLink['sku']['status'] {
-  const [failure] = failures;
-  return failure ? { status: 'failed', error: failure.error } : { status: 'completed', error: '' };
 }

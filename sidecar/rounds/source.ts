@@ -9,6 +9,7 @@ import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
+import { skuNames } from '../drafts/product-words.ts';
 import { findDraft, listedDrafts } from '../drafts/records.ts';
 import { sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
@@ -36,11 +37,14 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   }));
   const photos = assets.filter(({ category }) => category === 'main');
   const told = sellingPoints({ name: title, facts: factsOf(form.attributes), skus, wanted: [] });
+  // They are written on images, which stand for all SKUs: "奶油味" isn't true of the plain one.
+  const { isGeneral } = skuNames(skus);
+  const general = told.map(({ text }) => text.split('；').filter(isGeneral).join('；')).filter(Boolean);
   const content = {
     title,
     product_code: code,
     description: trimmed(form.description),
-    selling_points: told.slice(0, MOST_SELLING_POINTS).map(({ text }) => text),
+    selling_points: general.slice(0, MOST_SELLING_POINTS),
     skus,
   };
   // The previews come later than the photos, and say nothing new.

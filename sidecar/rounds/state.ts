@@ -21,15 +21,6 @@ import {
   type TextsOfLink,
 } from './records.ts';
 
-/** The one that a page has read last. It asks for it every two seconds, and each is made of many large records. */
-let read: MultiLinkPlanState | undefined;
-
-/** For requests that change nothing. What an answer to a change shows may still be undone, when the disk is full. */
-export function storedState(round: StoredRound, records: Records): MultiLinkPlanState {
-  if (read?.plan_id !== round.plan_id || read.revision !== round.revision) read = stateOf(round, records);
-  return read;
-}
-
 /** A round as its pages show it. */
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
   const links = linksOf(records, round);
@@ -116,8 +107,16 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({ request_id, state, error, answered, not_found }: StoredRequest): ImageSlotRequest {
-  return { request_id, state, error, answered, not_found };
+function shownRequest({
+  open,
+  request_id,
+  state,
+  error,
+  answered,
+  not_found,
+}: StoredRequest): ImageSlotRequest {
+  const querying = open === 'query' && { querying: true as const };
+  return { request_id, state, error, answered, not_found, ...querying };
 }
 
 interface UsedImage {

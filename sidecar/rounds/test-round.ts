@@ -103,6 +103,7 @@ export function hostOf(t: TestContext, root: string, first: ReturnType<typeof st
       ahead += milliseconds;
       writeIn(root, 'clock', String(ahead));
     },
+    end: () => sidecar.end(),
     async restart() {
       await sidecar.end();
       sidecar = startSidecar(t, root, { NODE_OPTIONS: `--import=${CLOCK}` });

@@ -17,27 +17,35 @@ export interface LinkTitleMaterial {
 /** A longer name has words enough of its own: its product stays together, and the others change their places. */
 const LONGEST_WHOLE_NAME = 12;
 const LONGEST_PRODUCT = 8;
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
+/** They belong to the next word: "316|不锈钢", "六|件套", "USB|充电". */
+const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[一二两三四五六七八九十])$/;
+/** And these to the one before: "学生|专用". */
+const AFTER_WORD = /^(?:[专通两]用|必备|定制|批发)$/;
+/** What sellers promise in front of a name, such as "【第二件半价】". */
+const PROMISES = /【[^】]*】|\[[^\]]*\]/g;
+
+/** Ordinary words that can't stand before the product. */
 const NEVER_FIRST = /可选|用品|[送礼客享]/;
 const MOST_LEFT_OUT = 2;
 const MOST_RUNS = 10;
+
 /** How much worse a title is that says less about the product. */
 const FILLED_WEIGHT = 1.5;
 /** The first characters are all that narrow lists show. */
 const BEGINNING = 4;
 const SAME_BEGINNING_WEIGHT = 0.3;
-const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
-/** They belong to the next word: "316|不锈钢", "六|件套", "USB|充电". */
-const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[一二两三四五六七八九十])$/;
 
 /**
  * A title that resembles those of the other links as little as possible: stores show several links of one product side by side, and
  * hide those that say the same. Empty when all are taken.
  */
 export function unlikeTitle(
-  { name, told, ordinary }: LinkTitleMaterial,
+  { name: whole, told, ordinary }: LinkTitleMaterial,
   others: string[],
   categories: CategoryBundle,
 ): string {
+  const name = whole.replace(PROMISES, '').trim() || whole;
   const { product, words } = partsOf(name, categories);
   const known = new Set(others);
   const parts = others.map(partsOfTitle);
@@ -112,7 +120,8 @@ function partsOfTitle(title: string): Set<string> {
 }
 
 function likenessOf(one: Set<string>, other: Set<string>): number {
-  return one.intersection(other).size / one.union(other).size;
+  const common = [...one].filter(part => other.has(part)).length;
+  return common / (one.size + other.size - common);
 }
 
 /** What the thing is, and what else its name says. */
@@ -130,17 +139,18 @@ function partsOf(name: string, categories: CategoryBundle): { product: string; w
   };
 }
 
-/** Single characters belong to a word with their neighbours. */
+/** Single characters and the like belong to a word with their neighbours. */
 function wordsOfName(name: string): string[] {
   const words: string[] = [];
   let begun = '';
   for (const { segment } of WORDS.segment(name)) {
-    if (BEFORE_WORD.test(segment) || BEGINNINGS.has(segment)) begun += segment;
-    else if (!begun && [...segment].length === 1 && words.length > 0) words.push(words.pop() + segment);
+    const isEnd = [...segment].length === 1 || AFTER_WORD.test(segment);
+    if (BEFORE_WORD.test(segment) || BEGINNINGS.has(segment) || (begun && segment === ' ')) begun += segment;
+    else if (!begun && isEnd && words.length > 0) words.push(words.pop() + segment);
     else {
       words.push(begun + segment);
       begun = '';
     }
   }
-  return begun ? [...words, begun] : words;
+  return (begun ? [...words, begun] : words).map(word => word.trim());
 }

@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isDue, order, send } from './image-requests.ts';
+import { afterRestart, afterSilence, isDue, isUnderWay, order, send } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -18,7 +18,7 @@ import {
   saveLink,
   saveRound,
 } from './records.ts';
-import { advanceTexts, retryTexts, sendWords } from './sku-texts.ts';
+import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
 /** The image service makes so many at once, for all rounds together. */
@@ -152,7 +152,7 @@ function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
 }
 
 function requestsOf({ images }: StoredLink): StoredRequest[] {
-  return [...images.slots, ...images.changes].map(({ request }) => request);
+  return [...images.slots, ...images.changes, ...images.superseded].map(({ request }) => request);
 }
 
 /** Changes all requests for images of a link. Returns the same object when none has changed. */
@@ -166,5 +166,6 @@ function withRequests(link: StoredLink, change: (request: StoredRequest) => Stor
   };
   const slots = images.slots.map(changed);
   const changes = images.changes.map(changed);
-  return isChanged ? { ...link, images: { ...images, slots, changes } } : link;
+  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }

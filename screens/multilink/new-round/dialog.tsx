@@ -1,15 +1,161 @@
-export interface TaskStore {
-  store_record_id: string;
-  store_name: string;
-  code: string;
-  published: boolean;
+import { LeftOutlined, ReloadOutlined } from '@ant-design/icons';
+import { Alert } from 'antd';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { leavesDoubt } from '../../../contract/phrases.ts';
+import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import type { OpenRound } from '../open-round/index.ts';
+import { MultiLinkReviewPanel } from '../review/index.tsx';
+import { RoundContext } from '../use-round.ts';
+import { Cost } from './cost.tsx';
+import { EarlierRounds } from './earlier-rounds.tsx';
+import { createRoundChoice, type RoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
+import { Source } from './source.tsx';
+import type { TaskStore } from './store-choices.ts';
+import { Stores } from './stores.tsx';
+import './new-round.css';
+
+interface Props {
+  parentRecordId: string;
+  /** As they are when the dialog opens. */
+  taskStores: TaskStore[];
+  onClose(): void;
+}
+
+export interface ChoiceProps {
+  choice: RoundChoice;
+  state: RoundChoiceState;
 }
 
 /** From a product of the day, the seller has several listings made, or opens those that were made before. */
-export function MultiLinkGenerateDialog(_: {
-  parentRecordId: string;
-  taskStores: TaskStore[];
-  onClose(): void;
-}) {
-  return null;
+export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }: Props) {
+  const [choice] = useState(() => createRoundChoice(parentRecordId, taskStores));
+  useEffect(() => choice.open(), [choice]);
+  useFocusAfter();
+  const state = useSyncExternalStore(choice.subscribe, choice.state);
+  const { round } = state;
+  useEffect(() => round?.open(), [round]);
+  return (
+    <ActionModal
+      open
+      centered
+      className="round-dialog"
+      width="min(1160px, 96vw)"
+      title={round ? <ReviewTitle round={round} /> : '生成多个链接'}
+      // What was typed into a link is kept.
+      keepsTyping={round !== null}
+      onCancel={onClose}
+      footer={
+        round ? (
+          <ReviewFoot key={round.planId} {...{ round, choice, onClose }} />
+        ) : (
+          <ChoiceFoot {...{ choice, state, onClose }} />
+        )
+      }
+    >
+      {round ? (
+        <RoundContext key={round.planId} value={round}>
+          <MultiLinkReviewPanel />
+        </RoundContext>
+      ) : (
+        <Choice {...{ choice, state }} />
+      )}
+    </ActionModal>
+  );
+}
+
+function Choice({ choice, state }: ChoiceProps) {
+  const { failure } = state;
+  return (
+    <>
+      {failure && <Failure {...failure} />}
+      <div className="round-choice">
+        <div className="round-wishes">
+          <Stores {...{ choice, state }} />
+          <EarlierRounds {...{ choice, state }} />
+        </div>
+        <Source {...{ choice, state }} />
+      </div>
+    </>
+  );
+}
+
+const FAILED: Record<Step, string> = {
+  generate: '生成没有开始',
+  reextract: '卖点没有提取成功',
+  copy: '链接没有复制成功',
+  open: '链接没有打开',
+};
+
+function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
+  const inDoubt = leavesDoubt(reason);
+  return (
+    <Alert
+      className="round-failure"
+      type={inDoubt ? 'warning' : 'error'}
+      showIcon
+      title={inDoubt ? '结果未知' : FAILED[step]}
+      description={reason}
+    />
+  );
+}
+
+function ChoiceFoot({ choice, state, onClose }: ChoiceProps & Pick<Props, 'onClose'>) {
+  const { running } = state;
+  const missing = missingFor(state);
+  return (
+    <div className="controls">
+      <Cost {...{ choice, state }} />
+      {/* A seller who presses Enter at once has not read what will be paid. */}
+      <ActionButton autoFocus onClick={onClose}>
+        关闭
+      </ActionButton>
+      <ActionButton
+        type="primary"
+        uiRole="primary"
+        loading={running === 'generate'}
+        disabled={running !== null || missing !== ''}
+        disabledReason={running ? '正在处理，请稍候' : missing}
+        onClick={() => void choice.generate()}
+      >
+        生成
+      </ActionButton>
+    </div>
+  );
+}
+
+/** Why no round can be made yet. */
+function missingFor({ chosen, source, sourceFailure, channel, channelFailure }: RoundChoiceState): string {
+  if (chosen.length === 0) return '请先勾选目标店铺';
+  if (!source) return sourceFailure ? '商品资料没有读取成功，请重新读取' : '正在读取商品资料，请稍候';
+  if (source.blockers.length > 0) return '当前资料不足，暂不能生成';
+  if (!channel) return channelFailure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
+  return '';
+}
+
+function ReviewTitle({ round }: { round: OpenRound }) {
+  return (
+    <>
+      多链接审核 <small>{round.state().round?.product_title}</small>
+    </>
+  );
+}
+
+function ReviewFoot({
+  round,
+  choice,
+  onClose,
+}: { round: OpenRound; choice: RoundChoice } & Pick<Props, 'onClose'>) {
+  return (
+    <div className="controls">
+      <ActionButton icon={<LeftOutlined />} onClick={choice.backToChoice}>
+        返回选择
+      </ActionButton>
+      <ActionButton icon={<ReloadOutlined />} onClick={round.read}>
+        刷新
+      </ActionButton>
+      <ActionButton autoFocus onClick={onClose}>
+        关闭
+      </ActionButton>
+    </div>
+  );
 }

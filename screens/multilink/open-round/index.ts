@@ -1,5 +1,5 @@
 import type { RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
-import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import type { MultiLinkPlanState, SkuEntry } from '../../../contract/rounds/state.ts';
 import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
@@ -15,7 +15,7 @@ export interface OpenRoundState {
   round: MultiLinkPlanState | null;
   /** Why the last read has failed. What was read before stays. */
   readFailure: string;
-  /** What runs for the seller. Until it ends, the buttons are closed. */
+  /** What runs for the seller, or was clicked last. What is clicked meanwhile has its turn after it. */
   running: RoundAction | null;
   /** Why the last action has failed. It stays until the next one. */
   failure: string;
@@ -61,6 +61,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
   const thumbnails = new Map<string, Promise<string>>();
   /** Actions are sent one after the other: a click that leaves a field comes after what was typed there. */
   let lastTurn: Promise<unknown> = Promise.resolve();
+  let openActions = 0;
 
   function inTurn<T>(task: () => Promise<T>): Promise<T> {
     const turn = lastTurn.then(task);
@@ -103,7 +104,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     return answer;
   }
 
-  return {
+  const round: OpenRound = {
     planId,
     state,
     subscribe,
@@ -111,16 +112,20 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     read,
 
     async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : STEP_LIMIT) {
+      openActions += 1;
       change({ running: action, failure: '' });
       try {
-        return await inTurn(() => changeRound(action, content, limit));
+        const task = () => changeRound(action, content, limit);
+        // Nothing else waits while the seller looks for a file.
+        return await (limit === NO_LIMIT ? task() : inTurn(task));
       } catch (failure) {
         change({ failure: userErrorText(failure) });
         // It may have been done all the same.
         void read();
         return undefined;
       } finally {
-        change({ running: null });
+        openActions -= 1;
+        if (openActions === 0) change({ running: null });
       }
     },
 
@@ -134,17 +139,15 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       );
     },
 
-    texts(linkId) {
-      const known = texts.get(linkId);
+    texts(link_id) {
+      const known = texts.get(link_id);
       if (known) return known;
-      const created = createLinkTexts(content =>
-        inTurn(async () => {
-          const answer = await send('v2_sku_shared', { link_id: linkId, ...content }, limitOf(content));
-          accept(answer);
-          return answer;
-        }),
-      );
-      texts.set(linkId, created);
+      const created = createLinkTexts({
+        send: (content, limit) => changeRound('v2_sku_shared', { link_id, ...content }, limit),
+        decide: content => round.act('v2_sku_shared', { link_id, ...content }),
+        shown: () => state().round?.sku.links[link_id] as SkuEntry,
+      });
+      texts.set(link_id, created);
       return created;
     },
 
@@ -160,9 +163,5 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       return read;
     },
   };
-}
-
-/** A model may take long, and so may the choice of a file. */
-function limitOf({ operation }: { operation?: string }): TimeLimit {
-  return operation === 'sku_copy_candidates' || operation === 'sku_claims_import' ? NO_LIMIT : STEP_LIMIT;
+  return round;
 }

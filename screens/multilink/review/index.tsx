@@ -1,7 +1,62 @@
-import { useRound } from '../use-round.ts';
+import { Alert } from 'antd';
+import { ActionButton } from '../../kit/actions/index.ts';
+import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
+import { FailuresNotice } from './failures-notice.tsx';
+import { ReviewedLink } from './link.tsx';
+import { StandingLine } from './standing-line.tsx';
+import { useSteadyContent } from './steady-content.ts';
+import './review.css';
 
-/** A round as the seller checks it. Its frame has the title and the buttons for the whole page. */
+/** A round as the seller checks it. Its frame follows it, and has the title and the buttons for the whole page. */
 export function MultiLinkReviewPanel() {
+  const round = useOpenRound();
+  const isRead = useRoundState(({ round }) => round !== null);
+  const readFailure = useRoundState(({ readFailure }) => readFailure);
+  if (isRead) return <Review />;
+  return readFailure ? (
+    <FailedState title="没能读取这些链接" reason={readFailure} retry={round.read} />
+  ) : (
+    <LoadingState text="正在读取…" />
+  );
+}
+
+function Review() {
   const links = useRound(({ links }) => links);
-  return <p>{links.length}</p>;
+  const notice = useRound(({ source_notice }) => source_notice);
+  const content = useSteadyContent();
+  if (links.length === 0) return <EmptyState title="这里还没有链接" text="请返回选择，再生成一次。" />;
+  return (
+    <div className="round-review" ref={content}>
+      <StandingLine />
+      {notice && <Alert type="warning" showIcon title={notice} />}
+      <FailuresNotice />
+      {links.map(({ link_id }) => (
+        <ReviewedLink key={link_id} linkId={link_id} />
+      ))}
+      <LastFailure />
+    </div>
+  );
+}
+
+/** Stands at the lower edge, so that nothing moves under the pointer. What a click has failed with stays until the next one. */
+function LastFailure() {
+  const round = useOpenRound();
+  const failure = useRoundState(({ failure }) => failure);
+  const readFailure = useRoundState(({ readFailure }) => readFailure);
+  if (failure) return <Alert className="round-last-failure" type="error" showIcon title={failure} />;
+  if (!readFailure) return null;
+  return (
+    <Alert
+      className="round-last-failure"
+      type="warning"
+      showIcon
+      title={`显示的可能不是最新内容。${readFailure}`}
+      action={
+        <ActionButton size="small" onClick={() => round.read()}>
+          重新读取
+        </ActionButton>
+      }
+    />
+  );
 }

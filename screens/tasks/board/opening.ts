@@ -63,6 +63,7 @@ export function openingFacts(): BoardFacts {
 
     detailsRecordId: '',
     skuRecordId: '',
+    linksRecordId: '',
     statusRows: null,
     copyingRecordId: '',
     scheduleDialogOpen: false,

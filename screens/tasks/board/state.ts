@@ -74,6 +74,8 @@ export interface BoardFacts extends TaskFilters {
   detailsRecordId: string;
   /** The product with the open list of SKUs. Empty for none. */
   skuRecordId: string;
+  /** The product from which several links are made. Empty for none. */
+  linksRecordId: string;
   /** The products that the seller marks by hand. */
   statusRows: readonly ProductTaskRow[] | null;
   /** The product that is being copied; empty for none. */

@@ -9,6 +9,7 @@ import { copyAsNewTask } from './copy-task.ts';
 
 /** The actions in a row's menu. Each shows its own result. */
 const MENU: Record<string, (board: TaskBoard, product: Product) => unknown> = {
+  links: (board, { row }) => board.change({ linksRecordId: row.record_id }),
   mark: (board, { row }) => board.change({ statusRows: [row] }),
   dismiss: (board, { row }) => dismissTaskRows(board, [row.record_id]),
   details: (board, { row }) => board.change({ detailsRecordId: row.record_id }),
@@ -26,6 +27,7 @@ export function ProductActions({ product }: { product: Product }) {
 
   const dismissible = isDismissible(product.phase);
   const items: MenuProps['items'] = [
+    { key: 'links', label: '生成多个链接' },
     { key: 'mark', label: '处理任务' },
     {
       key: 'dismiss',

@@ -1,0 +1,147 @@
+import { Select } from 'antd';
+import { requestState, type SlotState } from '../../../contract/rounds/slots.ts';
+import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { RowMenu } from '../../kit/page/index.ts';
+import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { useClosedReason } from '../review/closed-reason.ts';
+import { MissingImage, WayOut } from '../review/link-images.tsx';
+import { SlotThumbnail } from '../slot-thumbnail.tsx';
+import { useOpenRound } from '../use-round.ts';
+import { canQueryFirst, canRestoreAi, movedOrder } from './slot-work.ts';
+
+interface Props {
+  linkId: string;
+  /** All images of the link, and which of them this is. */
+  slots: readonly ImageSlot[];
+  place: number;
+  /** A new image for this place, which isn't adopted yet. */
+  change: ImageChange | undefined;
+}
+
+type StateTag = [text: string, tone: Tone];
+const QUERYING: StateTag = ['查询中', 'info'];
+const CHANGE_TAGS: Record<SlotState, StateTag> = {
+  waiting: ['等待重画', 'neutral'],
+  generating: ['重画中', 'info'],
+  completed: ['待采用', 'warning'],
+  failed: ['重画失败', 'error'],
+  unknown: ['结果未知', 'warning'],
+  not_found: ['没有找到', 'warning'],
+  stopped: ['已停止', 'neutral'],
+};
+
+/** A main image with all that can be done with it. */
+export function ImageCard({ linkId, slots, place, change }: Props) {
+  const closedReason = useClosedReason(linkId);
+  const round = useOpenRound();
+  const slot = slots[place] as ImageSlot;
+  const { slot_id, display_index, current_version_id, similarity_reminder, notice } = slot;
+  const name = `图片${display_index}`;
+  const reminders = [similarity_reminder, notice].filter(Boolean);
+  return (
+    <section className="link-image-card" aria-label={name}>
+      <header>
+        <h3>{name}</h3>
+        <Versions linkId={linkId} slot={slot} change={change} />
+      </header>
+      <div className="link-image-body">
+        {current_version_id ? (
+          <SlotThumbnail linkId={linkId} slot={slot} versionId={current_version_id} />
+        ) : (
+          <MissingImage request={slot.request} />
+        )}
+        <div className="link-image-actions">
+          <WayOut linkId={linkId} slot={slot} change={change} closedReason={closedReason} />
+          <RunButton
+            type="text"
+            size="small"
+            icon={null}
+            aria-label={`换图 ${name}`}
+            disabled={closedReason !== ''}
+            run={() => round.act('v2_image_manual_replace', { link_id: linkId, slot_id })}
+          >
+            换图
+          </RunButton>
+          <MoreMenu {...{ linkId, slots, place, change }} />
+        </div>
+      </div>
+      {reminders.length > 0 && <p className="hint link-tools-warning">{reminders.join('；')}</p>}
+    </section>
+  );
+}
+
+interface VersionsProps extends Pick<Props, 'linkId' | 'change'> {
+  slot: ImageSlot;
+}
+
+/** Which of several images is used, or what has become of a new one. Otherwise what the image shows. */
+function Versions({ linkId, slot, change }: VersionsProps) {
+  const closed = useClosedReason(linkId) !== '';
+  const round = useOpenRound();
+  const { slot_id, display_index, label, versions, current_version_id } = slot;
+  if (change) {
+    const { request } = change;
+    const [text, tone] = request.querying ? QUERYING : CHANGE_TAGS[requestState(request)];
+    return (
+      <>
+        <span className="hint">{label}</span>
+        <StatusTag kind={tone}>{text}</StatusTag>
+      </>
+    );
+  }
+  if (versions.length < 2) return <span className="hint">{label}</span>;
+  return (
+    <Select
+      size="small"
+      aria-label={`图片${display_index}历史版本`}
+      title={label}
+      value={current_version_id}
+      options={versions.map(({ version_id, source }, index) => ({
+        value: version_id,
+        label: `第 ${index + 1} 版 · ${source === 'seller' ? '自己的图' : 'AI图'}`,
+      }))}
+      disabled={closed}
+      onChange={version_id =>
+        void round.act('v2_image', { link_id: linkId, operation: 'switch', slot_id, version_id })
+      }
+    />
+  );
+}
+
+function MoreMenu({ linkId, slots, place, change }: Props) {
+  const closed = useClosedReason(linkId) !== '';
+  const round = useOpenRound();
+  const slot = slots[place] as ImageSlot;
+  const image = { link_id: linkId, slot_id: slot.slot_id };
+  const move = (by: 1 | -1) =>
+    round.act('v2_image', {
+      ...{ link_id: linkId, operation: 'reorder' },
+      slot_order: movedOrder(slots, place, by),
+    });
+  const items = [
+    { label: '上移', isOpen: place > 0, run: () => move(-1) },
+    { label: '下移', isOpen: place < slots.length - 1, run: () => move(1) },
+    {
+      label: '恢复AI图',
+      isOpen: canRestoreAi(slot),
+      run: () => round.act('v2_image', { ...image, operation: 'restore_ai' }),
+    },
+    {
+      label: '查询首次结果',
+      isOpen: canQueryFirst(slot, change),
+      run: () => round.act('v2_image', { ...image, operation: 'query_origin' }),
+    },
+  ].filter(({ isOpen }) => isOpen);
+  if (items.length === 0) return null;
+  return (
+    <RowMenu
+      name={`图片${slot.display_index}`}
+      disabled={closed}
+      menu={{
+        items: items.map(({ label }) => ({ key: label, label })),
+        onClick: ({ key }) => void items.find(({ label }) => label === key)?.run(),
+      }}
+    />
+  );
+}

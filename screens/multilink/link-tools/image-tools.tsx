@@ -1,0 +1,118 @@
+import { Select } from 'antd';
+import type { ImageFlow } from '../../../contract/rounds/actions.ts';
+import type { WorkState } from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { ImageCard } from './image-card.tsx';
+import { useImagePayer } from './image-payer.ts';
+import { missingImages, shownSlots } from './slot-work.ts';
+
+const STATE_NAMES: Record<WorkState, string> = {
+  waiting: '等待',
+  generating: '生成中',
+  completed: '已完成',
+  failed: '失败',
+  unknown: '结果未知',
+  stopped: '已停止',
+};
+
+/** The main images of a link: their making, their order, and all that can be done with each. */
+export function ImageTools({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
+  const round = useOpenRound();
+  const entry = useRound(({ images }) => images.links[linkId]);
+  const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
+  const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
+  if (!entry) return null;
+  const slots = shownSlots(entry);
+  return (
+    <div className="link-image-tools">
+      <div className="controls">
+        <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : STATE_NAMES[status]}</span>
+        <FlowButtons linkId={linkId} />
+        {slots.length > 1 && (
+          <div className="controls-end">
+            设置首图
+            <Select
+              size="small"
+              aria-label="设置首图"
+              value={slots[0]?.slot_id}
+              options={slots.map(({ slot_id, display_index }) => ({
+                value: slot_id,
+                label: `图片${display_index}`,
+              }))}
+              disabled={closed}
+              onChange={slot_id =>
+                void round.act('v2_image', { link_id: linkId, operation: 'set_first', slot_id })
+              }
+            />
+          </div>
+        )}
+      </div>
+      <div className="link-image-cards">
+        {slots.map((slot, place) => (
+          <ImageCard
+            key={slot.slot_id}
+            linkId={linkId}
+            slots={slots}
+            place={place}
+            change={changes?.find(({ slot_id }) => slot_id === slot.slot_id)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+/** Begins, pauses and stops the images that are missing. What it costs stands beside it. */
+function FlowButtons({ linkId }: { linkId: string }) {
+  const closed = useClosedReason(linkId) !== '';
+  const round = useOpenRound();
+  const entry = useRound(({ images }) => images.links[linkId]);
+  const { payer, lacksKey } = useImagePayer();
+  if (!entry) return null;
+  const { missing, failed, coming } = missingImages(entry);
+  const flow = entry.scheduler.state;
+  const steer = (operation: ImageFlow['operation']) => () =>
+    round.act('v2_image', { link_id: linkId, operation });
+  const retry = () => round.act('v2_generate', { link_id: linkId, component: 'images', retry: true });
+  const common = { size: 'small', disabled: closed } as const;
+  return (
+    <>
+      {/* What is under way may be paid already, and comes in any case. */}
+      {flow === 'running' && coming > 0 && (
+        <RunButton {...common} run={steer('pause')}>
+          暂停
+        </RunButton>
+      )}
+      {flow === 'paused' && (
+        <RunButton {...common} run={steer('resume')}>
+          继续
+        </RunButton>
+      )}
+      {coming > 0 && (
+        <RunButton {...common} run={steer('stop')}>
+          停止
+        </RunButton>
+      )}
+      {missing > 0 && flow !== 'paused' && (
+        <RunButton
+          {...common}
+          disabled={closed || lacksKey}
+          disabledReason={lacksKey ? '软件自带的图片渠道还没有密钥' : undefined}
+          run={missing === failed ? retry : steer('generate')}
+        >
+          {missing === failed ? '重试失败图片' : '生成主图'}
+        </RunButton>
+      )}
+      {lacksKey ? (
+        <span className="hint link-tools-warning">还没有图片密钥，不能生成。可以用“换图”放自己的图片。</span>
+      ) : (
+        <span className="hint">
+          {missing > 0 && flow !== 'paused' ? `生成 ${missing} 张图片` : '每次重画生成 1 张图片'} · {payer}
+        </span>
+      )}
+    </>
+  );
+}

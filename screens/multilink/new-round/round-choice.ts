@@ -1,0 +1,297 @@
+import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
+import type { NewRound, RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
+import type { RoundSource } from '../../../contract/rounds/source.ts';
+import {
+  MAX_ROUND_STORES,
+  MOST_LINKS,
+  type MultiLinkPlanState,
+  type MultiLinkRound,
+} from '../../../contract/rounds/state.ts';
+import { invokeInBackground } from '../../kit/command.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
+import { createOpenRound, type OpenRound } from '../open-round/index.ts';
+import { freeStores, type StoreChoice, storeChoices, type TaskStore } from './store-choices.ts';
+
+export type Step = 'generate' | 'reextract' | 'copy' | 'open';
+
+export interface RoundChoiceState {
+  stores: readonly StoreChoice[];
+  /** The ids of the stores that the next round is for. */
+  chosen: readonly string[];
+  linkCount: number;
+  /** The earlier rounds of the product, newest first. Null until they are read. */
+  rounds: readonly MultiLinkRound[] | null;
+  roundsFailure: string;
+  /** Null until it is read. It stays while it is read for other stores. */
+  source: RoundSource | null;
+  sourceFailure: string;
+  /** The channel that makes the images. Null until it is read. */
+  channel: ImageChannel | null;
+  channelFailure: string;
+  /** What runs for the seller. Until it ends, nothing else can be chosen. */
+  running: Step | null;
+  /** It stays until the next step. */
+  failure: { step: Step; reason: string } | null;
+  /** The round that the seller looks at. Null while they choose. */
+  round: OpenRound | null;
+}
+
+/** What the seller decides before a round begins. Nothing here throws: the state tells what has failed. */
+export interface RoundChoice extends Followed<RoundChoiceState> {
+  /** Reads what the choice depends on. Returns the function that ends it: a round that wasn't made by then isn't made. */
+  open(): () => void;
+  chooseStore(id: string, isChosen: boolean): void;
+  setLinkCount(count: number | null): void;
+  readRounds(): Promise<void>;
+  readSource(): Promise<unknown>;
+  readChannel(): Promise<void>;
+  /** Has the selling points of the product read again. */
+  reextract(): Promise<void>;
+  /** Makes a round and begins it. */
+  generate(): Promise<void>;
+  openRound(planId: string): Promise<void>;
+  /** Opens a new round with the content of an earlier one. */
+  copyRound(planId: string): Promise<void>;
+  backToChoice(): void;
+}
+
+const CREATE_LIMIT = { unanswered: '软件没有回应，是否已经开始还未知。请再点一次“生成”，不会重复生成。' };
+const COPY_LIMIT = { unanswered: '软件没有回应，是否已经复制还未知。请再点一次，不会重复复制。' };
+
+export function createRoundChoice(parent_record_id: string, taskStores: readonly TaskStore[]): RoundChoice {
+  const { state, subscribe, change } = followedState<RoundChoiceState>({
+    stores: storeChoices(taskStores, []),
+    chosen: [],
+    linkCount: 1,
+    rounds: null,
+    roundsFailure: '',
+    source: null,
+    sourceFailure: '',
+    channel: null,
+    channelFailure: '',
+    running: null,
+    failure: null,
+    round: null,
+  });
+  const sourceReads = onlyNewest();
+  const roundReads = onlyNewest();
+  let isOpen = false;
+  /** Stores were chosen, by the seller or for them. Later news about the stores leaves the choice alone. */
+  let isChosen = false;
+  /** Names the next round, so that it is made only once, however often the seller has to click. */
+  let createKey = '';
+  const copyKeys = new Map<string, string>();
+
+  function choose(choice: Partial<Pick<RoundChoiceState, 'chosen' | 'linkCount'>>): void {
+    createKey = '';
+    change(choice);
+  }
+
+  async function readRounds(): Promise<void> {
+    const isNewest = roundReads.begin();
+    try {
+      const { rounds } = await send('v2_round_list', { parent_record_id }, READ_LIMIT);
+      if (!isNewest()) return;
+      const { rounds: known, stores: shown } = state();
+      const stores = keepEqual(shown, storeChoices(taskStores, rounds));
+      change({ rounds: keepEqual(known, rounds), stores, roundsFailure: '' });
+      if (isChosen) return;
+      isChosen = true;
+      choose({ chosen: freeStores(stores) });
+    } catch (failure) {
+      if (!isNewest()) return;
+      change({ roundsFailure: userErrorText(failure) });
+    }
+    await currentSource();
+  }
+
+  /** Also without a choice, the seller sees which product this is. */
+  function sourceStores(): string[] {
+    const { chosen, stores } = state();
+    if (chosen.length > 0) return [...chosen];
+    return stores.slice(0, MAX_ROUND_STORES).map(({ store_record_id }) => store_record_id);
+  }
+
+  async function readSource(): Promise<RoundSource | null> {
+    const isNewest = sourceReads.begin();
+    const { chosen } = state();
+    if (chosen.length === 0) return null;
+    change({ sourceFailure: '' });
+    try {
+      const source = await send('v2_source', { parent_record_id, store_record_ids: [...chosen] }, READ_LIMIT);
+      if (!isNewest()) return null;
+      change({ source: keepEqual(state().source, source) });
+      return source;
+    } catch (failure) {
+      if (isNewest()) change({ source: null, sourceFailure: userErrorText(failure) });
+      return null;
+    }
+  }
+
+  async function readChannel(): Promise<void> {
+    change({ channelFailure: '' });
+    try {
+      const channels = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
+      const channel = channels.find(({ id }) => id === BUILTIN_IMAGE_PROFILE);
+      if (!channel) throw new Error('没有找到软件自带的图片渠道');
+      change({ channel });
+    } catch (failure) {
+      change({ channelFailure: userErrorText(failure) });
+    }
+  }
+
+  /** Only one step runs at a time. */
+  async function run(step: Step, carryOut: () => Promise<void>): Promise<void> {
+    if (state().running) return;
+    change({ running: step, failure: null });
+    try {
+      await carryOut();
+    } catch (failure) {
+      change({ failure: { step, reason: userErrorText(failure) } });
+    } finally {
+      change({ running: null });
+    }
+  }
+
+  function show({ plan_id, state: plan }: { plan_id: string; state: MultiLinkPlanState }): OpenRound {
+    const round = createOpenRound(plan_id, plan);
+    change({ round });
+    return round;
+  }
+
+  /** The product as the seller has read it, for the stores that are chosen now. */
+  async function currentSource(): Promise<RoundSource | null> {
+    const { source } = state();
+    const stores = sourceStores();
+    const isFor = source?.store_record_ids.length === stores.length;
+    return isFor && stores.every(id => source.store_record_ids.includes(id)) ? source : readSource();
+  }
+
+  async function adoptSellingPoints(source: RoundSource): Promise<void> {
+    const { source_digest, selling_points } = source;
+    const stores = { parent_record_id, store_record_ids: [...state().chosen] };
+    try {
+      const { blockers } = await send(
+        'v2_source_confirm',
+        { ...stores, source_digest, selling_points },
+        STEP_LIMIT,
+      );
+      if (blockers.length > 0) throw new Error(`资料不完整：${blockers.join('；')}`);
+      change({ source: { ...source, confirmation_required: false } });
+    } catch (failure) {
+      // The product may have changed since. The seller reads it before the next try.
+      await readSource();
+      throw failure;
+    }
+  }
+
+  async function createRound(): Promise<NewRound> {
+    const { chosen, linkCount } = state();
+    createKey ||= `round-${parent_record_id}-${crypto.randomUUID()}`;
+    const wish = { parent_record_id, store_record_ids: [...chosen], link_count: linkCount };
+    return send('v2_create', { ...wish, request_key: createKey }, CREATE_LIMIT);
+  }
+
+  /** When it fails, the round itself says so, and offers to begin. */
+  async function begin(round: OpenRound): Promise<void> {
+    const key = createKey;
+    const hasKey = state().channel?.has_key;
+    const begun = await round.act('v2_generate', hasKey ? {} : { components: ['title', 'sku'] });
+    if (begun && createKey === key) createKey = '';
+  }
+
+  return {
+    state,
+    subscribe,
+    readRounds,
+    readSource,
+    readChannel,
+
+    open() {
+      isOpen = true;
+      void readRounds();
+      void readChannel();
+      return () => {
+        isOpen = false;
+        roundReads.dropOpen();
+        sourceReads.dropOpen();
+      };
+    },
+
+    chooseStore(id, isWanted) {
+      const others = state().chosen.filter(other => other !== id);
+      const chosen = isWanted ? [...others, id] : others;
+      if (state().running || chosen.length === 0 || chosen.length > MAX_ROUND_STORES) return;
+      isChosen = true;
+      choose({ chosen });
+      void readSource();
+    },
+
+    setLinkCount(count) {
+      const linkCount = Math.min(Math.max(Math.trunc(count || 1), 1), MOST_LINKS);
+      if (!state().running && linkCount !== state().linkCount) choose({ linkCount });
+    },
+
+    reextract: () =>
+      run('reextract', async () => {
+        const { source } = state();
+        if (!source) return;
+        const isNewest = sourceReads.begin();
+        const { source_digest } = source;
+        const stores = { parent_record_id, store_record_ids: sourceStores() };
+        const read = await send(
+          'v2_source_reextract',
+          { ...stores, source_digest, force_reextract: true },
+          STEP_LIMIT,
+        );
+        if (isNewest()) change({ source: read });
+      }),
+
+    generate: () =>
+      run('generate', async () => {
+        if (!state().channel || state().chosen.length === 0) return;
+        const source = await currentSource();
+        if (!source || source.blockers.length > 0 || !isOpen) return;
+        if (source.confirmation_required) await adoptSellingPoints(source);
+        if (!isOpen) return;
+        void begin(show(await createRound()));
+      }),
+
+    openRound: plan_id =>
+      run('open', async () => {
+        show({ plan_id, ...(await send('v2_state', { plan_id }, READ_LIMIT)) });
+      }),
+
+    copyRound: source_plan_id =>
+      run('copy', async () => {
+        const request_key = copyKeys.get(source_plan_id) ?? `editable-clone-${crypto.randomUUID()}`;
+        copyKeys.set(source_plan_id, request_key);
+        show(await send('v2_clone_editable', { source_plan_id, request_key }, COPY_LIMIT));
+      }),
+
+    backToChoice() {
+      const { round } = state();
+      // The seller may have begun it there, after a first try had failed.
+      if (round && hasBegun(round)) createKey = '';
+      change({ round: null });
+      void readRounds();
+    },
+  };
+}
+
+function hasBegun(round: OpenRound): boolean {
+  const links = Object.values(round.state().round?.generation.links ?? {});
+  return links.some(link => Object.values(link).some(({ status }) => status !== 'waiting'));
+}
+
+function send<A extends RoundAction>(
+  action: A,
+  content: RoundContent<A>,
+  limit: TimeLimit,
+): Promise<RoundAnswer<A>> {
+  return invokeInBackground('tasks.multi_link', { action, ...content }, limit) as Promise<RoundAnswer<A>>;
+}

@@ -1,0 +1,210 @@
+import { ArrowRightOutlined } from '@ant-design/icons';
+import type { ReactNode } from 'react';
+import { requestState } from '../../../contract/rounds/slots.ts';
+import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
+import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
+import { SlotThumbnail } from '../slot-thumbnail.tsx';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { useClosedReason } from './closed-reason.ts';
+import { imageFailureText } from './failures.ts';
+import { MissingImage } from './link-images.tsx';
+import { changesPlace } from './places.ts';
+import { queryImage, redrawImage } from './redraw.ts';
+
+/** What was changed in a link and isn't adopted yet: how it would look, and the only buttons that decide about it. */
+export function LinkChanges({ linkId }: { linkId: string }) {
+  const { title, images, sku } = useRound(({ manual_changes }) => manual_changes[linkId]) ?? {};
+  const slots = useRound(round => (round.images.links[linkId] as ImageEntry).slots);
+  // The buttons go with their band. The seller goes on in the next one, or in the link.
+  const bands = useFocusInPlace(changesPlace(linkId));
+  return (
+    <div className="round-changes" ref={bands}>
+      {title && <TitleChange linkId={linkId} title={title.title} />}
+      {images?.map(change => {
+        const slot = slots.find(({ slot_id }) => slot_id === change.slot_id);
+        return slot && <NewImage key={change.slot_id} {...{ linkId, slot, change }} />;
+      })}
+      {sku && <TextChange linkId={linkId} rows={sku.rows} />}
+    </div>
+  );
+}
+
+interface BandProps {
+  linkId: string;
+  /** What it is, and that it isn't adopted. */
+  title: string;
+  hint: string;
+  /** How it would look. */
+  children: ReactNode;
+  /** Undefined while there is nothing to decide about. */
+  decide?(operation: 'save_and_adopt' | 'discard'): Promise<unknown>;
+  canAdopt?: boolean;
+  /** Another way out, before the others. */
+  action?: ReactNode;
+}
+
+function Band({ linkId, title, hint, children, decide, canAdopt = true, action }: BandProps) {
+  const closedReason = useClosedReason(linkId);
+  const closed = { disabled: closedReason !== '', disabledReason: closedReason };
+  return (
+    <div className="round-change">
+      {children}
+      <div>
+        <h4>{title}</h4>
+        <p className="hint">{hint}</p>
+        {(action || decide) && (
+          <div className="controls">
+            {action}
+            {decide && canAdopt && (
+              <RunButton
+                {...closed}
+                uiRole="functional"
+                size="small"
+                icon={null}
+                run={() => decide('save_and_adopt')}
+              >
+                保存并采用
+              </RunButton>
+            )}
+            {decide && (
+              <RunButton {...closed} size="small" run={() => decide('discard')}>
+                放弃修改
+              </RunButton>
+            )}
+          </div>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function TitleChange({ linkId, title }: { linkId: string; title: string }) {
+  const round = useOpenRound();
+  const before = useRound(round => round.title.links[linkId]?.current_title);
+  return (
+    <Band
+      linkId={linkId}
+      title="新标题还没有采用"
+      hint="采用前，这个链接还是原来的标题。"
+      decide={operation => round.act('v2_manual_changes', { link_id: linkId, component: 'title', operation })}
+    >
+      <div className="round-new-title">
+        {before && <p className="round-muted">{before}</p>}
+        <p>
+          {before && '→ '}
+          {title} <span className="round-muted">{`${[...title].length}字`}</span>
+        </p>
+      </div>
+    </Band>
+  );
+}
+
+interface NewImageProps {
+  linkId: string;
+  slot: ImageSlot;
+  change: ImageChange;
+}
+
+function NewImage({ linkId, slot, change }: NewImageProps) {
+  const round = useOpenRound();
+  const closedReason = useClosedReason(linkId);
+  const { slot_id, current_version_id } = slot;
+  const { version_id, request } = change;
+  const state = request.querying ? 'generating' : requestState(request);
+  const isOwn = slot.versions.find(version => version.version_id === version_id)?.source === 'seller';
+  const isUnknown = state === 'unknown';
+  const [title, hint] = sayingOf(`图片${slot.display_index}`, change, isOwn);
+  return (
+    <Band
+      {...{ linkId, title, hint }}
+      canAdopt={version_id !== ''}
+      // An image that may be paid isn't given up before it was asked for.
+      decide={
+        state === 'generating' || isUnknown
+          ? undefined
+          : operation =>
+              round.act('v2_manual_changes', { link_id: linkId, component: 'images', operation, slot_id })
+      }
+      action={
+        version_id === '' &&
+        state !== 'generating' && (
+          <RunButton
+            size="small"
+            disabled={closedReason !== ''}
+            disabledReason={closedReason}
+            run={() => (isUnknown ? queryImage(round, linkId, slot_id) : redrawImage(round, linkId, slot))}
+          >
+            {isUnknown ? '查询' : state === 'not_found' ? '再画一张' : '重画'}
+          </RunButton>
+        )
+      }
+    >
+      <div className="round-new-image">
+        {current_version_id && <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />}
+        <ArrowRightOutlined aria-hidden />
+        {version_id ? (
+          <SlotThumbnail {...{ linkId, slot }} versionId={version_id} />
+        ) : (
+          <MissingImage request={request} />
+        )}
+      </div>
+    </Band>
+  );
+}
+
+function sayingOf(
+  name: string,
+  { version_id, request }: ImageChange,
+  isOwn: boolean,
+): [title: string, hint: string] {
+  const kept = '放弃后也能在“历史版本”里找到';
+  if (version_id)
+    return isOwn
+      ? [`${name}换成自己的图，还没有采用`, `${kept}。`]
+      : [`${name}重画好了，还没有采用`, `${kept}，不会再收费。`];
+  if (request.querying) return [`正在查询${name}的重画结果`, '现在的图片不变。'];
+  const state = requestState(request);
+  const reason = imageFailureText(state, request.error);
+  return reason
+    ? [`${name}没有重画好`, reason]
+    : [`正在重画${name}`, '现在的图片不变，做好后由你决定用哪张。'];
+}
+
+function TextChange({ linkId, rows }: { linkId: string; rows: SkuTextRow[] }) {
+  const round = useOpenRound();
+  const adopted = useRound(({ sku }) => sku.links[linkId]?.rows);
+  const changed = rows.filter(
+    ({ value1, value2 }, index) => value1 !== adopted?.[index]?.value1 || value2 !== adopted[index].value2,
+  );
+  return (
+    <Band
+      linkId={linkId}
+      title={changed.length > 0 ? `${changed.length} 个SKU的新文案还没有采用` : 'SKU文案的修改还没有采用'}
+      hint="采用前，这个链接还是原来的文案。"
+      decide={operation => round.texts(linkId).saveLinkSkuChanges(operation)}
+    >
+      {changed.length > 0 && (
+        <div className="round-new-texts">
+          <table>
+            <thead>
+              <tr>
+                <th>SKU编码</th>
+                <th>规格一</th>
+                <th>规格二</th>
+              </tr>
+            </thead>
+            <tbody>
+              {changed.map(({ code, value1, value2 }, index) => (
+                <tr key={index}>
+                  <td>{code}</td>
+                  <td>{value1}</td>
+                  <td>{value2}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+    </Band>
+  );
+}

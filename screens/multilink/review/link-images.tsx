@@ -1,0 +1,112 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { Tooltip } from 'antd';
+import { memo } from 'react';
+import { requestState, type SlotState, slotState } from '../../../contract/rounds/slots.ts';
+import type { ImageChange, ImageEntry, ImageSlot, ImageSlotRequest } from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { SlotThumbnail } from '../slot-thumbnail.tsx';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { useClosedReason } from './closed-reason.ts';
+import { changesPlace } from './places.ts';
+import { lastRequest, queryImage, redrawImage } from './redraw.ts';
+
+const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
+  waiting: '等待',
+  generating: '生成中',
+  failed: '失败',
+  unknown: '结果未知',
+  not_found: '没有找到',
+  stopped: '已停止',
+};
+
+/** The main images of a link in one row, in the order of the listing. */
+export function LinkImages({ linkId }: { linkId: string }) {
+  const { slots, order } = useRound(({ images }) => images.links[linkId] as ImageEntry);
+  const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
+  const closedReason = useClosedReason(linkId);
+  return (
+    <ol className="round-images">
+      {order.map(id => {
+        const slot = slots.find(({ slot_id }) => slot_id === id);
+        const change = changes?.find(({ slot_id }) => slot_id === id);
+        return slot && <Place key={id} {...{ linkId, slot, change, closedReason }} />;
+      })}
+    </ol>
+  );
+}
+
+interface PlaceProps {
+  linkId: string;
+  slot: ImageSlot;
+  /** A new image for this place, which isn't adopted yet. */
+  change?: ImageChange;
+  closedReason: string;
+}
+
+const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
+  const { display_index, label, current_version_id, similarity_reminder, notice } = slot;
+  const reminder = [similarity_reminder, notice].filter(Boolean).join('；');
+  return (
+    <li>
+      {current_version_id ? (
+        <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
+      ) : (
+        <MissingImage request={slot.request} />
+      )}
+      {reminder && (
+        <Tooltip title={reminder}>
+          <StatusTag className="round-image-reminder" kind="warning" aria-label={reminder}>
+            {similarity_reminder ? '相似' : '提示'}
+          </StatusTag>
+        </Tooltip>
+      )}
+      <div className="round-image-foot">
+        <span title={label}>{`图片${display_index}`}</span>
+        <WayOut {...{ linkId, slot, change, closedReason }} />
+      </div>
+    </li>
+  );
+});
+
+/** Says why there is no image yet, in its place. */
+export function MissingImage({ request }: { request: ImageSlotRequest }) {
+  const state = requestState(request);
+  const isWorking = request.querying || state === 'generating';
+  const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
+  return (
+    <div className="round-image" data-state={isWorking ? 'generating' : state}>
+      {isWorking && <LoadingOutlined aria-hidden />}
+      {text}
+    </div>
+  );
+}
+
+/**
+ * The one step that makes sense for an image. There is none while it is being made, or will be. A new image that has failed
+ * has it in its band.
+ */
+export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+  const round = useOpenRound();
+  const request = lastRequest(slot, change && [change]);
+  const state = requestState(request);
+  const isComing = request.querying || state === 'generating' || slotState(slot) === 'waiting';
+  if (isComing || (change && !change.version_id)) return null;
+  const isUnknown = state === 'unknown';
+  const text = isUnknown ? '查询' : state === 'not_found' ? '再画一张' : '重画';
+  return (
+    <RunButton
+      type="text"
+      size="small"
+      icon={null}
+      aria-label={`${text}图片${slot.display_index}`}
+      // The button goes with the click, and the new image has its band there.
+      data-next-place={changesPlace(linkId)}
+      disabled={closedReason !== ''}
+      disabledReason={closedReason}
+      run={() => (isUnknown ? queryImage(round, linkId, slot.slot_id) : redrawImage(round, linkId, slot))}
+    >
+      {text}
+    </RunButton>
+  );
+}

@@ -1,0 +1,181 @@
+import { memo } from 'react';
+import { slotState } from '../../../contract/rounds/slots.ts';
+import type {
+  MultiLinkPlanState,
+  SkuEntry,
+  SkuTextRow,
+  TitleEntry,
+  WorkState,
+} from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { LinkTools } from '../link-tools/index.tsx';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { LinkChanges } from './changes.tsx';
+import { roundClosedReason, useClosedReason } from './closed-reason.ts';
+import { LinkImages } from './link-images.tsx';
+import { linkPlace } from './places.ts';
+
+/** The rows that show how the texts have changed. All of them are below “高级”. */
+const SHOWN_ROWS = 2;
+
+/** One of the listings: its title, what isn't adopted yet, its images and its SKU texts. */
+export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
+  const link = useRound(({ links }) => links.find(({ link_id }) => link_id === linkId));
+  if (!link) return null;
+  return (
+    <section
+      className="reviewed-link"
+      id={linkPlace(linkId)}
+      data-off={!link.active}
+      aria-label={`链接 ${link.display_index}`}
+    >
+      <header>
+        <h3>{`链接 ${link.display_index}`}</h3>
+        <LinkState linkId={linkId} />
+        <LinkTitle linkId={linkId} />
+        <LinkSwitch linkId={linkId} isActive={link.active} />
+      </header>
+      <LinkChanges linkId={linkId} />
+      <LinkImages linkId={linkId} />
+      <SkuTexts linkId={linkId} />
+      <LinkTools linkId={linkId} />
+    </section>
+  );
+});
+
+function LinkState({ linkId }: { linkId: string }) {
+  // As one text, so that news of other links draw nothing here.
+  const [text = '', tone] = useRound(round => standingOfLink(round, linkId).join('|')).split('|');
+  return <StatusTag kind={tone as Tone}>{text}</StatusTag>;
+}
+
+function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: string, tone: Tone] {
+  const link = round.links.find(({ link_id }) => link_id === linkId);
+  const { slots = [] } = round.images.links[linkId] ?? {};
+  if (!link?.active) return ['已停用', 'neutral'];
+  if (link.complete) {
+    const similar = slots.filter(({ similarity_reminder }) => similarity_reminder).length;
+    return similar > 0 ? [`${similar} 张相似度提醒`, 'warning'] : ['已完成', 'success'];
+  }
+  const states = [
+    ...Object.values(round.generation.links[linkId] ?? {}).map(({ status }) => status),
+    ...slots.map(slotState),
+  ];
+  const isWorking =
+    states.includes('generating') ||
+    slots.some(({ current_version_id, request }) => !current_version_id && request.querying) ||
+    round.images.links[linkId]?.scheduler.state === 'running';
+  if (isWorking) return ['处理中', 'info'];
+  if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
+  return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
+    ? ['待处理', 'warning']
+    : ['等待', 'neutral'];
+}
+
+const TITLE_STATES: Partial<Record<WorkState, string>> = {
+  generating: '正在写标题…',
+  failed: '没有写成',
+};
+
+function LinkTitle({ linkId }: { linkId: string }) {
+  const round = useOpenRound();
+  const { current_title } = useRound(({ title }) => title.links[linkId] as TitleEntry);
+  const status = useRound(({ generation }) => generation.links[linkId]?.title.status ?? 'waiting');
+  const closedReason = useClosedReason(linkId);
+  const isWriting = status === 'generating' || (status === 'waiting' && current_title !== '');
+  const write = () =>
+    current_title
+      ? round.act('v2_title', { link_id: linkId, operation: 'regenerate' })
+      : round.act('v2_generate', { link_id: linkId, component: 'title', retry: true });
+  return (
+    <>
+      <span className="round-muted">智能标题</span>
+      {current_title ? (
+        <strong>{current_title}</strong>
+      ) : (
+        <span className="round-muted">{TITLE_STATES[status] ?? '等待'}</span>
+      )}
+      {current_title && <span className="round-muted">{`${[...current_title].length}字`}</span>}
+      {(current_title || status === 'failed') && (
+        <RunButton
+          type="text"
+          size="small"
+          icon={null}
+          disabled={closedReason !== '' || isWriting}
+          disabledReason={closedReason || '正在写新标题，请稍候'}
+          run={write}
+        >
+          {current_title ? '换标题' : '再写一次'}
+        </RunButton>
+      )}
+    </>
+  );
+}
+
+function LinkSwitch({ linkId, isActive }: { linkId: string; isActive: boolean }) {
+  const round = useOpenRound();
+  const closedReason = useRound(roundClosedReason);
+  return (
+    <RunButton
+      className="reviewed-link-switch"
+      type="text"
+      size="small"
+      icon={null}
+      disabled={closedReason !== ''}
+      disabledReason={closedReason}
+      run={() => round.act(isActive ? 'v2_link_disable' : 'v2_link_restore', { link_id: linkId })}
+    >
+      {isActive ? '停用' : '恢复'}
+    </RunButton>
+  );
+}
+
+const TEXT_STATES: Partial<Record<WorkState, string>> = {
+  waiting: '等待',
+  generating: '生成中',
+  failed: '失败',
+};
+
+function SkuTexts({ linkId }: { linkId: string }) {
+  const round = useOpenRound();
+  const { rows } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
+  const status = useRound(({ generation }) => generation.links[linkId]?.sku.status ?? 'waiting');
+  const closedReason = useClosedReason(linkId);
+  return (
+    <div className="round-texts">
+      <strong>SKU文案</strong>
+      {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
+      {status === 'failed' && (
+        <RunButton
+          type="text"
+          size="small"
+          icon={null}
+          disabled={closedReason !== ''}
+          disabledReason={closedReason}
+          run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
+        >
+          重试
+        </RunButton>
+      )}
+      {rows.slice(0, SHOWN_ROWS).map((row, index) => (
+        <ChangedText key={index} row={row} />
+      ))}
+    </div>
+  );
+}
+
+function ChangedText({ row }: { row: SkuTextRow }) {
+  const before = texts(row.before1, row.before2);
+  const now = texts(row.value1, row.value2);
+  return (
+    <span>
+      {before !== now && <span className="round-muted">{`${before} → `}</span>}
+      {now}
+    </span>
+  );
+}
+
+function texts(...values: string[]): string {
+  return values.filter(Boolean).join(' / ');
+}

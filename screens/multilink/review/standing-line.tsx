@@ -1,0 +1,141 @@
+import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
+import dayjs from 'dayjs';
+import type { ReactNode } from 'react';
+import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
+import { shortTime } from '../../kit/short-time.ts';
+import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { useImagePayer } from '../link-tools/image-payer.ts';
+import type { OpenRound } from '../open-round/index.ts';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { roundClosedReason } from './closed-reason.ts';
+import { type Phase, type Standing, standingOf } from './standing.ts';
+
+const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
+  off: ['已停用', 'neutral'],
+  complete: ['已完成', 'success'],
+  generating: ['生成中', 'info'],
+  paused: ['已暂停', 'warning'],
+  faulty: ['待处理', 'warning'],
+  waiting: ['未完成', 'warning'],
+};
+
+/** How far the round is, and what makes it go on. It stays on top while the links scroll. */
+export function StandingLine() {
+  const round = useRound(round => round);
+  const standing = standingOf(round);
+  const { phase } = standing;
+  const [tag, tone] = TAGS[phase];
+  const isSettled = round.frozen || phase === 'complete' || phase === 'off';
+  return (
+    <div className="round-standing">
+      <StatusTag kind={round.frozen ? 'neutral' : tone}>{round.frozen ? '只能查看' : tag}</StatusTag>
+      {isSettled ? (
+        <>
+          <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(round, standing)}</strong>
+          <span className="round-standing-end">{counts(standing).join(' · ')}</span>
+        </>
+      ) : (
+        <>
+          {counts(standing).map(count => (
+            <span key={count}>{count}</span>
+          ))}
+          {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
+          <Steering {...{ round, standing }} />
+        </>
+      )}
+    </div>
+  );
+}
+
+function counts({ titles, texts, links, images, wantedImages }: Standing): string[] {
+  return [`标题 ${titles}/${links}`, `SKU文案 ${texts}/${links}`, `主图 ${images}/${wantedImages}`];
+}
+
+function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Standing): string {
+  if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
+  const changes = Object.values(manual_changes).reduce(
+    (sum, { title, images, sku }) => sum + (title ? 1 : 0) + (images?.length ?? 0) + (sku ? 1 : 0),
+    0,
+  );
+  const done = `${links} 个链接都做好了。`;
+  return changes > 0 ? `${done}还有 ${changes} 处修改没有采用。` : `${done}请逐个核对，不满意的可以单独改。`;
+}
+
+function Steering({ round, standing }: { round: MultiLinkPlanState; standing: Standing }) {
+  const open = useOpenRound();
+  const closedReason = roundClosedReason(round);
+  const closed = { disabled: closedReason !== '', disabledReason: closedReason };
+  const isMakingImages = Object.values(round.images.links).some(
+    ({ scheduler }) => scheduler.state === 'running',
+  );
+  const steer = (operation: 'pause' | 'resume') => () => open.act('v2_image', { operation });
+  switch (standing.phase) {
+    case 'generating':
+      return (
+        <>
+          {isMakingImages && (
+            <RunButton {...closed} size="small" icon={<PauseOutlined />} run={steer('pause')}>
+              暂停
+            </RunButton>
+          )}
+          <End>{timeOfDay(round.created_at)} 开始。可以关闭，生成会继续。</End>
+        </>
+      );
+    case 'paused':
+      return (
+        <>
+          <RunButton {...closed} size="small" icon={<CaretRightOutlined />} run={steer('resume')}>
+            继续
+          </RunButton>
+          <End>已经开始的图片会做完，其他的等你点“继续”。</End>
+        </>
+      );
+    default:
+      return standing.open.length > 0 && <GoOn {...{ standing, closedReason }} />;
+  }
+}
+
+function End({ children }: { children: ReactNode }) {
+  return <span className="round-standing-end">{children}</span>;
+}
+
+/** Makes what is still missing although nothing runs, such as when the first try didn't reach the program. */
+function GoOn({ standing, closedReason }: { standing: Standing; closedReason: string }) {
+  const round = useOpenRound();
+  const { payer, lacksKey } = useImagePayer();
+  const { open, images, wantedImages } = standing;
+  const isOnlyImages = open.length === 1 && open[0] === 'images';
+  const reason = closedReason || (isOnlyImages && lacksKey ? '软件自带的图片渠道还没有密钥' : '');
+  return (
+    <>
+      <RunButton
+        size="small"
+        icon={<CaretRightOutlined />}
+        disabled={reason !== ''}
+        disabledReason={reason}
+        run={() => goOn(round, standing, !lacksKey)}
+      >
+        继续生成
+      </RunButton>
+      {open.includes('images') && (
+        <End>
+          {lacksKey
+            ? '还没有图片密钥。主图可以在“高级”里换成自己的图片。'
+            : `还差 ${wantedImages - images} 张主图 · ${payer}`}
+        </End>
+      )}
+    </>
+  );
+}
+
+async function goOn(round: OpenRound, { open, hasStopped }: Standing, hasKey: boolean): Promise<void> {
+  const components = open.filter(component => hasKey || component !== 'images');
+  const isBegun = await round.act('v2_generate', { components });
+  if (isBegun && hasStopped && hasKey) await round.act('v2_image', { operation: 'generate' });
+}
+
+/** The day is only said when it isn't today. */
+function timeOfDay(at: string): string {
+  return dayjs(at).isSame(dayjs(), 'day') ? dayjs(at).format('HH:mm') : shortTime(at);
+}
