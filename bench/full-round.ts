@@ -4,14 +4,26 @@ import { bytesDigest } from '../platform/digest.ts';
 import { replaceFile } from '../platform/files.ts';
 import { openRecords, type Records } from '../sidecar/database.ts';
 import { createRound } from '../sidecar/rounds/new-round.ts';
-import { findRound, linksOf, type StoredLink, saveLink } from '../sidecar/rounds/records.ts';
+import {
+  findRound,
+  linksOf,
+  type StoredLink,
+  type StoredVersion,
+  saveLink,
+} from '../sidecar/rounds/records.ts';
 import type { Sidecar } from '../sidecar/sidecar.ts';
 import { listProduct } from '../tests/setup/listed-product.ts';
 import { testPhoto } from '../workbench/preparation/files/test-photos.ts';
 
 const SKUS = 100;
 
-/** A finished round of ten links, each with ten images and 100 SKUs, in a project folder that no program uses yet. */
+/** Each image can be replaced by this one. */
+export const EARLIER_VERSION = 'earlier';
+
+/**
+ * Writes a finished round of ten links, each with ten images and 100 SKUs, into a project folder that no program uses yet.
+ * Returns its id.
+ */
 export async function writeFullRound(root: string, store: string): Promise<string> {
   const record = await listProduct(root, {
     title: '折叠收纳箱家用大容量衣物整理箱',
@@ -40,16 +52,14 @@ async function finish(root: string, link: StoredLink, records: Records): Promise
   const completed = { status: 'completed', error: '' } as const;
   const text = `第${link.display_index}个折叠收纳箱家用大容量衣物整理箱`;
   const title = { version_id: records.nextId('title-'), text, analysis: null };
+  const earlier = await writeVersion(root, EARLIER_VERSION, 0);
   const slots = [];
   for (const slot of link.images.slots) {
-    const bytes = await photo((link.display_index - 1) * IMAGES_OF_LINK + slot.display_index);
-    const sha256 = bytesDigest(bytes);
-    const path = `runtime/multi-link/bench/${sha256}.png`;
-    await replaceFile(join(root, path), bytes);
-    const version = { version_id: `image-${sha256}`, source: 'model', sha256, path } as const;
+    const shade = (link.display_index - 1) * IMAGES_OF_LINK + slot.display_index;
+    const version = await writeVersion(root, `image-${shade}`, shade);
     slots.push({
       ...slot,
-      versions: [version],
+      versions: [earlier, version],
       current_version_id: version.version_id,
       request: { ...slot.request, state: 'completed' as const },
     });
@@ -66,6 +76,14 @@ async function finish(root: string, link: StoredLink, records: Records): Promise
     images: { ...link.images, slots },
     sku: { ...link.sku, status: completed, left: [] },
   };
+}
+
+async function writeVersion(root: string, version_id: string, shade: number): Promise<StoredVersion> {
+  const bytes = await photo(shade);
+  const sha256 = bytesDigest(bytes);
+  const path = `runtime/multi-link/${sha256}.png`;
+  await replaceFile(join(root, path), bytes);
+  return { version_id, source: 'model', sha256, path };
 }
 
 /** Photos with other shades are other files. */

@@ -13,6 +13,7 @@ import { planListFigure, planListSizeFigure } from './plan-list.ts';
 import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
+import { changedImageFigure, roundQuietPollFigure } from './round-polls.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
@@ -48,6 +49,8 @@ const FIGURES = {
   'quiet-poll': quietPollFigure,
   'plan-quiet-poll': planQuietPollFigure,
   'changed-row': changedRowFigure,
+  'round-quiet-poll': roundQuietPollFigure,
+  'round-changed-image': changedImageFigure,
   'page-read': pageReadFigure,
   'sourcing-memory-mb': sourcingMemoryFigure,
 };

@@ -20,8 +20,10 @@ const STORES = Array.from({ length: 12 }, (_, index) => ({
   logged_in: { platform_id: `${index}`, platform_name: '暖屿家居' },
 }));
 
-interface WatchedPage {
+export interface WatchedPage {
   page: Page;
+  /** How often the sidecar was asked for this. */
+  requests(name: string): number;
   /** Waits until the page has read its data this many times. */
   waitForPolls(count: number): Promise<void>;
 }
@@ -43,7 +45,7 @@ export async function planQuietPollFigure(): Promise<number> {
   });
 }
 
-async function drawnInQuietPolls({ page, waitForPolls }: WatchedPage): Promise<number> {
+export async function drawnInQuietPolls({ page, waitForPolls }: WatchedPage): Promise<number> {
   await waitForPolls(2);
   await takeRenders(page);
   await waitForPolls(10);
@@ -74,19 +76,21 @@ async function withFullList(measure: (list: WatchedPage) => Promise<number>): Pr
   });
 }
 
-/** Opens a page that polls ten times as often. With each poll, the sidecar gets a request of this type. */
-async function watch(
+/** Opens a page that polls ten times as often. With each poll, the sidecar gets a request of this type, or with this action. */
+export async function watch(
   root: string,
   { key, type }: { key: string; type: string },
   measure: (watched: WatchedPage) => Promise<number>,
 ): Promise<number> {
   const program = await openProgram(root);
   const page = await pageOf(program.window);
-  const readCount = () =>
-    readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8').split(`"${type}"`).length;
+  const requests = (name: string) => {
+    const log = readFileSync(join(root, 'runtime/logs/sidecar-requests.jsonl'), 'utf8');
+    return log.split('\n').filter(line => line.includes(`"${name}"`)).length;
+  };
   const waitForPolls = async (count: number) => {
-    const wanted = readCount() + count;
-    while (readCount() < wanted) await pause(100);
+    const wanted = requests(type) + count;
+    while (requests(type) < wanted) await pause(100);
     // The page gets the answer a moment later.
     await pause(500);
   };
@@ -94,7 +98,7 @@ async function watch(
     await page.evaluateOnNewDocument(speedUpPolls);
     await logRenders(page);
     await page.locator(`button[data-page=${key}]`).click();
-    return await measure({ page, waitForPolls });
+    return await measure({ page, requests, waitForPolls });
   } finally {
     await program.end();
   }

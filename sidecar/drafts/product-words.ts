@@ -102,7 +102,12 @@ function titleWords(piece: string): string[] {
     .replace(/100%\s*(?=\p{Script=Han})/u, '纯')
     .split(/[\s+/，,、]+/)
     .filter(word => !SMALL_SHARE.test(word))
-    .map(word => word.replace(/[\d.]+%|^采用|使用$|等$/g, '').replace(/^家[里中庭]$/, '家用'))
+    .map(word =>
+      word
+        .replace(/[\d.]+%|^采用|使用$|等$/g, '')
+        .replace(/^家[里中庭]$/, '家用')
+        .replace(/^可以/, '可'),
+    )
     .filter(word => TITLE_WORD.test(word) && ![MEASURE, CLAIMS, PLAIN].some(words => words.test(word)));
 }
 

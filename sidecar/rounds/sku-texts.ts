@@ -128,7 +128,9 @@ function decide(
   if (!adopted) return;
   const { form, preparation } = operation === 'discard' ? adopted : current;
   saveTexts(records, link, {
-    ...{ form, preparation, adopted: null },
+    ...{ form, adopted: null },
+    // The editor begins afresh, with the words that the texts have now.
+    preparation: { ...preparation, sku_copy_editor_state: undefined },
     revision: texts.revision + 1,
     preparation_revision: texts.preparation_revision + 1,
   });

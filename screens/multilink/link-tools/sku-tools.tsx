@@ -59,15 +59,6 @@ function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
     >
       {job => (
         <>
-          {failure && (
-            <Alert
-              className="alert-line"
-              type="warning"
-              showIcon
-              title="刚才填写的内容还没有保存，继续填写时会再保存一次"
-              description={failure}
-            />
-          )}
           <SkuCopyEditor
             key={round}
             job={job}
@@ -80,6 +71,15 @@ function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
             candidateCount={1}
             explicitAdoption
           />
+          {failure && (
+            <Alert
+              className="alert-line notice-below"
+              type="warning"
+              showIcon
+              title="刚才填写的内容还没有保存，继续填写时会再保存一次"
+              description={failure}
+            />
+          )}
         </>
       )}
     </ReadContent>

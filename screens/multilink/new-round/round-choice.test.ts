@@ -202,7 +202,10 @@ test('the same round is copied once', async () => {
 
 test('a product that can’t be read says so, and is read again', async () => {
   answers.v2_source = [fail];
-  const { choice } = await openChoice();
+  rounds = [
+    { plan_id: 'r', created_at: '', link_count: 2, copyable: true, stores: ['a'], published_store_ids: [] },
+  ];
+  const { choice } = await openChoice([store('a')]);
   assert.match(choice.state().sourceFailure, /磁盘已满/);
   await choice.readSource();
   assert.deepEqual([choice.state().sourceFailure, choice.state().source?.blockers], ['', []]);

@@ -84,6 +84,8 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
   let isChosen = false;
   /** Names the next round, so that it is made only once, however often the seller has to click. */
   let createKey = '';
+  /** The round that was made with this key. */
+  let made: OpenRound | null = null;
   const copyKeys = new Map<string, string>();
 
   function choose(choice: Partial<Pick<RoundChoiceState, 'chosen' | 'linkCount'>>): void {
@@ -118,11 +120,13 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
   async function readSource(): Promise<RoundSource | null> {
     const isNewest = sourceReads.begin();
-    const { chosen } = state();
-    if (chosen.length === 0) return null;
     change({ sourceFailure: '' });
     try {
-      const source = await send('v2_source', { parent_record_id, store_record_ids: [...chosen] }, READ_LIMIT);
+      const source = await send(
+        'v2_source',
+        { parent_record_id, store_record_ids: sourceStores() },
+        READ_LIMIT,
+      );
       if (!isNewest()) return null;
       change({ source: keepEqual(state().source, source) });
       return source;
@@ -258,7 +262,8 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
         if (!source || source.blockers.length > 0 || !isOpen) return;
         if (source.confirmation_required) await adoptSellingPoints(source);
         if (!isOpen) return;
-        void begin(show(await createRound()));
+        made = show(await createRound());
+        void begin(made);
       }),
 
     openRound: plan_id =>
@@ -276,7 +281,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     backToChoice() {
       const { round } = state();
       // The seller may have begun it there, after a first try had failed.
-      if (round && hasBegun(round)) createKey = '';
+      if (round && round === made && hasBegun(round)) createKey = '';
       change({ round: null });
       void readRounds();
     },

@@ -1,5 +1,6 @@
 import { Checkbox, InputNumber } from 'antd';
-import { MAX_ROUND_STORES, MOST_LINKS } from '../../../contract/rounds/state.ts';
+import { useState } from 'react';
+import { MAX_ROUND_STORES } from '../../../contract/rounds/state.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
 import type { ChoiceProps } from './dialog.tsx';
 import type { RoundChoiceState } from './round-choice.ts';
@@ -7,7 +8,7 @@ import { isFree, type StoreChoice } from './store-choices.ts';
 
 /** For which stores links are made, and how many. */
 export function Stores({ choice, state }: ChoiceProps) {
-  const { stores, chosen, linkCount, running, roundsFailure } = state;
+  const { stores, chosen, running, roundsFailure } = state;
   return (
     <>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset has a frame and a width of its own */}
@@ -40,24 +41,35 @@ export function Stores({ choice, state }: ChoiceProps) {
           />
         )}
       </section>
-      <section>
-        <h3>
-          <label htmlFor="round-links">Link 数量</label>
-        </h3>
-        <div className="controls">
-          <InputNumber
-            id="round-links"
-            value={linkCount}
-            min={1}
-            max={MOST_LINKS}
-            precision={0}
-            disabled={running !== null}
-            onChange={choice.setLinkCount}
-          />
-          个，标题和主图各不相同
-        </div>
-      </section>
+      <LinkCount {...{ choice, state }} />
     </>
+  );
+}
+
+function LinkCount({ choice, state: { linkCount, running } }: ChoiceProps) {
+  // Otherwise a number would appear in an emptied field, and the next key would make another one of it.
+  const [isEmpty, setEmpty] = useState(false);
+  return (
+    <section>
+      <h3>
+        <label htmlFor="round-links">Link 数量</label>
+      </h3>
+      <div className="controls">
+        {/* Without limits of its own: it would only keep them when it loses the focus, after the seller has read the cost. */}
+        <InputNumber
+          id="round-links"
+          value={isEmpty ? null : linkCount}
+          precision={0}
+          disabled={running !== null}
+          onChange={count => {
+            setEmpty(count === null);
+            choice.setLinkCount(count);
+          }}
+          onBlur={() => setEmpty(false)}
+        />
+        个，标题和主图各不相同
+      </div>
+    </section>
   );
 }
 

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test } from 'node:test';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { createOpenRound } from '../open-round/index.ts';
+import { testRequest, testRound } from '../test-round.ts';
+import { RoundContext } from '../use-round.ts';
+import { MultiLinkReviewPanel } from './index.tsx';
+
+let root: Root;
+let sent: object[];
+
+async function invoke(type: string, payload: { action?: string }): Promise<unknown> {
+  if (type !== 'tasks.multi_link') return type === 'sop.image_profiles' ? [] : {};
+  if (payload.action === 'v2_thumbnail') return { data_url: 'data:image/png;base64,' };
+  sent.push(payload);
+  return {};
+}
+Object.assign(window, { listingApp: { invoke } });
+
+beforeEach(() => {
+  sent = [];
+  root = createRoot(document.getElementById('root') as HTMLElement);
+});
+afterEach(() => act(async () => root.unmount()));
+
+async function show(state: MultiLinkPlanState): Promise<void> {
+  await act(async () =>
+    root.render(
+      <RoundContext value={createOpenRound('plan', state)}>
+        <MultiLinkReviewPanel />
+      </RoundContext>,
+    ),
+  );
+}
+
+function button(label: string, within: ParentNode = document): HTMLButtonElement | undefined {
+  return [...within.querySelectorAll('button')].find(
+    button => button.dataset.actionLabel === label || button.textContent === label,
+  );
+}
+
+async function press(label: string, within?: ParentNode): Promise<void> {
+  const found = button(label, within);
+  assert.ok(found, label);
+  await act(async () => found.click());
+}
+
+test('an image whose answer was lost can only be asked for, and is paid again only after a question', async () => {
+  await show(testRound([{ missing: { 1: { state: 'unknown' }, 2: { state: 'unknown', not_found: true } } }]));
+  assert.equal(button('重画图片1'), undefined);
+  await press('查询图片1');
+  await press('再画一张图片2');
+  const dialog = document.querySelector('.ant-modal-confirm') as HTMLElement;
+  assert.equal(sent.length, 1);
+  assert.match(dialog.textContent, /图片2.*再收一次/);
+  await press('再画一张', dialog);
+  const image = { action: 'v2_image', plan_id: 'plan', link_id: 'link-1' };
+  assert.deepEqual(sent, [
+    { ...image, operation: 'query_origin', slot_id: 'image-1' },
+    { ...image, operation: 'redraw', slot_id: 'image-2', again: true },
+  ]);
+});
+
+test('each new image is decided by itself, and one whose outcome is unknown is not given up', async () => {
+  const images = [
+    { slot_id: 'image-1', version_id: 'new', request: testRequest() },
+    { slot_id: 'image-2', version_id: '', request: testRequest({ state: 'unknown' }) },
+  ];
+  await show(testRound([{}], { manual_changes: { 'link-1': { images } } }));
+  const [made, lost] = document.querySelectorAll('.round-change');
+  assert.deepEqual(
+    [...(lost as Element).querySelectorAll('.controls button')].map(({ textContent }) => textContent),
+    ['查询'],
+  );
+  await press('保存并采用', made);
+  assert.deepEqual(sent, [
+    {
+      ...{ action: 'v2_manual_changes', plan_id: 'plan', link_id: 'link-1' },
+      ...{ component: 'images', operation: 'save_and_adopt', slot_id: 'image-1' },
+    },
+  ]);
+});
+
+test('a frozen round can only be looked at', async () => {
+  await show(testRound([{ missing: { 1: { state: 'failed' } } }], { frozen: true }));
+  for (const label of ['换标题', '停用', '重画图片1', '重画图片2'])
+    assert.equal(button(label)?.disabled, true, label);
+});
