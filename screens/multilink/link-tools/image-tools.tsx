@@ -1,21 +1,12 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
-import type { WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
+import { PLACE_TEXTS } from '../review/link-images.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
 import { missingImages, shownSlots } from './slot-work.ts';
-
-const STATE_NAMES: Record<WorkState, string> = {
-  waiting: '等待',
-  generating: '生成中',
-  completed: '已完成',
-  failed: '失败',
-  unknown: '结果未知',
-  stopped: '已停止',
-};
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
 export function ImageTools({ linkId }: { linkId: string }) {
@@ -26,10 +17,11 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
   if (!entry) return null;
   const slots = shownSlots(entry);
+  const isPaused = entry.scheduler.state === 'paused';
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : STATE_NAMES[status]}</span>
+        <span>主图：{isPaused ? '已暂停' : status === 'completed' ? '已完成' : PLACE_TEXTS[status]}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
 import { ImageTools } from './image-tools.tsx';
-import { LinkSkuTools } from './sku-tools.tsx';
+import { LinkSkuCopyPanel } from './sku-copy-panel.tsx';
 import { TitleTools } from './title-tools.tsx';
 import './link-tools.css';
 
@@ -27,7 +27,7 @@ function Tools({ linkId }: { linkId: string }) {
         items={[
           { key: 'title', label: '标题工具', children: <TitleTools linkId={linkId} /> },
           { key: 'images', label: '图片工具', children: <ImageTools linkId={linkId} /> },
-          { key: 'sku', label: 'SKU工具', children: <LinkSkuTools linkId={linkId} /> },
+          { key: 'sku', label: 'SKU工具', children: <LinkSkuCopyPanel linkId={linkId} /> },
         ]}
       />
     </ClosedReasonContext>

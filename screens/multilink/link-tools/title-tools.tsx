@@ -53,17 +53,19 @@ export function TitleTools({ linkId }: { linkId: string }) {
                 round.act('v2_title', { link_id: linkId, operation: 'query_origin', request_id: lost })
               }
             >
-              查询原标题
+              查询原标题请求
             </RunButton>
           )}
         </div>
         <p className="hint">
-          {hasFailed && status.error ? userErrorText(status.error) : '写好后先放在链接上方，你采用了才会换。'}
+          {hasFailed && status.error
+            ? userErrorText(status.error)
+            : '写好后按回车。新标题先放在链接上方，采用后才会换。'}
         </p>
       </section>
       {versions.length > 1 && (
-        <section aria-label="历史标题">
-          <h3>历史标题</h3>
+        <section aria-label="标题历史">
+          <h3>标题历史</h3>
           <ul className="link-title-versions">
             {versions.toReversed().map(version => (
               <li key={version.version_id}>

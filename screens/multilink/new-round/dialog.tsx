@@ -3,6 +3,7 @@ import { Alert } from 'antd';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
@@ -34,6 +35,11 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
   const state = useSyncExternalStore(choice.subscribe, choice.state);
   const { round } = state;
   useEffect(() => round?.open(), [round]);
+  /** What was typed into a link is kept. A text that was refused leads the seller back to it. */
+  const leave = (go: () => void) => () => {
+    if (isTypingTaken()) go();
+  };
+  const close = leave(onClose);
   return (
     <ActionModal
       open
@@ -41,14 +47,13 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
       className="round-dialog"
       width="min(1160px, 96vw)"
       title={round ? <ReviewTitle round={round} /> : '生成多个链接'}
-      // What was typed into a link is kept.
-      keepsTyping={round !== null}
-      onCancel={onClose}
+      keepsTyping
+      onCancel={close}
       footer={
         round ? (
-          <ReviewFoot key={round.planId} {...{ round, choice, onClose }} />
+          <ReviewFoot key={round.planId} {...{ round, close }} goBack={leave(choice.backToChoice)} />
         ) : (
-          <ChoiceFoot {...{ choice, state, onClose }} />
+          <ChoiceFoot {...{ choice, state, close }} />
         )
       }
     >
@@ -99,14 +104,14 @@ function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
   );
 }
 
-function ChoiceFoot({ choice, state, onClose }: ChoiceProps & Pick<Props, 'onClose'>) {
+function ChoiceFoot({ choice, state, close }: ChoiceProps & { close(): void }) {
   const { running } = state;
   const missing = missingFor(state);
   return (
     <div className="controls">
       <Cost {...{ choice, state }} />
       {/* A seller who presses Enter at once has not read what will be paid. */}
-      <ActionButton autoFocus onClick={onClose}>
+      <ActionButton autoFocus onClick={close}>
         关闭
       </ActionButton>
       <ActionButton
@@ -140,20 +145,22 @@ function ReviewTitle({ round }: { round: OpenRound }) {
   );
 }
 
-function ReviewFoot({
-  round,
-  choice,
-  onClose,
-}: { round: OpenRound; choice: RoundChoice } & Pick<Props, 'onClose'>) {
+interface ReviewFootProps {
+  round: OpenRound;
+  close(): void;
+  goBack(): void;
+}
+
+function ReviewFoot({ round, close, goBack }: ReviewFootProps) {
   return (
     <div className="controls">
-      <ActionButton icon={<LeftOutlined />} onClick={choice.backToChoice}>
+      <ActionButton icon={<LeftOutlined />} onClick={goBack}>
         返回选择
       </ActionButton>
       <ActionButton icon={<ReloadOutlined />} onClick={round.read}>
         刷新
       </ActionButton>
-      <ActionButton autoFocus onClick={onClose}>
+      <ActionButton autoFocus onClick={close}>
         关闭
       </ActionButton>
     </div>

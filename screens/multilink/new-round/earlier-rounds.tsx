@@ -12,7 +12,12 @@ export function EarlierRounds({ choice, state: { rounds, running } }: ChoiceProp
       <h3>以前的链接</h3>
       <div className="controls">
         上次生成的内容（{shortTime(latest.created_at)}）
-        <ActionButton size="small" {...busy} onClick={() => void choice.openRound(latest.plan_id)}>
+        <ActionButton
+          size="small"
+          {...busy}
+          loading={running === 'open'}
+          onClick={() => void choice.openRound(latest.plan_id)}
+        >
           打开
         </ActionButton>
         <ActionButton size="small" {...busy} onClick={() => choice.setLinkCount(latest.link_count)}>

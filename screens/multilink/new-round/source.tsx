@@ -12,8 +12,6 @@ import type { ChoiceProps } from './dialog.tsx';
 /** In a lower window, the seller unfolds the facts of the product. */
 const HIGH_WINDOW = 800;
 
-const ONLY_TITLE = '标题将只使用原标题关键词组。';
-
 /** The product from which the links are made. It can only be read here. */
 export function Source({ choice, state }: ChoiceProps) {
   const { source, sourceFailure } = state;
@@ -91,32 +89,39 @@ function Readiness({ choice, state, source }: ChoiceProps & { source: RoundSourc
         description={`还缺：${blockers.join('、')}。补齐后再打开这里。`}
       />
     );
-  if (extraction.status !== 'completed' || extraction.error)
+  if (extraction.status !== 'completed' || extraction.error) {
+    const isRunning = extraction.status === 'running';
+    const button = {
+      size: 'small',
+      disabled: state.running !== null,
+      disabledReason: '正在处理，请稍候',
+    } as const;
     return (
       <Alert
         type="warning"
         showIcon
-        title={
-          extraction.status === 'running'
-            ? `卖点还在提取。现在生成，${ONLY_TITLE}`
-            : `卖点提取未完成，${ONLY_TITLE}`
-        }
+        title={`${isRunning ? '卖点还在提取。现在生成，' : '卖点提取未完成，'}标题将只使用原标题关键词组。`}
         description={extraction.error && userErrorText(extraction.error)}
         action={
-          extraction.can_reextract && (
-            <ActionButton
-              size="small"
-              loading={state.running === 'reextract'}
-              disabled={state.running !== null}
-              disabledReason="正在处理，请稍候"
-              onClick={() => void choice.reextract()}
-            >
-              重新提取
+          isRunning ? (
+            <ActionButton {...button} onClick={() => void choice.readSource()}>
+              重新读取
             </ActionButton>
+          ) : (
+            extraction.can_reextract && (
+              <ActionButton
+                {...button}
+                loading={state.running === 'reextract'}
+                onClick={() => void choice.reextract()}
+              >
+                重新提取
+              </ActionButton>
+            )
           )
         }
       />
     );
+  }
   return (
     <p>
       <StatusTag kind="success">资料齐全</StatusTag>{' '}

@@ -163,8 +163,7 @@ function sayingOf(
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]
       : [`${name}重画好了，还没有采用`, `${kept}，不会再收费。`];
   if (request.querying) return [`正在查询${name}的重画结果`, '现在的图片不变。'];
-  const state = requestState(request);
-  const reason = imageFailureText(state, request.error);
+  const reason = imageFailureText(request);
   return reason
     ? [`${name}没有重画好`, reason]
     : [`正在重画${name}`, '现在的图片不变，做好后由你决定用哪张。'];

@@ -19,7 +19,7 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
   assert.deepEqual(
     collectLinkFailures(round).map(({ link, place, reason }) => [link, place, reason]),
     [
-      [1, '标题', '失败：可以再写一次，或在“高级”里自己填写。'],
+      [1, '标题', '失败：可以再试一次，或在“高级”里自己填写。'],
       [
         1,
         '主图（图片1、图片2）',

@@ -1,5 +1,10 @@
-import { slotState } from '../../../contract/rounds/slots.ts';
-import type { ImageSlot, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { requestState } from '../../../contract/rounds/slots.ts';
+import {
+  IMAGES_OF_LINK,
+  type ImageSlot,
+  type ImageSlotRequest,
+  type MultiLinkPlanState,
+} from '../../../contract/rounds/state.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 
@@ -17,70 +22,72 @@ export interface LinkFailure {
   isUnclear: boolean;
 }
 
+type Failure = Omit<LinkFailure, 'linkId' | 'link'>;
+
 /** What has failed in the links that are switched on. The same failure of several images of a link is told once. */
-export function collectLinkFailures({ generation, images, links, sku }: MultiLinkPlanState): LinkFailure[] {
-  return links
+export function collectLinkFailures(round: MultiLinkPlanState): LinkFailure[] {
+  return round.links
     .filter(({ active }) => active)
-    .flatMap(({ link_id, display_index }) => {
-      const failure = (place: string, reason: string): LinkFailure => ({
-        ...{ linkId: link_id, link: display_index, place, reason },
-        images: 0,
-        isUnclear: false,
-      });
-      const { title, sku: texts } = generation.links[link_id] ?? {};
-      const columns = sku.links[link_id]?.failures ?? [];
-      return [
-        ...(title?.status === 'failed'
-          ? [failure('标题', `失败：${sentence(title.error)}可以再写一次，或在“高级”里自己填写。`)]
-          : []),
-        ...imageFailures(images.links[link_id]?.slots ?? []).map(({ places, ...told }) => ({
-          ...failure(`主图（${places.map(place => `图片${place}`).join('、')}）`, told.reason),
-          images: places.length,
-          isUnclear: told.isUnclear,
-        })),
-        ...columns.map(({ dimension, error }) =>
-          failure(
-            `SKU文案（${dimension === 'value2' ? '规格二' : '规格一'}）`,
-            `失败：${sentence(error)}可以重试，或在“高级”里自己修改。`,
-          ),
-        ),
-        ...(texts?.status === 'failed' && columns.length === 0
-          ? [failure('SKU文案', `失败：${sentence(texts.error)}可以重试，或在“高级”里自己修改。`)]
-          : []),
-      ];
-    });
+    .flatMap(({ link_id, display_index }) =>
+      [
+        ...titleFailures(round, link_id),
+        ...imageFailures(round.images.links[link_id]?.slots ?? []),
+        ...textFailures(round, link_id),
+      ].map(failure => ({ linkId: link_id, link: display_index, ...failure })),
+    );
 }
 
-interface ImageFailure {
-  places: number[];
-  reason: string;
-  isUnclear: boolean;
+function titleFailures({ generation, title }: MultiLinkPlanState, linkId: string): Failure[] {
+  const { status, error = '' } = generation.links[linkId]?.title ?? {};
+  if (status !== 'failed') return [];
+  const kept = title.links[linkId]?.current_title ? '原来的标题还在。' : '';
+  return [textFailure('标题', `${sentence(error)}${kept}可以再试一次，或在“高级”里自己填写。`)];
 }
 
-function imageFailures(slots: readonly ImageSlot[]): ImageFailure[] {
-  const failures = new Map<string, ImageFailure>();
-  for (const slot of slots) {
-    const reason = slot.request.querying ? '' : imageFailureText(slotState(slot), slot.request.error);
-    if (!reason) continue;
-    const known = failures.get(reason);
-    if (known) known.places.push(slot.display_index);
-    else
-      failures.set(reason, {
-        places: [slot.display_index],
-        reason,
-        isUnclear: slotState(slot) !== 'failed',
-      });
-  }
-  return [...failures.values()];
+function textFailures({ generation, sku }: MultiLinkPlanState, linkId: string): Failure[] {
+  const { status, error = '' } = generation.links[linkId]?.sku ?? {};
+  const columns = (sku.links[linkId]?.failures ?? []).map(({ dimension, error }) => ({
+    name: `SKU文案（${dimension === 'value2' ? '规格二' : '规格一'}）`,
+    error,
+  }));
+  const whole = status === 'failed' ? [{ name: 'SKU文案', error }] : [];
+  return (columns.length > 0 ? columns : whole).map(({ name, error }) =>
+    textFailure(name, `${sentence(error)}可以重试，或在“高级”里自己修改。`),
+  );
+}
+
+function textFailure(place: string, reason: string): Failure {
+  return { place, reason: `失败：${reason}`, images: 0, isUnclear: false };
+}
+
+function imageFailures(slots: readonly ImageSlot[]): Failure[] {
+  const failed = slots.filter(slot => !slot.current_version_id && !slot.request.querying && reasonOf(slot));
+  return [...Map.groupBy(failed, reasonOf)].map(([reason, same]) => ({
+    place: `主图（${namesOf(same)}）`,
+    reason,
+    images: same.length,
+    isUnclear: same.some(({ request }) => request.state !== 'failed'),
+  }));
+}
+
+function reasonOf({ request }: ImageSlot): string {
+  return imageFailureText(request);
+}
+
+function namesOf(slots: readonly ImageSlot[]): string {
+  if (slots.length === IMAGES_OF_LINK) return `全部 ${slots.length} 张`;
+  return slots.map(({ display_index }) => `图片${display_index}`).join('、');
 }
 
 /** Why there is no image, and the way out. Empty when nothing has failed. */
-export function imageFailureText(state: ReturnType<typeof slotState>, error: string): string {
-  switch (state) {
+export function imageFailureText(request: ImageSlotRequest): string {
+  switch (requestState(request)) {
     case 'failed':
-      return `失败：${sentence(error)}没有收费，可以重画，或换成自己的图片。`;
+      return `失败：${sentence(request.error)}没有收费，可以重画，或换成自己的图片。`;
     case 'unknown':
-      return '结果未知：图片服务没有答复，可能已经收费。请点“查询”。';
+      return request.answered
+        ? '结果未知：图片已经付费，还没有取回来。请点“查询”，不会再收费。'
+        : '结果未知：图片服务没有答复，可能已经收费。请点“查询”。';
     case 'not_found':
       return '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或换成自己的图片。';
     default:

@@ -1,5 +1,7 @@
 import { Alert } from 'antd';
+import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { readErrorText } from '../../kit/error-text.ts';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { FailuresNotice } from './failures-notice.tsx';
@@ -44,16 +46,28 @@ function LastFailure() {
   const round = useOpenRound();
   const failure = useRoundState(({ failure }) => failure);
   const readFailure = useRoundState(({ readFailure }) => readFailure);
-  if (failure) return <Alert className="round-last-failure" type="error" showIcon title={failure} />;
+  if (failure) {
+    const isUnclear = leavesDoubt(failure);
+    return (
+      <Alert
+        className="alert-line round-last-failure"
+        type={isUnclear ? 'warning' : 'error'}
+        showIcon
+        title={isUnclear ? '刚才的操作是否完成还未知' : '刚才的操作没有完成'}
+        description={failure}
+      />
+    );
+  }
   if (!readFailure) return null;
   return (
     <Alert
-      className="round-last-failure"
+      className="alert-line round-last-failure"
       type="warning"
       showIcon
-      title={`显示的可能不是最新内容。${readFailure}`}
+      title="显示的可能不是最新内容"
+      description={readErrorText(readFailure)}
       action={
-        <ActionButton size="small" onClick={() => round.read()}>
+        <ActionButton size="small" onClick={round.read}>
           重新读取
         </ActionButton>
       }

@@ -11,7 +11,7 @@ import { useClosedReason } from './closed-reason.ts';
 import { changesPlace } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
-const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
+export const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
   waiting: '等待',
   generating: '生成中',
   failed: '失败',

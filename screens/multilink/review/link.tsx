@@ -134,7 +134,6 @@ function LinkSwitch({ linkId, isActive }: { linkId: string; isActive: boolean })
 const TEXT_STATES: Partial<Record<WorkState, string>> = {
   waiting: '等待',
   generating: '生成中',
-  failed: '失败',
 };
 
 function SkuTexts({ linkId }: { linkId: string }) {
@@ -147,16 +146,20 @@ function SkuTexts({ linkId }: { linkId: string }) {
       <strong>SKU文案</strong>
       {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
       {status === 'failed' && (
-        <RunButton
-          type="text"
-          size="small"
-          icon={null}
-          disabled={closedReason !== ''}
-          disabledReason={closedReason}
-          run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
-        >
-          重试
-        </RunButton>
+        <span>
+          <StatusTag kind="error">失败</StatusTag>
+          <RunButton
+            type="text"
+            size="small"
+            icon={null}
+            aria-label="重试SKU文案"
+            disabled={closedReason !== ''}
+            disabledReason={closedReason}
+            run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
+          >
+            重试
+          </RunButton>
+        </span>
       )}
       {rows.slice(0, SHOWN_ROWS).map((row, index) => (
         <ChangedText key={index} row={row} />

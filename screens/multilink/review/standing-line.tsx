@@ -7,7 +7,7 @@ import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { useImagePayer } from '../link-tools/image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
-import { useOpenRound, useRound } from '../use-round.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { roundClosedReason } from './closed-reason.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
@@ -23,8 +23,10 @@ const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
 /** How far the round is, and what makes it go on. It stays on top while the links scroll. */
 export function StandingLine() {
   const round = useRound(round => round);
+  const isBeginning = useRoundState(({ running }) => running === 'v2_generate');
   const standing = standingOf(round);
-  const { phase } = standing;
+  // The click that has opened the review is still on its way.
+  const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
   const [tag, tone] = TAGS[phase];
   const isSettled = round.frozen || phase === 'complete' || phase === 'off';
   return (
@@ -41,7 +43,7 @@ export function StandingLine() {
             <span key={count}>{count}</span>
           ))}
           {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
-          <Steering {...{ round, standing }} />
+          <Steering {...{ round, standing, phase }} />
         </>
       )}
     </div>
@@ -54,15 +56,28 @@ function counts({ titles, texts, links, images, wantedImages }: Standing): strin
 
 function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Standing): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
-  const changes = Object.values(manual_changes).reduce(
-    (sum, { title, images, sku }) => sum + (title ? 1 : 0) + (images?.length ?? 0) + (sku ? 1 : 0),
-    0,
-  );
-  const done = `${links} 个链接都做好了。`;
-  return changes > 0 ? `${done}还有 ${changes} 处修改没有采用。` : `${done}请逐个核对，不满意的可以单独改。`;
+  const all = Object.values(manual_changes);
+  const images = all.flatMap(({ images = [] }) => images);
+  const drawn = images.filter(({ request }) => request.state === 'generating' || request.querying).length;
+  const texts = all.flatMap(({ title, sku }) => [title, sku]).filter(Boolean).length;
+  const undecided = texts + images.length - drawn;
+  return [
+    `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
+    drawn > 0 && `正在重画 ${drawn} 张图片。`,
+    undecided > 0 && `还有 ${undecided} 处修改没有采用。`,
+    images.length + texts === 0 && '请核对，不满意的可以单独改。',
+  ]
+    .filter(Boolean)
+    .join('');
 }
 
-function Steering({ round, standing }: { round: MultiLinkPlanState; standing: Standing }) {
+interface SteeringProps {
+  round: MultiLinkPlanState;
+  standing: Standing;
+  phase: Phase;
+}
+
+function Steering({ round, standing, phase }: SteeringProps) {
   const open = useOpenRound();
   const closedReason = roundClosedReason(round);
   const closed = { disabled: closedReason !== '', disabledReason: closedReason };
@@ -70,7 +85,7 @@ function Steering({ round, standing }: { round: MultiLinkPlanState; standing: St
     ({ scheduler }) => scheduler.state === 'running',
   );
   const steer = (operation: 'pause' | 'resume') => () => open.act('v2_image', { operation });
-  switch (standing.phase) {
+  switch (phase) {
     case 'generating':
       return (
         <>
@@ -100,12 +115,13 @@ function End({ children }: { children: ReactNode }) {
   return <span className="round-standing-end">{children}</span>;
 }
 
-/** Makes what is still missing although nothing runs, such as when the first try didn't reach the program. */
+/** Makes what is still missing although nothing runs, such as when the first click didn't reach the program. */
 function GoOn({ standing, closedReason }: { standing: Standing; closedReason: string }) {
   const round = useOpenRound();
   const { payer, lacksKey } = useImagePayer();
-  const { open, images, wantedImages } = standing;
-  const isOnlyImages = open.length === 1 && open[0] === 'images';
+  const { open, openImages, isRetry } = standing;
+  const images = [...openImages.values()].reduce((sum, count) => sum + count, 0);
+  const isOnlyImages = open.length === 1 && images > 0;
   const reason = closedReason || (isOnlyImages && lacksKey ? '软件自带的图片渠道还没有密钥' : '');
   return (
     <>
@@ -114,25 +130,28 @@ function GoOn({ standing, closedReason }: { standing: Standing; closedReason: st
         icon={<CaretRightOutlined />}
         disabled={reason !== ''}
         disabledReason={reason}
-        run={() => goOn(round, standing, !lacksKey)}
+        run={() => goOn(round, standing, lacksKey)}
       >
-        继续生成
+        {isRetry ? '重试失败图片' : '继续生成'}
       </RunButton>
-      {open.includes('images') && (
+      {images > 0 && (
         <End>
           {lacksKey
             ? '还没有图片密钥。主图可以在“高级”里换成自己的图片。'
-            : `还差 ${wantedImages - images} 张主图 · ${payer}`}
+            : `生成 ${images} 张主图 · ${payer}`}
         </End>
       )}
     </>
   );
 }
 
-async function goOn(round: OpenRound, { open, hasStopped }: Standing, hasKey: boolean): Promise<void> {
-  const components = open.filter(component => hasKey || component !== 'images');
-  const isBegun = await round.act('v2_generate', { components });
-  if (isBegun && hasStopped && hasKey) await round.act('v2_image', { operation: 'generate' });
+async function goOn(round: OpenRound, { open, openImages }: Standing, lacksKey: boolean): Promise<void> {
+  const components = open.filter(component => component !== 'images');
+  if (components.length > 0 && !(await round.act('v2_generate', { components }))) return;
+  if (lacksKey) return;
+  // Not of the whole round: a link that is switched off would have images made as soon as it is restored.
+  for (const link_id of openImages.keys())
+    if (!(await round.act('v2_image', { operation: 'generate', link_id }))) return;
 }
 
 /** The day is only said when it isn't today. */

@@ -40,3 +40,14 @@ for (const { name, links, phase, open = [] } of CASES) {
     assert.deepEqual([standing.phase, standing.open], [phase, open]);
   });
 }
+
+test('what was stopped or has failed can begin again, but no image that may be paid already', () => {
+  const { openImages, isRetry } = standingOf(
+    testRound([
+      { missing: { 1: { state: 'failed' }, 2: { state: 'unknown' } } },
+      { missing: { 1: { state: 'unknown', not_found: true } } },
+      { active: false, missing: { 1: { state: 'failed' } } },
+    ]),
+  );
+  assert.deepEqual([[...openImages], isRetry], [[['link-1', 1]], true]);
+});

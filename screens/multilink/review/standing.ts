@@ -1,8 +1,9 @@
-import { slotState } from '../../../contract/rounds/slots.ts';
+import { type SlotState, slotState } from '../../../contract/rounds/slots.ts';
 import {
   type MultiLinkPlanState,
   ROUND_COMPONENTS,
   type RoundComponent,
+  type WorkState,
 } from '../../../contract/rounds/state.ts';
 
 /** How far a round is, as its seller needs to know it. */
@@ -24,52 +25,63 @@ export interface Standing {
   texts: number;
   images: number;
   wantedImages: number;
-  /** What can begin, or begin again. Empty while anything is being made. */
+  /** What can begin, or begin again without being paid twice. Empty while anything is being made. */
   open: RoundComponent[];
-  /** Whether the seller has stopped images that hadn't begun. */
-  hasStopped: boolean;
+  /** The same of the images alone: how many, by link. */
+  openImages: Map<string, number>;
+  /** Whether nothing can begin but images that have failed. */
+  isRetry: boolean;
 }
 
+/** These cost nothing yet. */
+const OPEN_IMAGES: readonly SlotState[] = ['waiting', 'stopped', 'failed'];
+const FAULTS: readonly SlotState[] = ['failed', 'unknown', 'not_found'];
+
 export function standingOf(round: MultiLinkPlanState): Standing {
-  const { generation, images, links, review } = round;
+  const { generation, images, links } = round;
   const active = links.filter(({ active }) => active).map(({ link_id }) => link_id);
-  const slots = active.flatMap(id => images.links[id]?.slots ?? []);
-  const flows = active.map(id => images.links[id]?.scheduler.state);
-  const statesOf = (component: RoundComponent) => active.map(id => generation.links[id]?.[component].status);
-  const finished = (component: RoundComponent) =>
-    statesOf(component).filter(status => status === 'completed').length;
+  const slotsOf = (id: string) => images.links[id]?.slots ?? [];
+  const slots = active.flatMap(slotsOf);
+  const countOf = (component: RoundComponent, status: WorkState) =>
+    active.filter(id => generation.links[id]?.[component].status === status).length;
 
-  const states = [...ROUND_COMPONENTS.flatMap(statesOf), ...slots.map(slotState)];
-  const isPaused = flows.includes('paused') && !flows.includes('running');
-  const isWorking =
-    flows.includes('running') ||
-    states.includes('generating') ||
-    slots.some(slot => !slot.current_version_id && slot.request.querying);
-  const isFaulty = ['failed', 'unknown', 'not_found'].some(state => states.includes(state as 'failed'));
-
+  const phase = phaseOf(round, active);
+  const isResting = phase !== 'generating' && phase !== 'paused';
+  const openImages = new Map(
+    (isResting ? active : [])
+      .map(id => [id, slotsOf(id).filter(slot => OPEN_IMAGES.includes(slotState(slot))).length] as const)
+      .filter(([, count]) => count > 0),
+  );
+  const open = ROUND_COMPONENTS.filter(component =>
+    component === 'images' ? openImages.size > 0 : isResting && countOf(component, 'waiting') > 0,
+  );
+  const hasUntried = slots.some(slot => ['waiting', 'stopped'].includes(slotState(slot)));
   return {
-    phase: phaseOf(),
+    phase,
     links: active.length,
-    titles: finished('title'),
-    texts: finished('sku'),
+    titles: countOf('title', 'completed'),
+    texts: countOf('sku', 'completed'),
     images: slots.filter(slot => slotState(slot) === 'completed').length,
     wantedImages: slots.length,
-    open:
-      isWorking || isPaused
-        ? []
-        : ROUND_COMPONENTS.filter(component =>
-            component === 'images'
-              ? slots.some(slot => ['waiting', 'stopped'].includes(slotState(slot)))
-              : statesOf(component).includes('waiting'),
-          ),
-    hasStopped: states.includes('stopped'),
+    open,
+    openImages,
+    isRetry: open.join() === 'images' && !hasUntried,
   };
+}
 
-  function phaseOf(): Phase {
-    if (active.length === 0) return 'off';
-    if (review.complete) return 'complete';
-    if (isPaused) return 'paused';
-    if (isWorking) return 'generating';
-    return isFaulty ? 'faulty' : 'waiting';
-  }
+function phaseOf({ generation, images, review }: MultiLinkPlanState, active: readonly string[]): Phase {
+  if (active.length === 0) return 'off';
+  if (review.complete) return 'complete';
+  const flows = active.map(id => images.links[id]?.scheduler.state);
+  if (flows.includes('running')) return 'generating';
+  if (flows.includes('paused')) return 'paused';
+  const missing = active
+    .flatMap(id => images.links[id]?.slots ?? [])
+    .filter(({ current_version_id }) => !current_version_id);
+  const states = [
+    ...active.flatMap(id => Object.values(generation.links[id] ?? {}).map(({ status }) => status)),
+    ...missing.map(slotState),
+  ];
+  if (states.includes('generating') || missing.some(({ request }) => request.querying)) return 'generating';
+  return states.some(state => FAULTS.includes(state)) ? 'faulty' : 'waiting';
 }

@@ -182,7 +182,7 @@ test('the keyboard gets into the menu of a row and back to its button', async ()
   await change({ taskRows: [task('a', 1)] });
   const button = document.querySelector<HTMLElement>('[aria-label="更多操作 RW-a"]');
   await openMenu();
-  while (document.activeElement?.textContent !== '处理任务')
+  while (document.activeElement?.textContent !== '生成多个链接')
     await act(() => new Promise<void>(resolve => setTimeout(resolve, 5)));
   const enter = new window.KeyboardEvent('keydown', {
     key: 'Enter',
@@ -191,10 +191,7 @@ test('the keyboard gets into the menu of a row and back to its button', async ()
     cancelable: true,
   });
   await act(async () => document.activeElement?.dispatchEvent(enter));
-  assert.deepEqual(
-    board.state().statusRows?.map(({ record_id }) => record_id),
-    ['a'],
-  );
+  assert.equal(board.state().linksRecordId, 'a');
   assert.equal(document.activeElement, button);
   // Otherwise the key would press the button at once.
   assert.ok(enter.defaultPrevented);

@@ -1,9 +1,7 @@
 import { Alert } from 'antd';
 import { useEffect, useSyncExternalStore } from 'react';
-import type { SkuEntry } from '../../../contract/rounds/state.ts';
 import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
-import { userErrorText } from '../../kit/error-text.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
@@ -13,34 +11,8 @@ const READ_AGAIN_MS = 2000;
 const BOTH: readonly SkuDimension[] = ['value1', 'value2'];
 const FIRST: readonly SkuDimension[] = ['value1'];
 
-/** The SKU texts of a link: what no words were found for, and all that can be done with them. */
-export function LinkSkuTools({ linkId }: { linkId: string }) {
-  const failures = useRound(({ sku }) => sku.links[linkId]?.failures);
-  return (
-    <>
-      {failures && failures.length > 0 && <Failures failures={failures} />}
-      <LinkSkuCopyPanel linkId={linkId} />
-    </>
-  );
-}
-
-function Failures({ failures }: Pick<SkuEntry, 'failures'>) {
-  const reasons = failures.map(
-    ({ dimension, error }) => `${dimension === 'value2' ? '规格二' : '规格一'}：${userErrorText(error)}`,
-  );
-  return (
-    <Alert
-      className="alert-line"
-      type="warning"
-      showIcon
-      title="有规格没有配上文案，保留了原来的文字。可以在这里自己加。"
-      description={reasons.join('；')}
-    />
-  );
-}
-
 /** The editor of the SKU texts. What it changes waits above the link until the seller adopts it. */
-function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
+export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
   const closed = useClosedReason(linkId) !== '';
   const texts = useOpenRound().texts(linkId);
   const { job, readFailure, failure, round } = useSyncExternalStore(texts.subscribe, texts.state);
