@@ -11,6 +11,7 @@ export function useSimulation(): boolean {
 /** In place of advice about a key, such as to top up its account, when the key isn't the seller's own. */
 export const BUILTIN_REFUSALS = {
   key: '软件自带的密钥被拒绝，请联系提供软件的人。',
+  quota: '软件自带的密钥今天的额度已用完，请明天再试。',
   busy: '软件自带的图片服务太忙，请稍后再试。',
 };
 

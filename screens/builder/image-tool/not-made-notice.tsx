@@ -36,7 +36,7 @@ const NOTICES: Record<NotMade['kind'], Notice> = {
     builtinText: BUILTIN_REFUSALS.key,
     button: '更换密钥',
   },
-  quota: { title: NOTHING_CHARGED, text: '软件自带的密钥今天的额度已用完，请明天再试。' },
+  quota: { title: NOTHING_CHARGED, text: BUILTIN_REFUSALS.quota },
   busy: { title: NOTHING_CHARGED, builtinText: BUILTIN_REFUSALS.busy },
   doubt: {
     title: '没有收到图片，可能已经扣费',

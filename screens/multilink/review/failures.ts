@@ -5,7 +5,7 @@ import {
   type ImageSlotRequest,
   type MultiLinkPlanState,
 } from '../../../contract/rounds/state.ts';
-import { KEY_REFUSED, SERVICE_BUSY } from '../../../contract/single-image.ts';
+import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { BUILTIN_REFUSALS } from '../../kit/payer.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
@@ -100,6 +100,7 @@ export function imageFailureText(request: ImageSlotRequest): string {
 /** The images come from the channel that is built in. */
 function refusalText(error: string): string {
   if (error.includes(KEY_REFUSED)) return BUILTIN_REFUSALS.key;
+  if (error.includes(QUOTA_USED_UP)) return BUILTIN_REFUSALS.quota;
   return error.includes(SERVICE_BUSY) ? BUILTIN_REFUSALS.busy : sentence(error);
 }
 
