@@ -38,6 +38,10 @@ export const CLAIMS = new RegExp(
   `${EXTREME.source}|全网|国家级|[最极]|第一|唯一|首选|热[卖销]|爆款|销量|冠军|绝对|永[久不]|万能|治疗|疗效|祛[斑痘湿]|美白|减肥|瘦身`,
 );
 
+/** What sellers write to each other, to who writes their texts, and about the sale: it is about no product. */
+export const FOR_NO_BUYER =
+  /代发|批发|拿货|起订|微信|QQ|电话|联系|客服|标题|图片|突出|[领优]券|优惠|运费|[发收验退换]货|退款|包[赔邮退]/i;
+
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
 const NOT_FOR_TITLES =
@@ -91,7 +95,9 @@ function membersOf(piece: string, topic: Topic): string[] {
 
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
-  const sentences = factSentences(text).filter(sentence => !LIMIT.test(sentence));
+  const sentences = factSentences(text).filter(
+    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
+  );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))
     .flatMap(titleWords)

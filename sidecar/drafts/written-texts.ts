@@ -4,6 +4,7 @@ import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import {
   CLAIMS,
+  FOR_NO_BUYER,
   factsForAll,
   inTurn,
   isRepeated,
@@ -32,8 +33,6 @@ const NAME_FIELD = '商品名称';
 const WHOLE_TEXT_FIELD = '商品资料';
 /** The values of these are clear without the name of the field. */
 export const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功[能效]|优[点势]|好处|亮点/;
-/** What sellers write to each other, or to who writes their texts. */
-const FOR_NO_BUYER = /代发|批发|拿货|起订|微信|电话|联系|标题|图片|突出/;
 /** Limits speak for no product, and neither does "见规格". */
 const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
