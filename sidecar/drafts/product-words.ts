@@ -21,9 +21,9 @@ export interface ProductWord {
 
 /** Sellers name their facts as they like, so a part of the name decides. The first one that fits counts. */
 const FIELDS: [FactTopic, RegExp][] = [
-  ['paper', /^是否|[厂企]|公司|生产|许可|批准|备案|证书|执行|上市|年份|[日效]期|地址|电话|联系|渠道|价|ISBN/],
+  ['paper', /^是否|[厂企]|公司|生产|许可|批准|备案|证书|标准|上市|年份|[日效]期|地址|电话|联系|渠道|价|ISBN/],
   ['notice', /^不|注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
-  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压/],
+  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压|能效/],
   [
     'other',
     /名称|书名|品牌|出版|作者|产地|货号|型号|编号|条码|颜色|色号|花色|尺[寸码]|规格|[车机]型|资料|备注|数量/,
@@ -51,6 +51,9 @@ const TITLE_WORD =
 /** "6小时" and "2节" need the name of their fact. */
 const MEASURE =
   /^(?:[\d.]+\p{Script=Han}{1,2}|[一二两三四五六七八九十]+[节把片个件条只支包瓶盒块])$|\d(?:[公千]?[斤克]|岁|[厘毫]?米|小时|(?!D)[a-z])/iu;
+
+/** Whole lists, as they stand on the package. */
+export const INGREDIENTS = /^[配原]料/;
 
 /** True, and no reason to buy. */
 export const PLAIN =
@@ -80,7 +83,7 @@ export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
     // The first ingredient is what there is most of. Nobody searches for the salt in it.
-    return (/^配料/.test(fact.field) ? members.slice(0, 1) : members)
+    return (INGREDIENTS.test(fact.field) ? members.slice(0, 1) : members)
       .flatMap(titleWords)
       .filter(isGeneral)
       .map(text => ({ text, topic }));

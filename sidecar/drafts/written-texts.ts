@@ -6,6 +6,7 @@ import {
   CLAIMS,
   FOR_NO_BUYER,
   factsForAll,
+  INGREDIENTS,
   inTurn,
   isRepeated,
   type NamedSku,
@@ -76,7 +77,7 @@ function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): Sellin
   const parts = pieces.map(piece => listMembers(piece).filter(isPoint).join('、')).filter(Boolean);
   const isFree = fact.field === WHOLE_TEXT_FIELD;
   // A part of these would pass for all.
-  const isOnlyWhole = !isFree && (FIGURE.test(whole) || /^配料/.test(fact.field));
+  const isOnlyWhole = !isFree && (FIGURE.test(whole) || INGREDIENTS.test(fact.field));
   const texts = isPoint(whole) && !isFree ? [whole] : isOnlyWhole ? [] : parts;
   return texts.map((said, index) => {
     const text = clearAlone(fact, said);

@@ -13,7 +13,6 @@ import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contrac
 import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
-import { FEATURE_FIELD } from '../drafts/written-texts.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { hasPassed } from './image-requests.ts';
 import {
@@ -40,7 +39,9 @@ const MEASURE = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九十单�
 /** Neither does a word before a SKU that has no name of its own, or before the model that it is for. */
 const NO_NAME = /^默认|^[a-z]{3}/i;
 /** What the whole product is made of. "甘油" before "200ml" would sell glycerine. */
-const WHOLE_MATERIAL = /^(?:材[质料]|面料)$/;
+const MATERIAL = /^(?:材[质料]|面料)$/;
+/** What it is like. What it does reads badly: "煮茶白色". */
+const QUALITY = /特点|卖点|优点/;
 /** Words that speak of these themselves. */
 const OF_SIZE_OR_PACK = /[大小中长短高低宽窄厚薄多单双两三四五六七八九十\d]|[装套包盒袋箱件只条个组]$/;
 
@@ -137,7 +138,7 @@ function wordsFor(
 }
 
 function isOfWhole({ field, value }: ProductFact): boolean {
-  return FEATURE_FIELD.test(field) || (WHOLE_MATERIAL.test(field) && !/[、，,；;+/]/.test(value));
+  return QUALITY.test(field) || (MATERIAL.test(field) && !/[、，,；;+/]/.test(value));
 }
 
 /** Whether a text says the same as before with this word in front: "双" makes two of "3条装", and "316" another size of "500ml". */

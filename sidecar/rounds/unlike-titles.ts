@@ -24,7 +24,8 @@ const SINGLE = /^\p{Script=Han}$/u;
 /** They belong to the next word: "316|不锈钢", "适用|iPhone", "USB|充电". */
 const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[^\p{L}\p{N}]|适用|兼容)$/u;
 /** And these to the one before: "学生|专用", "猫咪|用品", "可定制|logo". */
-const AFTER_WORD = /^(?:[专通两]用|用品|套装|配件|神器|必备|定制|批发|\d*[A-Za-z]+|[^\p{L}\p{N}])$/u;
+const AFTER_WORD =
+  /^(?:[专通两]用|用品|配件|神器|包装|套[装餐]|全套|必备|定制|批发|\d*[A-Za-z]+|[^\p{L}\p{N}])$/u;
 /** Spaces hold only foreign words together. */
 const BETWEEN_WORDS = /(?<![A-Za-z\d]) | (?![A-Za-z\d])|[^\p{L}\p{N} .%+*×-]+/u;
 /** What sellers promise in front of a name, such as "【第二件半价】". */
