@@ -35,6 +35,8 @@ const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无�
 
 const PETS = /宠物|[猫狗犬]/;
 
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
+
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
 export function likeliestCategories(name: string, categories: CategoryBundle): string[][] {
   const kinds = kindsIn(categories);
@@ -54,7 +56,12 @@ export function likeliestCategories(name: string, categories: CategoryBundle): s
 
 /** Where the first noun of a name ends. What follows only says more about the product. */
 export function endOfProduct(name: string, categories: CategoryBundle): number {
-  return readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const end = readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const rest = name.slice(end);
+  const [next = '', after = ''] = Array.from(WORDS.segment(rest), ({ segment }) => segment);
+  // "金针|菇": a character that is left over belongs to it.
+  const isLeftOver = next.length === 1 && after.length > 1 && !NEXT_STATEMENT.test(rest);
+  return isLeftOver ? end + 1 : end;
 }
 
 function kindsIn({ tree }: CategoryBundle): Kind[] {

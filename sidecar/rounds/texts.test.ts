@@ -68,6 +68,14 @@ for (const { says, never, ...form } of PRODUCTS)
     assert.ok(beginnings.size >= 4, written.join('\n'));
   });
 
+test('a name that fits into no title is not cut into that of another product', async t => {
+  const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
+  const { state, plan_id } = await withRound(t, { components: ['title'], form });
+  const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
+  await until(async () => (await written())?.status === 'failed');
+  assert.match((await written())?.error ?? '', /请自己填写/);
+});
+
 test('a title that the seller adopts stays when the ordered one comes later', async t => {
   const { root, act, state, plan_id, link } = await withRound(t);
   writeScript(root, { model_ms: 600 });

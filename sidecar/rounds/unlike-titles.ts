@@ -72,9 +72,13 @@ export function unlikeTitle(
     if (fault < best.fault) best = { title, fault };
   }
   if (best.title) return best.title;
-  // One long word, or a name that leaves no room for others.
-  const material = { name, words: told.map(text => ({ text, topic: 'feature' as const })), ordinary };
-  return titlesFor(material, others, MOST_RUNS).find(Boolean) ?? '';
+  // One long word, or a name that leaves no room for others. Cut, "iPhone 15 Case" would be another product.
+  const material = {
+    name: product,
+    words: told.map(text => ({ text, topic: 'feature' as const })),
+    ordinary,
+  };
+  return titlesFor(material, others, MOST_RUNS).find(title => title.includes(product)) ?? '';
 }
 
 interface Candidate {
@@ -138,8 +142,7 @@ export function productName(title: string): string {
 /** What the thing is, and what else its name says. */
 export function partsOf(name: string, categories: CategoryBundle): { product: string; words: string[] } {
   if ([...name].length <= LONGEST_WHOLE_NAME) return { product: name, words: [] };
-  // What follows the product may begin with a noun, too: "隔热帘|车窗".
-  const { index: end = name.length } = WORDS.segment(name).containing(endOfProduct(name, categories)) ?? {};
+  const end = endOfProduct(name, categories);
   const before = wordsOfName(name.slice(0, end));
   let first = before.length - 1;
   while (first > 0 && before.slice(first - 1).join('').length <= LONGEST_PRODUCT) first -= 1;
@@ -149,16 +152,17 @@ export function partsOf(name: string, categories: CategoryBundle): { product: st
 
 /** Cuts a name only where a word surely ends: half a word is worse than two that stay together. */
 function wordsOfName(name: string): string[] {
-  const words: string[] = [];
-  for (const part of name.split(BETWEEN_WORDS).filter(Boolean)) {
+  const parts = name.split(BETWEEN_WORDS).filter(Boolean);
+  return parts.flatMap(part => {
+    const words: string[] = [];
     let isOpen = false;
     for (const { text, joinsBefore, joinsAfter } of piecesOf(part)) {
-      const begun = isOpen || (joinsBefore && !part.startsWith(text)) ? (words.pop() ?? '') : '';
+      const begun = isOpen || joinsBefore ? (words.pop() ?? '') : '';
       words.push(begun + text);
       isOpen = joinsAfter;
     }
-  }
-  return words;
+    return words;
+  });
 }
 
 interface Piece {
