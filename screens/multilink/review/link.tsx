@@ -25,7 +25,7 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   if (!link) return null;
   return (
     <section
-      className="reviewed-link"
+      className="reviewed-link steady-buttons"
       id={linkPlace(linkId)}
       data-off={!link.active}
       aria-label={`链接 ${link.display_index}`}
@@ -36,8 +36,9 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
         <LinkTitle linkId={linkId} />
         <LinkSwitch linkId={linkId} isActive={link.active} />
       </header>
-      <LinkChanges linkId={linkId} />
       <LinkImages linkId={linkId} />
+      {/* Below the images, so that the one that was clicked stays where it is. */}
+      <LinkChanges linkId={linkId} />
       <SkuTexts linkId={linkId} />
       <LinkTools linkId={linkId} />
     </section>
