@@ -157,7 +157,7 @@ function sayingOf(
   { version_id, request }: ImageChange,
   isOwn: boolean,
 ): [title: string, hint: string] {
-  const kept = '放弃后也能在“历史版本”里找到';
+  const kept = '放弃后也能在“图片工具”里换回来';
   if (version_id)
     return isOwn
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]
