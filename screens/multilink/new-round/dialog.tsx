@@ -57,13 +57,16 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         )
       }
     >
-      {round ? (
-        <RoundContext key={round.planId} value={round}>
-          <MultiLinkReviewPanel />
-        </RoundContext>
-      ) : (
-        <Choice {...{ choice, state }} />
-      )}
+      {/* Another one for each round, so that it begins at its top. */}
+      <div key={round?.planId} className="round-body">
+        {round ? (
+          <RoundContext value={round}>
+            <MultiLinkReviewPanel />
+          </RoundContext>
+        ) : (
+          <Choice {...{ choice, state }} />
+        )}
+      </div>
     </ActionModal>
   );
 }
