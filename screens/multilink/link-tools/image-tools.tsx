@@ -2,7 +2,7 @@ import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
-import { PLACE_TEXTS } from '../review/link-images.tsx';
+import { placeText } from '../review/link-images.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
@@ -21,7 +21,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{isPaused ? '已暂停' : status === 'completed' ? '已完成' : PLACE_TEXTS[status]}</span>
+        <span>主图：{isPaused ? '已暂停' : placeText(status, entry)}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">

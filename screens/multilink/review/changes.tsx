@@ -145,7 +145,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
         {version_id ? (
           <SlotThumbnail {...{ linkId, slot }} versionId={version_id} />
         ) : (
-          <MissingImage request={request} />
+          <MissingImage linkId={linkId} request={request} />
         )}
       </div>
     </Band>

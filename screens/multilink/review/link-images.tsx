@@ -11,14 +11,20 @@ import { useClosedReason } from './closed-reason.ts';
 import { changesPlace } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
-export const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
+const PLACE_TEXTS: Record<SlotState, string> = {
   waiting: '等待',
   generating: '生成中',
   failed: '失败',
   unknown: '结果未知',
   not_found: '没有找到',
   stopped: '已停止',
+  completed: '已完成',
 };
+
+/** An image that waits comes by itself only while images of its link are made. */
+export function placeText(state: SlotState, { scheduler }: Pick<ImageEntry, 'scheduler'>): string {
+  return state === 'waiting' && scheduler.state === 'idle' ? '未生成' : PLACE_TEXTS[state];
+}
 
 const CHANGE_TAGS: Record<SlotState, [text: string, tone: Tone]> = {
   waiting: ['等待重画', 'neutral'],
@@ -67,7 +73,7 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       {current_version_id ? (
         <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
       ) : (
-        <MissingImage request={slot.request} />
+        <MissingImage linkId={linkId} request={slot.request} />
       )}
       {reminder && (
         <Tooltip title={reminder}>
@@ -89,14 +95,14 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
 });
 
 /** Says why there is no image yet, in its place. */
-export function MissingImage({ request }: { request: ImageSlotRequest }) {
+export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
   const state = requestState(request);
+  const text = useRound(({ images }) => placeText(state, images.links[linkId] as ImageEntry));
   const isWorking = request.querying || state === 'generating';
-  const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
   return (
     <div className="round-image" data-state={isWorking ? 'generating' : state}>
       {isWorking && <LoadingOutlined aria-hidden />}
-      {text}
+      {request.querying ? '查询中' : text}
     </div>
   );
 }

@@ -71,7 +71,7 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
   if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
   return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
     ? ['待处理', 'warning']
-    : ['等待', 'neutral'];
+    : ['未完成', 'neutral'];
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {

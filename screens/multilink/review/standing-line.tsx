@@ -40,7 +40,9 @@ export function StandingLine() {
       ) : (
         <>
           {counts(standing).map(count => (
-            <span key={count}>{count}</span>
+            <span key={count} data-widest={count.replace(/\d+\/(\d+)/, '$1/$1')}>
+              {count}
+            </span>
           ))}
           {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
           <Steering {...{ round, standing, phase }} />
