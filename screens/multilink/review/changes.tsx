@@ -18,7 +18,7 @@ export function LinkChanges({ linkId }: { linkId: string }) {
   // The buttons go with their band. The seller goes on in the next one, or in the link.
   const bands = useFocusInPlace(changesPlace(linkId));
   return (
-    <div className="round-changes" ref={bands}>
+    <div className="round-changes" id={changesPlace(linkId)} ref={bands}>
       {title && <TitleChange linkId={linkId} title={title.title} />}
       {images?.map(change => {
         const slot = slots.find(({ slot_id }) => slot_id === change.slot_id);

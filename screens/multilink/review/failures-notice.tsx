@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
-import { ActionButton, focusPart } from '../../kit/actions/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { useRound } from '../use-round.ts';
 import { collectLinkFailures, type LinkFailure } from './failures.ts';
-import { linkPlace } from './places.ts';
+import { goTo, linkPlace } from './places.ts';
 
 /** All that needs the seller, before the links. It is red only when nothing in it is unclear. */
 export function FailuresNotice() {
@@ -23,11 +23,7 @@ export function FailuresNotice() {
                 type="link"
                 size="small"
                 icon={null}
-                onClick={() => {
-                  const part = document.getElementById(linkPlace(linkId));
-                  part?.scrollIntoView({ block: 'start' });
-                  focusPart(part);
-                }}
+                onClick={() => goTo(linkPlace(linkId), 'start')}
               >
                 {`链接 ${link}`}
               </ActionButton>

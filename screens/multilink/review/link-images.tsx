@@ -3,12 +3,12 @@ import { Tooltip } from 'antd';
 import { memo } from 'react';
 import { requestState, type SlotState, slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, ImageEntry, ImageSlot, ImageSlotRequest } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
-import { changesPlace } from './places.ts';
+import { changesPlace, goTo } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
 const PLACE_TEXTS: Record<SlotState, string> = {
@@ -84,15 +84,27 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       )}
       <div className="round-image-foot">
         <span title={label}>{`图片${display_index}`}</span>
-        {change && !change.version_id ? (
-          <span>{changeTag(change)[0]}</span>
-        ) : (
-          <WayOut {...{ linkId, slot, change, closedReason }} />
-        )}
+        {change ? <ToChange {...{ linkId, slot, change }} /> : <WayOut {...{ linkId, slot, closedReason }} />}
       </div>
     </li>
   );
 });
+
+/** The seller decides about a new image in its band, which can be out of sight. */
+function ToChange({ linkId, slot, change }: Required<Omit<PlaceProps, 'closedReason'>>) {
+  if (!change.version_id) return <span>{changeTag(change)[0]}</span>;
+  return (
+    <ActionButton
+      type="text"
+      size="small"
+      icon={null}
+      aria-label={`去采用图片${slot.display_index}`}
+      onClick={() => goTo(changesPlace(linkId), 'nearest')}
+    >
+      去采用
+    </ActionButton>
+  );
+}
 
 /** Says why there is no image yet, in its place. */
 export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {

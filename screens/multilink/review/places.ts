@@ -1,9 +1,18 @@
+import { focusPart } from '../../kit/actions/index.ts';
+
+/** Brings a part of the round into sight. The seller goes on there. */
+export function goTo(place: string, block: ScrollLogicalPosition): void {
+  const part = document.getElementById(place);
+  part?.scrollIntoView({ block });
+  focusPart(part);
+}
+
 /** The id of the element with a link, to which the notices lead. */
 export function linkPlace(linkId: string): string {
   return `round-${linkId}`;
 }
 
-/** Where the seller goes on when a button that has changed the link is gone. */
+/** The same for what isn't adopted yet. The seller also goes on there when a button that has changed the link is gone. */
 export function changesPlace(linkId: string): string {
   return `changes-${linkId}`;
 }

@@ -1,7 +1,7 @@
 import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
-import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
@@ -56,18 +56,20 @@ function counts({ titles, texts, links, images, wantedImages }: Standing): strin
   return [`标题 ${titles}/${links}`, `SKU文案 ${texts}/${links}`, `主图 ${images}/${wantedImages}`];
 }
 
-function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Standing): string {
+function nextStep(round: MultiLinkPlanState, { phase, links }: Standing): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
-  const all = Object.values(manual_changes);
-  const images = all.flatMap(({ images = [] }) => images);
-  const drawn = images.filter(({ request }) => request.state === 'generating' || request.querying).length;
-  const texts = all.flatMap(({ title, sku }) => [title, sku]).filter(Boolean).length;
-  const undecided = texts + images.length - drawn;
+  const isDrawn = ({ request }: ImageChange) => request.state === 'generating' || request.querying === true;
+  const drawn = Object.values(round.manual_changes).flatMap(({ images = [] }) => images.filter(isDrawn));
+  const undecided = round.links.filter(({ link_id }) => {
+    const { title, sku, images = [] } = round.manual_changes[link_id] ?? {};
+    return title || sku || !images.every(isDrawn);
+  });
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
-    drawn > 0 && `正在重画 ${drawn} 张图片。`,
-    undecided > 0 && `还有 ${undecided} 处修改没有采用。`,
-    images.length + texts === 0 && '请核对，不满意的可以单独改。',
+    drawn.length > 0 && `正在重画 ${drawn.length} 张图片。`,
+    undecided.length > 0 &&
+      `${undecided.map(({ display_index }) => `链接 ${display_index}`).join('、')} 还有修改没有采用。`,
+    drawn.length + undecided.length === 0 && '请核对，不满意的可以单独改。',
   ]
     .filter(Boolean)
     .join('');
