@@ -119,6 +119,16 @@ test('after a restart, each image under way is asked for, and one that has never
   assert.deepEqual(slots?.map(slotState), ['completed', 'not_found', 'generating']);
 });
 
+test('no simulation goes on with images that cost money, and no other start with simulated ones', async t => {
+  const { orders, furtherOrders, restart, state, plan_id } = await withRound(t, { components: ['images'] });
+  await orders(3);
+  await restart({ VENDARA_IMAGE_SIMULATION: '1' });
+  assert.deepEqual(await furtherOrders(), []);
+  await assert.rejects(state(plan_id), /已不存在/);
+  await restart();
+  await orders(3);
+});
+
 test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {
   const round = await withRound(t, { components: ['images'] });
   const { act, orders, furtherOrders, answer, deliver, state, plan_id, link } = round;
