@@ -8,7 +8,7 @@ import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
-import { changesPlace, goTo } from './places.ts';
+import { changesPlace, goTo, newImagePlace } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
 const PLACE_TEXTS: Record<SlotState, string> = {
@@ -99,7 +99,7 @@ function ToChange({ linkId, slot, change }: Required<Omit<PlaceProps, 'closedRea
       size="small"
       icon={null}
       aria-label={`去采用图片${slot.display_index}`}
-      onClick={() => goTo(changesPlace(linkId), 'nearest')}
+      onClick={() => goTo(newImagePlace(linkId, slot.slot_id), 'nearest')}
     >
       去采用
     </ActionButton>

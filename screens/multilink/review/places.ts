@@ -12,7 +12,12 @@ export function linkPlace(linkId: string): string {
   return `round-${linkId}`;
 }
 
-/** The same for what isn't adopted yet. The seller also goes on there when a button that has changed the link is gone. */
+/** Where the seller goes on when a button that has changed the link is gone. */
 export function changesPlace(linkId: string): string {
   return `changes-${linkId}`;
+}
+
+/** The id of the element in which the seller decides about a new image. */
+export function newImagePlace(linkId: string, slotId: string): string {
+  return `new-${linkId}-${slotId}`;
 }
