@@ -75,7 +75,6 @@ function Choice({ choice, state }: ChoiceProps) {
   const { failure } = state;
   return (
     <>
-      {failure && <Failure {...failure} />}
       <div className="round-choice">
         <div className="round-wishes">
           <Stores {...{ choice, state }} />
@@ -83,6 +82,7 @@ function Choice({ choice, state }: ChoiceProps) {
         </div>
         <Source {...{ choice, state }} />
       </div>
+      {failure && <Failure {...failure} />}
     </>
   );
 }
@@ -98,7 +98,7 @@ function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
   const inDoubt = leavesDoubt(reason);
   return (
     <Alert
-      className="round-failure"
+      className="alert-line round-last-failure"
       type={inDoubt ? 'warning' : 'error'}
       showIcon
       title={inDoubt ? '结果未知' : FAILED[step]}
