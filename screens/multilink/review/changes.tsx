@@ -159,7 +159,7 @@ function sayingOf(
   { version_id, request }: ImageChange,
   isOwn: boolean,
 ): [title: string, hint: string] {
-  const kept = '放弃后也能在“图片工具”里换回来';
+  const kept = '放弃后也能在“高级”的“图片工具”里换回';
   if (version_id)
     return isOwn
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]

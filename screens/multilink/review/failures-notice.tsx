@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { useRound } from '../use-round.ts';
 import { collectLinkFailures, type LinkFailure } from './failures.ts';
-import { goTo, linkPlace } from './places.ts';
+import { goToLink } from './places.ts';
 
 /** All that needs the seller, before the links. It is red only when nothing in it is unclear. */
 export function FailuresNotice() {
@@ -19,12 +19,7 @@ export function FailuresNotice() {
         <ul>
           {failures.map(({ linkId, link, place, reason }) => (
             <li key={`${linkId} ${place}`}>
-              <ActionButton
-                type="link"
-                size="small"
-                icon={null}
-                onClick={() => goTo(linkPlace(linkId), 'start')}
-              >
+              <ActionButton type="link" size="small" icon={null} onClick={() => goToLink(linkId)}>
                 {`链接 ${link}`}
               </ActionButton>
               {` · ${place} · ${reason}`}

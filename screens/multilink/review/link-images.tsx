@@ -11,20 +11,14 @@ import { useClosedReason } from './closed-reason.ts';
 import { changesPlace, goTo, newImagePlace } from './places.ts';
 import { lastRequest, queryImage, redrawImage } from './redraw.ts';
 
-const PLACE_TEXTS: Record<SlotState, string> = {
+export const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
   waiting: '等待',
   generating: '生成中',
   failed: '失败',
   unknown: '结果未知',
   not_found: '没有找到',
   stopped: '已停止',
-  completed: '已完成',
 };
-
-/** An image that waits comes by itself only while images of its link are made. */
-export function placeText(state: SlotState, { scheduler }: Pick<ImageEntry, 'scheduler'>): string {
-  return state === 'waiting' && scheduler.state === 'idle' ? '未生成' : PLACE_TEXTS[state];
-}
 
 const CHANGE_TAGS: Record<SlotState, [text: string, tone: Tone]> = {
   waiting: ['等待重画', 'neutral'],
@@ -108,13 +102,16 @@ function ToChange({ linkId, slot, change }: Required<Omit<PlaceProps, 'closedRea
 
 /** Says why there is no image yet, in its place. */
 export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
+  const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
   const state = requestState(request);
-  const text = useRound(({ images }) => placeText(state, images.links[linkId] as ImageEntry));
   const isWorking = request.querying || state === 'generating';
+  const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
+  // Without a key, nothing comes however long the seller waits.
+  const isMissing = state === 'waiting' && isIdle;
   return (
     <div className="round-image" data-state={isWorking ? 'generating' : state}>
       {isWorking && <LoadingOutlined aria-hidden />}
-      {request.querying ? '查询中' : text}
+      {isMissing ? '还没有图片' : text}
     </div>
   );
 }

@@ -69,9 +69,12 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
     round.images.links[linkId]?.scheduler.state === 'running';
   if (isWorking) return ['处理中', 'info'];
   if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
-  return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
-    ? ['待处理', 'warning']
-    : ['未完成', 'neutral'];
+  if (states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found'))
+    return ['待处理', 'warning'];
+  const { title, sku } = round.generation.links[linkId] ?? {};
+  return title?.status === 'waiting' || sku?.status === 'waiting'
+    ? ['等待', 'neutral']
+    : ['未完成', 'warning'];
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {

@@ -1,15 +1,19 @@
 import { focusPart } from '../../kit/actions/index.ts';
 
-/** Brings a part of the round into sight. The seller goes on there. */
+/** The id of the element with a link, to which the notices lead. */
+export function linkPlace(linkId: string): string {
+  return `round-${linkId}`;
+}
+
+/** Takes the seller to a link. */
+export function goToLink(linkId: string): void {
+  goTo(linkPlace(linkId), 'start');
+}
+
 export function goTo(place: string, block: ScrollLogicalPosition): void {
   const part = document.getElementById(place);
   part?.scrollIntoView({ block });
   focusPart(part);
-}
-
-/** The id of the element with a link, to which the notices lead. */
-export function linkPlace(linkId: string): string {
-  return `round-${linkId}`;
 }
 
 /** Where the seller goes on when a button that has changed the link is gone. */
