@@ -148,27 +148,29 @@ function SkuTexts({ linkId }: { linkId: string }) {
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
-      {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
-      {status === 'failed' && (
-        <span>
-          <StatusTag kind="error">失败</StatusTag>
-          <RunButton
-            type="text"
-            size="small"
-            icon={null}
-            aria-label="重试SKU文案"
-            disabled={closedReason !== ''}
-            disabledReason={closedReason}
-            run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
-          >
-            重试
-          </RunButton>
-        </span>
-      )}
-      {rows.slice(0, SHOWN_ROWS).map((row, index) => (
-        <ChangedText key={index} row={row} />
-      ))}
-      {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+      <div>
+        {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
+        {status === 'failed' && (
+          <span>
+            <StatusTag kind="error">失败</StatusTag>
+            <RunButton
+              type="text"
+              size="small"
+              icon={null}
+              aria-label="重试SKU文案"
+              disabled={closedReason !== ''}
+              disabledReason={closedReason}
+              run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
+            >
+              重试
+            </RunButton>
+          </span>
+        )}
+        {rows.slice(0, SHOWN_ROWS).map((row, index) => (
+          <ChangedText key={index} row={row} />
+        ))}
+        {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+      </div>
     </div>
   );
 }
