@@ -108,8 +108,8 @@ function refusalText(error: string): string {
 }
 
 function sentence(error: string): string {
-  const refused = serviceCode(error) ? '图片服务没有接受这张图，' : '';
   const reason = userErrorText(withoutServiceCode(error)).replace(FREE_OF_CHARGE, '');
-  const text = refused + reason.replace(/[。；，\s]+$/, '');
-  return text && `${text}。`;
+  const text = reason.replace(/[。；，\s]+$/, '');
+  const refused = serviceCode(error) && !text.includes('图片服务') ? '图片服务没有接受这张图，' : '';
+  return text && `${refused}${text}。`;
 }
