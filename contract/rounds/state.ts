@@ -138,6 +138,7 @@ export interface ImageSlotRequest {
   /** Empty before the first request. */
   request_id: string;
   state: WorkState;
+  /** Why it has failed, or what it waits for while it is being made. */
   error: string;
   /** The image is paid, and the host keeps the service's answer: a query fetches it. */
   answered: boolean;

@@ -73,7 +73,7 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
     }
   }
 
-  /** Returns false when the same may work in a moment. Then the sidecar hears nothing yet. */
+  /** Returns false when the same may work in a moment. */
   async function answer({ token, payload }: ImageLine, canWait: boolean): Promise<boolean> {
     const { request_id, query_only } = payload;
     const report = async (event: ProductionEvent) => {
@@ -83,15 +83,20 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
       else told.catch(() => {});
     };
     const result = await make(payload, report, canWait);
-    if (result) await answered(send('v2_image_result', { token, request_id, result }));
-    return result !== undefined;
+    if (result.state === 'waiting') {
+      const progress = { type: result.state, error: result.error };
+      send('v2_provider_progress', { token, request_id, progress }).catch(() => {});
+      return false;
+    }
+    await answered(send('v2_image_result', { token, request_id, result }));
+    return true;
   }
 
   async function make(
     payload: RoundImageRequest,
     report: (event: ProductionEvent) => Promise<void>,
     canWait: boolean,
-  ): Promise<RoundImageResult | undefined> {
+  ): Promise<RoundImageResult | { state: 'waiting'; error: string }> {
     const { request_id, query_only } = payload;
     const { builtin, telling } = await services();
     const provider = telling(report);
@@ -108,7 +113,7 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
       return { state: 'completed', asset: { path, sha256, width, height } };
     } catch (error) {
       if (!query_only) trouble.learn(error);
-      if (canWait && passesByItself(error, payload)) return undefined;
+      if (canWait && passesByItself(error, payload)) return { state: 'waiting', error: textOf(error) };
       return failureOf(error, await outcomeOf(request_id, provider));
     }
   }
@@ -164,7 +169,7 @@ async function outcomeOf(requestId: string, provider: ImageProduction): Promise<
 /** The record of the request decides, not the error: only it knows whether anything has left this computer. */
 function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
   const { code, http_status = 429, rate_limit_count = 1 } = Object(failure) as Partial<ProviderError>;
-  const error = shortened(maskSecrets(messageOf(failure) || '图片没有做成'));
+  const error = textOf(failure);
   switch (outcome) {
     case 'none':
       return { state: 'failed_before_submit', error };
@@ -182,6 +187,7 @@ function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
 }
 
 /** Never ends in half a character. */
-function shortened(text: string): string {
+function textOf(failure: unknown): string {
+  const text = maskSecrets(messageOf(failure) || '图片没有做成');
   return text.slice(0, LONGEST_ERROR).replace(/[\uD800-\uDBFF]$/, '');
 }

@@ -85,12 +85,13 @@ export function takeProgress(
   { token, request_id, progress }: { token: string; request_id: string; progress: RoundImageProgress },
   sidecar: Sidecar,
 ): null {
-  const answered = progress.type === 'response_cached';
+  const { type, error = '' } = progress;
   const sent = findSent(request_id, token, sidecar);
   if (sent)
-    changeRequest(sent.order, sidecar, request =>
-      request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
-    );
+    changeRequest(sent.order, sidecar, request => {
+      const answered = request.answered || type === 'response_cached';
+      return request.open ? { ...request, heard_at: Date.now(), answered, error } : request;
+    });
   return null;
 }
 
@@ -125,7 +126,7 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       return request.open === 'order' ? failed : queued(request);
     case 'rate_limited_not_accepted':
       if (request.rate_limits >= MOST_REPEATS) return failed;
-      return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
+      return { ...queued(request, REPEAT_MS), error: failure.error, rate_limits: request.rate_limits + 1 };
     default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
       const { not_found } = failure;

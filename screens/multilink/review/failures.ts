@@ -100,6 +100,19 @@ export function imageFailureText(request: ImageSlotRequest): string {
   }
 }
 
+/** What keeps images from being made although nobody has to do anything. Empty when nothing does. */
+export function whyImagesWait({ links, images }: MultiLinkPlanState): string {
+  const requests = links
+    .filter(({ active }) => active)
+    .flatMap(({ link_id }) => images.links[link_id]?.slots ?? [])
+    .map(({ request }) => request);
+  const waiting = requests.find(
+    ({ state, querying, error }) => error && (querying || state === 'generating'),
+  );
+  const [reason] = refusalText(waiting?.error ?? '').split(/[，。]/);
+  return reason ? `${reason}，会自动再试。` : '';
+}
+
 /** The images come from the channel that is built in. */
 function refusalText(error: string): string {
   if (error.includes(KEY_REFUSED)) return BUILTIN_REFUSALS.key;
