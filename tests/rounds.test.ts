@@ -171,8 +171,8 @@ async function changeFirstLink(): Promise<void> {
 }
 
 async function adopt(): Promise<void> {
-  // The seller has looked at the tools, and the band is above them.
-  await page.$eval('.round-change', band => band.scrollIntoView({ block: 'center' }));
+  // It leads to the buttons that decide, which can be out of sight by now.
+  await press('1 处修改还没有采用');
   await press('保存并采用');
   await roundWhen(({ manual_changes }) => Object.values(manual_changes).every(isEmpty));
 }

@@ -92,7 +92,7 @@ test('only what has cost nothing is asked for again by itself', async t => {
     shown?.versions.map(({ version_id }) => version_id),
     [idOf(silent), idOf(again)],
   );
-  assert.match(shown?.notice ?? '', /历史版本/);
+  assert.match(shown?.notice ?? '', /AI图后来也做好了/);
 });
 
 test('after a restart, each image under way is asked for, and one that has never left is ordered', async t => {
@@ -117,6 +117,16 @@ test('after a restart, each image under way is asked for, and one that has never
   assert.deepEqual(await furtherOrders(), []);
   const slots = (await state(plan_id)).images.links['link-1']?.slots.slice(0, 3);
   assert.deepEqual(slots?.map(slotState), ['completed', 'not_found', 'generating']);
+});
+
+test('no simulation goes on with images that cost money, and no other start with simulated ones', async t => {
+  const { orders, furtherOrders, restart, state, plan_id } = await withRound(t, { components: ['images'] });
+  await orders(3);
+  await restart({ VENDARA_IMAGE_SIMULATION: '1' });
+  assert.deepEqual(await furtherOrders(), []);
+  await assert.rejects(state(plan_id), /已不存在/);
+  await restart();
+  await orders(3);
 });
 
 test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {

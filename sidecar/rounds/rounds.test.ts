@@ -26,8 +26,14 @@ test('a round needs a whole product and one to five stores, and a key makes only
 });
 
 test('the seller adopts the selling points once, and again when the product has changed', async t => {
-  // The colour isn't true of the blue one.
-  const attributes = [{ name: '特点', value: '免打孔安装；红色烤漆' }];
+  // The colour isn't true of the blue one. The others are true, and would be paid for on images that sell nothing.
+  const attributes = [
+    { name: '特点', value: '免打孔安装；红色烤漆' },
+    { name: '厂址', value: '金华市永康经济开发区' },
+    { name: '是否现货', value: '是' },
+    { name: '适用人群', value: '通用' },
+    { name: '款式', value: '壁挂' },
+  ];
   const { act, orders, parent_record_id } = await withProduct(t, { attributes });
   const product = { parent_record_id, store_record_ids: STORES };
   const source: RoundSource = await act('v2_source', product);
@@ -46,12 +52,14 @@ test('the seller adopts the selling points once, and again when the product has 
 });
 
 test('a copy begins with what the earlier round has, and without what it still waits for', async t => {
-  const { act, orders, furtherOrders, deliver, state, plan_id } = await withRound(t, {
+  const { act, orders, furtherOrders, deliver, state, plan_id, parent_record_id } = await withRound(t, {
     components: ['title', 'images'],
   });
   const [line, ...open] = (await orders(3)) as [ImageLine, ...ImageLine[]];
   await deliver(line);
   await orders();
+  // No seller is offered a copy now: they would pay again for what still comes.
+  assert.equal((await act('v2_round_list', { parent_record_id })).rounds[0].copyable, false);
   const request = { source_plan_id: plan_id, request_key: 'copy' };
   const { plan_id: copy, state: copied } = await act('v2_clone_editable', request);
   assert.notEqual(copy, plan_id);

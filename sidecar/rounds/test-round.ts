@@ -104,9 +104,9 @@ export function hostOf(t: TestContext, root: string, first: ReturnType<typeof st
       writeIn(root, 'clock', String(ahead));
     },
     end: () => sidecar.end(),
-    async restart() {
+    async restart(environment: NodeJS.ProcessEnv = {}) {
       await sidecar.end();
-      sidecar = startSidecar(t, root, { NODE_OPTIONS: `--import=${CLOCK}` });
+      sidecar = startSidecar(t, root, { NODE_OPTIONS: `--import=${CLOCK}`, ...environment });
       taken = 0;
     },
   };

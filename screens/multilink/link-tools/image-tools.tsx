@@ -3,7 +3,7 @@ import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
 import { PLACE_TEXTS } from '../review/link-images.tsx';
-import { useOpenRound, useRound } from '../use-round.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 import { useImagePayer } from './image-payer.ts';
 import { missingImages, shownSlots } from './slot-work.ts';
@@ -15,16 +15,31 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
   const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
+  const isWorking = useRoundState(({ running }) => running === 'v2_image');
   if (!entry) return null;
   const slots = shownSlots(entry);
-  const isPaused = entry.scheduler.state === 'paused';
+  const flow = entry.scheduler.state;
+  const state =
+    flow === 'paused'
+      ? '已暂停'
+      : status === 'completed'
+        ? '已完成'
+        : status === 'waiting' && flow === 'idle'
+          ? '未完成'
+          : PLACE_TEXTS[status];
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{isPaused ? '已暂停' : status === 'completed' ? '已完成' : PLACE_TEXTS[status]}</span>
+        <span>主图：{state}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
+            {/* Menus and selects don't show by themselves that they have been used. */}
+            {isWorking && (
+              <span className="hint appears-late" role="status">
+                正在处理…
+              </span>
+            )}
             设置首图
             <Select
               size="small"

@@ -52,7 +52,7 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       {current_version_id ? (
         <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
       ) : (
-        <MissingImage request={slot.request} />
+        <MissingImage linkId={linkId} request={slot.request} />
       )}
       {reminder && (
         <Tooltip title={reminder}>
@@ -70,14 +70,17 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
 });
 
 /** Says why there is no image yet, in its place. */
-export function MissingImage({ request }: { request: ImageSlotRequest }) {
+export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
+  const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
   const state = requestState(request);
   const isWorking = request.querying || state === 'generating';
   const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
+  // Without a key, nothing comes however long the seller waits.
+  const isMissing = state === 'waiting' && isIdle;
   return (
     <div className="round-image" data-state={isWorking ? 'generating' : state}>
       {isWorking && <LoadingOutlined aria-hidden />}
-      {text}
+      {isMissing ? '还没有图片' : text}
     </div>
   );
 }

@@ -68,9 +68,12 @@ function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: strin
     round.images.links[linkId]?.scheduler.state === 'running';
   if (isWorking) return ['处理中', 'info'];
   if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
-  return states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found')
-    ? ['待处理', 'warning']
-    : ['等待', 'neutral'];
+  if (states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found'))
+    return ['待处理', 'warning'];
+  const { title, sku } = round.generation.links[linkId] ?? {};
+  return title?.status === 'waiting' || sku?.status === 'waiting'
+    ? ['等待', 'neutral']
+    : ['未完成', 'warning'];
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {
@@ -164,6 +167,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
       {rows.slice(0, SHOWN_ROWS).map((row, index) => (
         <ChangedText key={index} row={row} />
       ))}
+      {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
     </div>
   );
 }
