@@ -6,6 +6,7 @@ import type {
   RoundImageRequest,
   RoundImageResult,
 } from '../../contract/rounds/images.ts';
+import { requestState } from '../../contract/rounds/slots.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder } from './image-subjects.ts';
@@ -136,14 +137,14 @@ export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRe
   return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
 }
 
-/** After a restart, nobody waits for the answers any more. */
+/** After a restart, nobody waits for the answers any more, and a paid image that couldn't be fetched may be there by now. */
 export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
-  return request.open ? send(request, 'query', sidecar) : request;
+  return isAwaited({ request }) ? send(request, 'query', sidecar) : request;
 }
 
 /** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
 export function stopped(request: StoredRequest): StoredRequest {
-  if (request.open) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
+  if (isAwaited({ request })) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
   const isWaiting = request.state === 'waiting' || request.state === 'generating';
   return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
 }
@@ -170,13 +171,13 @@ function changeRequest(
   };
   const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
   const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  const superseded = images.superseded.map(changed).filter(isAwaited);
   saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
 }
 
-/** Nothing follows on a request that was superseded. */
-export function isUnderWay({ request }: { request: StoredRequest }): boolean {
-  return request.open !== null;
+/** Whether an image may still come of a request, which may be paid. Nothing else follows on one that was superseded. */
+export function isAwaited({ request }: { request: StoredRequest }): boolean {
+  return request.open !== null || requestState(request) === 'unknown';
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */

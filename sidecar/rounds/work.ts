@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isDue, isUnderWay, order, send } from './image-requests.ts';
+import { afterRestart, afterSilence, isAwaited, isDue, order, send } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -78,7 +78,7 @@ function workingRounds({ records }: Sidecar): StoredRound[] {
 function hasWork(link: StoredLink): boolean {
   const { active, begun, images, sku } = link;
   const requests = requestsOf(link);
-  if (sku.asked || requests.some(({ open }) => open !== null)) return true;
+  if (sku.asked || images.superseded.length > 0 || requests.some(({ open }) => open !== null)) return true;
   if (!active) return false;
   return (
     isTitleOpen(link) ||
@@ -166,6 +166,6 @@ function withRequests(link: StoredLink, change: (request: StoredRequest) => Stor
   };
   const slots = images.slots.map(changed);
   const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  const superseded = images.superseded.map(changed).filter(isAwaited);
   return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }
