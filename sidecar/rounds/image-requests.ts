@@ -28,6 +28,8 @@ const SILENCE_LIMIT_MS = 6 * 60_000;
 /** When the service was too busy. */
 const MOST_REPEATS = 3;
 const REPEAT_MS = 30_000;
+/** Then an image that is paid but couldn't be fetched is tried again. */
+const FETCH_AGAIN_MS = 5 * 60_000;
 const LATE = 'AI图后来也做好了，在“高级”的“图片工具”里可以换回';
 
 /**
@@ -51,6 +53,11 @@ function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
 export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: StoredRequest, isPaused: boolean) {
   if (leaves_after_ms === null || (isPaused && (renewed || rate_limits > 0))) return false;
   return hasPassed(leaves_after_ms, heard_at);
+}
+
+/** Whether it is time to ask once more for an image that may be there by now. This is never charged. */
+export function isToFetch(request: StoredRequest): boolean {
+  return !request.open && isAwaited({ request }) && hasPassed(FETCH_AGAIN_MS, request.heard_at);
 }
 
 /** Sends a request to the host, or asks what has become of it. */
@@ -137,9 +144,9 @@ export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRe
   return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
 }
 
-/** After a restart, nobody waits for the answers any more, and a paid image that couldn't be fetched may be there by now. */
+/** After a restart, nobody waits for the answers any more. */
 export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
-  return isAwaited({ request }) ? send(request, 'query', sidecar) : request;
+  return request.open ? send(request, 'query', sidecar) : request;
 }
 
 /** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */

@@ -156,7 +156,7 @@ test('the seller lets images wait, gives them up, and goes on without paying for
 
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
-  const { root, act, send, orders, answer, deliver, restart, state, plan_id, link, slot } = round;
+  const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;
   const file = (name: string) => {
     const path = join(writeFiles(join(root, 'own'), { [name]: png(name) }), name);
     return { path, sha256: bytesDigest(png(name)), mime: 'image/png' };
@@ -190,7 +190,7 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await act('v2_image', { ...slot, operation: 'restore_ai' });
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, line.payload.request_id);
 
-  // What was ordered before isn't lost when it is paid but can't be fetched until the next start.
+  // What was ordered before isn't lost when it is paid but can't be fetched for a while.
   await act('v2_image', { ...slot, operation: 'redraw' });
   const [paid] = (await orders()) as [ImageLine];
   await replace('image-1', 'b.png');
@@ -198,6 +198,7 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await answer(paid, unfetched);
   for (const again of await orders()) await answer(again, unfetched);
   await restart();
+  later(5 * MINUTE_MS);
   const [question] = (await orders()) as [ImageLine];
   assert.equal(question.payload.query_only, true);
   await deliver(question);
