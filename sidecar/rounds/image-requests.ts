@@ -8,6 +8,7 @@ import type {
 } from '../../contract/rounds/images.ts';
 import { requestState } from '../../contract/rounds/slots.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder } from './image-subjects.ts';
 import {
@@ -25,7 +26,7 @@ import {
 
 /** An image service may take five minutes. */
 const SILENCE_LIMIT_MS = 6 * 60_000;
-/** When the service was too busy. */
+/** When the service was too busy, or out of reach. */
 const MOST_REPEATS = 3;
 const REPEAT_MS = 30_000;
 /** Then an image that is paid but couldn't be fetched is tried again. */
@@ -121,15 +122,20 @@ type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
   const ended = { ...request, open: null, error: failure.error };
   const failed = { ...ended, state: 'failed', not_found: false } as const;
+  const repeated = (after_ms: number) =>
+    request.rate_limits >= MOST_REPEATS
+      ? failed
+      : { ...queued(request, after_ms), rate_limits: request.rate_limits + 1 };
   switch (failure.state) {
     case 'failed':
       return failed;
     case 'failed_before_submit':
       // When it was asked for, it had never left, whatever has interrupted it.
-      return request.open === 'order' ? failed : queued(request);
+      if (request.open !== 'order') return queued(request);
+      // A network that is gone for some minutes must not end a whole round.
+      return failure.error.includes(OUT_OF_REACH) ? repeated(REPEAT_MS * 4 ** request.rate_limits) : failed;
     case 'rate_limited_not_accepted':
-      if (request.rate_limits >= MOST_REPEATS) return failed;
-      return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
+      return repeated(REPEAT_MS);
     default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
       const { not_found } = failure;

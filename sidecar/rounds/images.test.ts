@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
 import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
 import { type ImageLine, withRound } from './test-round.ts';
@@ -12,6 +13,7 @@ const BUSY: RoundImageResult = {
   ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
   error: '图片服务繁忙',
 };
+const OFFLINE: RoundImageResult = { state: 'failed_before_submit', error: `${OUT_OF_REACH}，没有提交请求` };
 
 test('all images of all links are ordered once each, three at a time', async t => {
   const { orders, deliver, furtherOrders, state, plan_id } = await withRound(t, {
@@ -54,12 +56,12 @@ test('only what has cost nothing is asked for again by itself', async t => {
   await answer(second, { state: 'failed', error: '内容不合规' });
   assert.deepEqual([(await first())?.state, (await first())?.error], ['failed', '内容不合规']);
 
-  // The service is too busy: the same request, three times, each after a while.
+  // The service is out of reach, or too busy: the same request, three times, each after a while.
   await redraw();
   let [busy] = (await orders()) as [ImageLine];
   const { request_id } = busy.payload;
   for (let repeat = 0; repeat < 3; repeat += 1) {
-    await answer(busy, BUSY);
+    await answer(busy, repeat === 0 ? OFFLINE : BUSY);
     if (repeat === 0) assert.deepEqual(await furtherOrders(), []);
     later(30_000);
     [busy] = (await orders()) as [ImageLine];
