@@ -1,11 +1,10 @@
 import { Select } from 'antd';
-import { requestState, type SlotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { useClosedReason } from '../review/closed-reason.ts';
-import { MissingImage, WayOut } from '../review/link-images.tsx';
+import { changeTag, MissingImage, WayOut } from '../review/link-images.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound } from '../use-round.ts';
 import { canQueryFirst, canRestoreAi, movedOrder } from './slot-work.ts';
@@ -18,18 +17,6 @@ interface Props {
   /** A new image for this place, which isn't adopted yet. */
   change: ImageChange | undefined;
 }
-
-type StateTag = [text: string, tone: Tone];
-const QUERYING: StateTag = ['查询中', 'info'];
-const CHANGE_TAGS: Record<SlotState, StateTag> = {
-  waiting: ['等待重画', 'neutral'],
-  generating: ['重画中', 'info'],
-  completed: ['待采用', 'warning'],
-  failed: ['重画失败', 'error'],
-  unknown: ['结果未知', 'warning'],
-  not_found: ['没有找到', 'warning'],
-  stopped: ['已停止', 'neutral'],
-};
 
 /** A main image with all that can be done with it. */
 export function ImageCard({ linkId, slots, place, change }: Props) {
@@ -81,8 +68,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const { request } = change;
-    const [text, tone] = request.querying ? QUERYING : CHANGE_TAGS[requestState(request)];
+    const [text, tone] = changeTag(change);
     return (
       <>
         <span className="hint">{label}</span>
