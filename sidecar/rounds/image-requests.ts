@@ -125,7 +125,7 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
   const repeated = (after_ms: number) =>
     request.rate_limits >= MOST_REPEATS
       ? failed
-      : { ...queued(request, after_ms), rate_limits: request.rate_limits + 1 };
+      : { ...queued(request, after_ms), rate_limits: request.rate_limits + 1, error: failure.error };
   switch (failure.state) {
     case 'failed':
       return failed;
