@@ -21,10 +21,7 @@ export interface RoundImageRequest {
 
 /** What the host tells while it works on a request. */
 export interface RoundImageProgress {
-  /** Waiting: nothing can be sent or fetched for the moment, and the host goes on by itself. */
-  type: 'submitting' | 'rate_limited' | 'response_cached' | 'waiting';
-  /** Why it waits. */
-  error?: string;
+  type: 'submitting' | 'rate_limited' | 'response_cached';
   body_hash?: string;
   provider_request_id?: string;
 }

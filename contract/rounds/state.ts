@@ -138,7 +138,7 @@ export interface ImageSlotRequest {
   /** Empty before the first request. */
   request_id: string;
   state: WorkState;
-  /** Why it has failed, or what it waits for while it is being made. */
+  /** Why it has failed, or waits while `state` is generating: then it is sent again by itself. */
   error: string;
   /** The image is paid, and the host keeps the service's answer: a query fetches it. */
   answered: boolean;

@@ -129,7 +129,7 @@ test('the sidecar hears that a request leaves, that it is answered, and where th
   );
 });
 
-test('after a failure, the sidecar hears what that means for the seller’s money', async t => {
+test('after a failure, the sidecar hears what that means for the seller’s money', async () => {
   const { state, played, requests, newRequest, resultOf } = await setup();
   const fail = (error: Error) => async () => {
     throw error;
@@ -180,7 +180,7 @@ test('after a failure, the sidecar hears what that means for the seller’s mone
   for (const [name, changes, expected, later] of cases) {
     Object.assign(played, usual, changes);
     const request = newRequest();
-    assert.partialDeepStrictEqual(await afterLimits(t, resultOf(request)), expected, name);
+    assert.partialDeepStrictEqual(await resultOf(request), expected, name);
     Object.assign(played, usual, { ensure: fail(new Error('not needed')) });
     const paid = requests.filter(one => one === 'image').length;
     assert.partialDeepStrictEqual(await resultOf({ ...request, query_only: true }), later, name);
@@ -192,28 +192,6 @@ test('after a failure, the sidecar hears what that means for the seller’s mone
   const unreadable = newRequest();
   writeFileSync(join(state, `image-connector/requests/${unreadable.request_id}.dpapi`), 'damaged');
   assert.partialDeepStrictEqual(await resultOf(unreadable), { state: 'unknown' });
-});
-
-test('while the network is away, an image waits: it is paid once, and holds up neither update nor end', async t => {
-  const { played, told, requests, images, newRequest, ask, resultOf } = await setup();
-  const { service, storage } = played;
-  const away = () => fetch('http://127.0.0.1:59999');
-  const backAfter = (tries: number, answer: Answer): Answer => {
-    let left = tries;
-    return () => (left-- > 0 ? away() : answer());
-  };
-  played.service = backAfter(2, service);
-  played.storage = backAfter(2, storage);
-  assert.partialDeepStrictEqual(await afterLimits(t, resultOf(newRequest())), { state: 'completed' });
-  assert.deepEqual(requests, ['image', 'image', 'image', 'picture', 'picture', 'picture']);
-
-  played.service = away;
-  const results = () => told.filter(({ result }) => result).length;
-  const waiting = ask(newRequest());
-  while (requests.length < 7 || images.underWay() > 0) await afterEvents();
-  await images.close();
-  await waiting;
-  assert.equal(results(), 1);
 });
 
 test('when the key is refused, the images after it are not sent for a moment', async t => {

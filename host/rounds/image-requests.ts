@@ -42,39 +42,27 @@ export interface RoundImages extends Required<LastingWork> {
 const LONGEST_ERROR = 800;
 /** The service has answered, but there is no picture in the answer, or none where it should lie. */
 const WITHOUT_PICTURE: readonly ProviderCode[] = ['PROVIDER_IMAGE_MISSING', 'PROVIDER_OUTCOME_UNKNOWN'];
-/**
- * While the network is away, an image waits: else all that is left of a round would fail within a second. After this number of
- * tries, the seller learns of it.
- */
-const MOST_TRIES = 12;
-const TRY_AGAIN_MS = 20_000;
 /** A sidecar that doesn't answer must not hold up the end of the program. */
 const REPORT_LIMIT_MS = 60_000;
 
 /** Makes the images that the sidecar asks for in its rounds, and tells it what has become of each. */
 export function createRoundImages({ services, send, faults }: Surroundings): RoundImages {
   const underWay = new Set<Promise<unknown>>();
-  const closing = Promise.withResolvers<void>();
   let closed = false;
   /** Settles when images may begin again. */
   let paused: PromiseWithResolvers<void> | undefined;
   const trouble = watchService();
 
   async function handleMultiLinkImage(line: ImageLine): Promise<void> {
-    for (let triesLeft = MOST_TRIES - 1; ; triesLeft -= 1) {
-      while (paused) await paused.promise;
-      // The sidecar asks again after the next start.
-      if (closed) return;
-      const work = answer(line, triesLeft > 0);
-      underWay.add(work);
-      const isAnswered = await work.finally(() => underWay.delete(work));
-      if (isAnswered) return;
-      await waitAtMost(TRY_AGAIN_MS, closing.promise);
-    }
+    while (paused) await paused.promise;
+    // The sidecar asks again after the next start.
+    if (closed) return;
+    const work = answer(line);
+    underWay.add(work);
+    await work.finally(() => underWay.delete(work));
   }
 
-  /** Returns false when the same may work in a moment. */
-  async function answer({ token, payload }: ImageLine, canWait: boolean): Promise<boolean> {
+  async function answer({ token, payload }: ImageLine): Promise<void> {
     const { request_id, query_only } = payload;
     const report = async (event: ProductionEvent) => {
       const told = send('v2_provider_progress', { token, request_id, progress: event });
@@ -82,21 +70,14 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
       if (event.type === 'submitting' && !query_only) await answered(told);
       else told.catch(() => {});
     };
-    const result = await make(payload, report, canWait);
-    if (result.state === 'waiting') {
-      const progress = { type: result.state, error: result.error };
-      send('v2_provider_progress', { token, request_id, progress }).catch(() => {});
-      return false;
-    }
+    const result = await make(payload, report);
     await answered(send('v2_image_result', { token, request_id, result }));
-    return true;
   }
 
   async function make(
     payload: RoundImageRequest,
     report: (event: ProductionEvent) => Promise<void>,
-    canWait: boolean,
-  ): Promise<RoundImageResult | { state: 'waiting'; error: string }> {
+  ): Promise<RoundImageResult> {
     const { request_id, query_only } = payload;
     const { builtin, telling } = await services();
     const provider = telling(report);
@@ -113,7 +94,6 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
       return { state: 'completed', asset: { path, sha256, width, height } };
     } catch (error) {
       if (!query_only) trouble.learn(error);
-      if (canWait && passesByItself(error, payload)) return { state: 'waiting', error: textOf(error) };
       return failureOf(error, await outcomeOf(request_id, provider));
     }
   }
@@ -127,7 +107,6 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
     },
     async close() {
       closed = true;
-      closing.resolve();
       resume();
       await Promise.allSettled(underWay);
     },
@@ -147,14 +126,6 @@ async function answered(told: Promise<unknown>): Promise<void> {
   if (!isAnswered) throw refuse('助手服务没有回应');
 }
 
-/** Whether the same request can go on soon, and costs nothing more: it has never left, or only its picture is to be fetched. */
-function passesByItself(failure: unknown, { query_only }: RoundImageRequest): boolean {
-  const { code } = Object(failure) as Partial<ProviderError>;
-  // A new picture isn't always there at once. An old one is gone.
-  if (code === 'PROVIDER_IMAGE_MISSING') return !query_only;
-  return code === 'PROVIDER_UNREACHABLE' || code === 'PROVIDER_IMAGE_PENDING';
-}
-
 type KnownOutcome = RequestOutcome['state'] | 'unreadable';
 
 async function outcomeOf(requestId: string, provider: ImageProduction): Promise<KnownOutcome> {
@@ -169,7 +140,7 @@ async function outcomeOf(requestId: string, provider: ImageProduction): Promise<
 /** The record of the request decides, not the error: only it knows whether anything has left this computer. */
 function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
   const { code, http_status = 429, rate_limit_count = 1 } = Object(failure) as Partial<ProviderError>;
-  const error = textOf(failure);
+  const error = shortened(maskSecrets(messageOf(failure) || '图片没有做成'));
   switch (outcome) {
     case 'none':
       return { state: 'failed_before_submit', error };
@@ -187,7 +158,6 @@ function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
 }
 
 /** Never ends in half a character. */
-function textOf(failure: unknown): string {
-  const text = maskSecrets(messageOf(failure) || '图片没有做成');
+function shortened(text: string): string {
   return text.slice(0, LONGEST_ERROR).replace(/[\uD800-\uDBFF]$/, '');
 }

@@ -7,7 +7,7 @@ test('while the service gives no clear answers, only one image at a time is risk
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const trouble = watchService();
   const lost = new ProviderError('HTTP 503', 'PROVIDER_RESULT_UNKNOWN');
-  const isHeld = () => assert.throws(() => trouble.check(), { code: 'PROVIDER_UNREACHABLE' });
+  const isHeld = () => assert.throws(() => trouble.check(), { code: 'PROVIDER_NOT_SUBMITTED' });
 
   trouble.learn(lost);
   trouble.check();

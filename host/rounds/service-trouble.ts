@@ -1,4 +1,5 @@
 import { ABOUT_IMAGE } from '../../contract/image-production.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { type ProviderCode, ProviderError } from '../../images/providers/provider-error.ts';
 
 /** Keeps images from a service that would make none of them now. */
@@ -61,6 +62,5 @@ export function watchService(): ServiceTrouble {
 }
 
 function outOfOrder(): ProviderError {
-  const message = '图片服务暂时不正常，没有提交请求，也没有扣费。请稍后再试';
-  return new ProviderError(message, 'PROVIDER_UNREACHABLE');
+  return new ProviderError(`${OUT_OF_REACH}，没有提交请求，也没有扣费。请稍后再试`, 'PROVIDER_NOT_SUBMITTED');
 }

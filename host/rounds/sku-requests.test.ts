@@ -99,15 +99,6 @@ test('words that nobody has proposed for this text, or that come too late, chang
   }
 });
 
-test('when the sidecar ends meanwhile, it hears no failure, and asks again', async () => {
-  const { link, sent, answer } = answering();
-  link.commit = () => {
-    throw new Error('助手服务退出(代码 1)');
-  };
-  await assert.rejects(answer(), /服务退出/);
-  assert.ok(sent.every(({ action }) => action !== 'v2_provider_result'));
-});
-
 test('a tester can let the words wait for longer than half a minute, and a lost answer is logged', async t => {
   const { link, log, played, answer } = answering();
   played.fault = true;

@@ -1,7 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { isRecord } from '../../contract/payload.ts';
-import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import {
   COLUMN_TOUCHED,
   type LinkState,
@@ -99,12 +98,9 @@ export async function handleMultiLinkSkuPreview(
     return { state: 'completed', result: { dimension, state: 'applied', job } };
   }
 
-  const result = await apply().catch((failure): SkuRequestResult => {
-    const error = messageOf(failure);
-    // It asks again as soon as it runs again.
-    if (error.includes(SIDECAR_ENDED)) throw failure;
-    return { state: 'failed', error: error || 'SKU规则预览失败' };
-  });
+  const result = await apply().catch(
+    (error): SkuRequestResult => ({ state: 'failed', error: messageOf(error) || 'SKU规则预览失败' }),
+  );
   try {
     return await send({ action: 'v2_provider_result', token, request_id, result });
   } finally {

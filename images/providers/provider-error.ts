@@ -4,8 +4,6 @@ import { Refusal } from '../../platform/refusal.ts';
 export type ProviderCode =
   /** Nothing was sent by this call. So it is with all codes that begin with `BUILTIN_`. */
   | 'PROVIDER_NOT_SUBMITTED'
-  /** The same, because there is no connection to the service. */
-  | 'PROVIDER_UNREACHABLE'
   /** The service was too busy. It charges nothing, and the same request can be sent again. */
   | 'PROVIDER_RATE_LIMITED'
   /** The service refuses the request. It charges nothing, and the request is never sent again. */
@@ -58,8 +56,7 @@ export class ProviderError extends Refusal {
   constructor(message: string, code: ProviderCode, { cause, ...details }: Details = {}) {
     super(message, { code });
     this.cause = cause;
-    this.failed_before_submit =
-      code === 'PROVIDER_NOT_SUBMITTED' || code === 'PROVIDER_UNREACHABLE' || code.startsWith('BUILTIN_');
+    this.failed_before_submit = code === 'PROVIDER_NOT_SUBMITTED' || code.startsWith('BUILTIN_');
     Object.assign(this, details);
   }
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
 import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
 import { type ImageLine, withRound } from './test-round.ts';
@@ -13,6 +14,7 @@ const BUSY: RoundImageResult = {
   ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
   error: '图片服务繁忙',
 };
+const OFFLINE: RoundImageResult = { state: 'failed_before_submit', error: `${OUT_OF_REACH}，没有提交请求` };
 
 test('all images of all links are ordered once each, three at a time', async t => {
   const { orders, deliver, furtherOrders, state, plan_id } = await withRound(t, {
@@ -55,12 +57,12 @@ test('only what has cost nothing is asked for again by itself', async t => {
   await answer(second, { state: 'failed', error: '内容不合规' });
   assert.deepEqual([(await first())?.state, (await first())?.error], ['failed', '内容不合规']);
 
-  // The service is too busy: the same request, three times, each after a while.
+  // The service is out of reach, or too busy: the same request, three times, each after a while.
   await redraw();
   let [busy] = (await orders()) as [ImageLine];
   const { request_id } = busy.payload;
   for (let repeat = 0; repeat < 3; repeat += 1) {
-    await answer(busy, BUSY);
+    await answer(busy, repeat === 0 ? OFFLINE : BUSY);
     if (repeat === 0) assert.deepEqual(await furtherOrders(), []);
     later(30_000);
     [busy] = (await orders()) as [ImageLine];
@@ -96,32 +98,10 @@ test('only what has cost nothing is asked for again by itself', async t => {
   assert.match(shown?.notice ?? '', /AI图后来也做好了/);
 });
 
-test('a paid image that can not be fetched is asked for until it comes, also after a restart', async t => {
-  const round = await withRound(t);
-  const { act, send, orders, furtherOrders, answer, deliver, later, restart, state, plan_id, slot } = round;
-  await act('v2_image', { ...slot, operation: 'redraw' });
-  const [line] = (await orders()) as [ImageLine];
-  const { token, payload } = line;
-  const progress = { type: 'response_cached' };
-  await send({ action: 'v2_provider_progress', token, request_id: payload.request_id, progress });
-  const away: RoundImageResult = { state: 'unknown', error: '图片下载失败', not_found: false };
-  await answer(line, away);
-  await answer(((await orders()) as [ImageLine])[0], away);
-  assert.deepEqual(await furtherOrders(), []);
-  await restart();
-  later(10 * MINUTE_MS);
-  const [question] = (await orders()) as [ImageLine];
-  assert.equal(question.payload.query_only, true);
-  await deliver(question);
-  assert.equal(slotState(Object((await state(plan_id)).images.links['link-1']?.slots[0])), 'completed');
-  later(20 * MINUTE_MS);
-  assert.deepEqual(await furtherOrders(), []);
-});
-
-test('while the service is too busy, no further images are ordered', async t => {
+test('while the service is too busy or out of reach, no further images are ordered', async t => {
   const { orders, furtherOrders, answer, later } = await withRound(t, { components: ['images'] });
   const refused = await orders(3);
-  for (const line of refused) await answer(line, BUSY);
+  for (const [index, line] of refused.entries()) await answer(line, index === 0 ? OFFLINE : BUSY);
   assert.deepEqual(await furtherOrders(), []);
   later(30_000);
   const again = await orders(3);
@@ -194,7 +174,7 @@ test('the seller lets images wait, gives them up, and goes on without paying for
 
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
-  const { root, act, send, orders, deliver, restart, state, plan_id, link, slot } = round;
+  const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;
   const file = (name: string) => {
     const path = join(writeFiles(join(root, 'own'), { [name]: png(name) }), name);
     return { path, sha256: bytesDigest(png(name)), mime: 'image/png' };
@@ -228,11 +208,15 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await act('v2_image', { ...slot, operation: 'restore_ai' });
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, line.payload.request_id);
 
-  // What was ordered before isn't lost when the program ends meanwhile.
+  // What was ordered before isn't lost when it is paid but can't be fetched for a while.
   await act('v2_image', { ...slot, operation: 'redraw' });
-  await orders();
+  const [paid] = (await orders()) as [ImageLine];
   await replace('image-1', 'b.png');
+  const unfetched: RoundImageResult = { state: 'unknown', error: '下载失败', not_found: false };
+  await answer(paid, unfetched);
+  for (const again of await orders()) await answer(again, unfetched);
   await restart();
+  later(5 * MINUTE_MS);
   const [question] = (await orders()) as [ImageLine];
   assert.equal(question.payload.query_only, true);
   await deliver(question);

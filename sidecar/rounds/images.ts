@@ -3,7 +3,7 @@ import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions
 import { requestState, slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { isAwaited, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
 import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
@@ -157,12 +157,12 @@ function withVersionInUse(
 function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);
-  const isUnderWay = earlier?.request.open;
   return {
     changes: [...images.changes.filter(other => other !== earlier), change],
-    superseded: isUnderWay
-      ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
-      : images.superseded,
+    superseded:
+      earlier && isAwaited(earlier)
+        ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
+        : images.superseded,
   };
 }
 

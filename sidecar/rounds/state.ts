@@ -76,8 +76,7 @@ function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent
   const worst = (['unknown', 'not_found', 'failed', 'generating', 'stopped', 'waiting'] as const).find(
     state => states.includes(state),
   );
-  const ended = images.slots.filter(({ request }) => !request.open && request.state !== 'generating');
-  const error = ended.find(({ request }) => request.error)?.request.error ?? '';
+  const error = images.slots.find(({ request }) => request.error && !request.open)?.request.error ?? '';
   return {
     title: title.status,
     images: {

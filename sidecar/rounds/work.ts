@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isDue, isToFetch, isUnderWay, order, send } from './image-requests.ts';
+import { afterRestart, afterSilence, isAwaited, isDue, isToFetch, order, send } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -78,7 +78,7 @@ function workingRounds({ records }: Sidecar): StoredRound[] {
 function hasWork(link: StoredLink): boolean {
   const { active, begun, images, sku } = link;
   const requests = requestsOf(link);
-  if (sku.asked || requests.some(request => request.open !== null || isToFetch(request))) return true;
+  if (sku.asked || requests.some(request => isAwaited({ request }))) return true;
   if (!active) return false;
   return (
     isTitleOpen(link) ||
@@ -93,10 +93,11 @@ function advance(link: StoredLink, room: { free: number }, sidecar: Sidecar): St
   const asked = withRequests(link, request => afterSilence(request, sidecar));
   if (!link.active) return asked;
   const ordered = withRequests(asked, request => {
-    const hasPlace = request.rate_limits > 0;
-    if ((room.free <= 0 && !hasPlace) || !isDue(request, link.images.paused)) return request;
+    const isOrder = isDue(request, link.images.paused);
+    const hasPlace = isOrder && request.rate_limits > 0;
+    if ((room.free <= 0 && !hasPlace) || !(isOrder || isToFetch(request))) return request;
     if (!hasPlace) room.free -= 1;
-    return send(request, 'order', sidecar);
+    return send(request, isOrder ? 'order' : 'query', sidecar);
   });
   // The others follow the title.
   if (isTitleOpen(ordered)) return isWriting ? ordered : beginWriting(ordered, sidecar);
@@ -152,7 +153,9 @@ function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   }
 }
 
-/** What is under way, and what the service was too busy for: else all others would be refused meanwhile, too. */
+/**
+ * What is under way, and what the service was too busy for, or out of reach: else all others would be refused meanwhile, too.
+ */
 function withPlace(link: StoredLink): StoredRequest[] {
   const comesAgain = link.active && !link.images.paused;
   return requestsOf(link).filter(
@@ -176,6 +179,6 @@ function withRequests(link: StoredLink, change: (request: StoredRequest) => Stor
   };
   const slots = images.slots.map(changed);
   const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  const superseded = images.superseded.map(changed).filter(isAwaited);
   return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }

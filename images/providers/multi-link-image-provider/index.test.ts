@@ -440,7 +440,7 @@ test('without a connection nothing is charged, and the same request works later,
   const { port } = proxy.address() as AddressInfo;
   const restore = setGlobalProxyFromEnv({ HTTPS_PROXY: `http://127.0.0.1:${port}` });
   t.after(restore);
-  const notSent = { code: 'PROVIDER_UNREACHABLE', failed_before_submit: true, message: /没有扣费/ };
+  const notSent = { code: 'PROVIDER_NOT_SUBMITTED', message: /没有扣费/ };
   // With the second one, the connection breaks before it is encrypted.
   for (said of ['HTTP/1.1 502 Bad Gateway\r\n\r\n', 'HTTP/1.1 200 OK\r\n\r\n'])
     await assert.rejects(open().generate(order), notSent, said);

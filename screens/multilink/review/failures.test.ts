@@ -1,15 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testRound } from '../test-round.ts';
-import { collectLinkFailures, whyImagesWait } from './failures.ts';
+import { collectLinkFailures } from './failures.ts';
 
 test('each failure says why and what helps, and only an unclear one speaks of money that may be lost', () => {
   const refused = { state: 'failed', error: 'Seedream HTTP 400 Refused：请更换图片。' } as const;
   const overdue = { state: 'failed', error: '密钥被拒绝：账号已欠费，请到火山方舟充值' } as const;
-  const unconnected = {
-    ...overdue,
-    error: '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试',
-  };
   const round = testRound([
     { title: 'failed', missing: { 1: refused, 2: refused } },
     {
@@ -20,7 +16,6 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
     },
     { missing: { 1: { state: 'unknown', querying: true }, 2: overdue } },
     { active: false, missing: { 1: refused } },
-    { missing: { 1: unconnected } },
   ]);
   assert.deepEqual(
     collectLinkFailures(round).map(({ link, place, reason }) => [link, place, reason]),
@@ -42,25 +37,6 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
         '主图（图片2）',
         '失败：软件自带的密钥被拒绝，请联系提供软件的人。没有收费，可以重画，或在“高级”里换成自己的图片。',
       ],
-      [
-        5,
-        '主图（图片1）',
-        '失败：连不上图片服务。请检查网络后再试。没有收费，可以重画，或在“高级”里换成自己的图片。',
-      ],
     ],
-  );
-});
-
-test('the seller reads why images wait that go on by themselves', () => {
-  const reasonOf = (error: string) =>
-    whyImagesWait(testRound([{ missing: { 2: { state: 'generating', error } } }]));
-  assert.equal(reasonOf(''), '');
-  assert.equal(
-    reasonOf('连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试'),
-    '连不上图片服务，会自动再试。',
-  );
-  assert.equal(
-    reasonOf('Seedream HTTP 429 Busy：请核对余额或请求频率'),
-    '软件自带的图片服务太忙，会自动再试。',
   );
 });

@@ -24,9 +24,6 @@ export interface LinkFailure {
   isUnclear: boolean;
 }
 
-/** Part of some errors. The notice says it itself. */
-const FREE_OF_CHARGE = '，没有提交请求，也没有扣费';
-
 type Failure = Omit<LinkFailure, 'linkId' | 'link'>;
 
 /** What has failed in the links that are switched on. The same failure of several images of a link is told once. */
@@ -91,26 +88,13 @@ export function imageFailureText(request: ImageSlotRequest): string {
       return `失败：${refusalText(request.error)}没有收费，可以重画，或在“高级”里换成自己的图片。`;
     case 'unknown':
       return request.answered
-        ? '结果未知：图片已经付费，还没有取回来。请点“查询”，不会再收费。'
+        ? '结果未知：图片已经付费，还没有取回来。软件过几分钟会再取，也可以点“查询”，不会再收费。'
         : '结果未知：图片服务没有答复，可能已经收费。请点“查询”。';
     case 'not_found':
       return '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或在“高级”里换成自己的图片。';
     default:
       return '';
   }
-}
-
-/** What keeps images from being made although nobody has to do anything. Empty when nothing does. */
-export function whyImagesWait({ links, images }: MultiLinkPlanState): string {
-  const requests = links
-    .filter(({ active }) => active)
-    .flatMap(({ link_id }) => images.links[link_id]?.slots ?? [])
-    .map(({ request }) => request);
-  const waiting = requests.find(
-    ({ state, querying, error }) => error && (querying || state === 'generating'),
-  );
-  const [reason] = refusalText(waiting?.error ?? '').split(/[，。]/);
-  return reason ? `${reason}，会自动再试。` : '';
 }
 
 /** The images come from the channel that is built in. */
@@ -121,8 +105,7 @@ function refusalText(error: string): string {
 }
 
 function sentence(error: string): string {
-  const reason = userErrorText(withoutServiceCode(error)).replace(FREE_OF_CHARGE, '');
-  const text = reason.replace(/[。；，\s]+$/, '');
+  const text = userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
   const refused = serviceCode(error) && !text.includes('图片服务') ? '图片服务没有接受这张图，' : '';
   return text && `${refused}${text}。`;
 }

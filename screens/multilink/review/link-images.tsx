@@ -4,6 +4,7 @@ import { memo } from 'react';
 import { requestState, type SlotState, slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, ImageEntry, ImageSlot, ImageSlotRequest } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
@@ -106,12 +107,18 @@ export function MissingImage({ linkId, request }: { linkId: string; request: Ima
   const state = requestState(request);
   const isWorking = request.querying || state === 'generating';
   const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
+  // The service is too busy or out of reach.
+  const isLater = state === 'generating' && !request.querying && request.error !== '';
   // Without a key, nothing comes however long the seller waits.
   const isMissing = state === 'waiting' && isIdle;
   return (
-    <div className="round-image" data-state={isWorking ? 'generating' : state}>
-      {isWorking && <LoadingOutlined aria-hidden />}
-      {isMissing ? '还没有图片' : text}
+    <div
+      className="round-image"
+      data-state={isWorking ? 'generating' : state}
+      title={isLater ? userErrorText(request.error) : undefined}
+    >
+      {isWorking && !isLater && <LoadingOutlined aria-hidden />}
+      {isMissing ? '还没有图片' : isLater ? '稍后自动重试' : text}
     </div>
   );
 }

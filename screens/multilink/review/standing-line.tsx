@@ -9,7 +9,6 @@ import { useImagePayer } from '../link-tools/image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { roundClosedReason } from './closed-reason.ts';
-import { whyImagesWait } from './failures.ts';
 import { goToLink } from './places.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
@@ -127,7 +126,7 @@ function Steering({ round, standing, phase }: SteeringProps) {
               暂停
             </RunButton>
           )}
-          <End>{whyImagesWait(round) || `${timeOfDay(round.created_at)} 开始。可以关闭，生成会继续。`}</End>
+          <End>{timeOfDay(round.created_at)} 开始。可以关闭，生成会继续。</End>
         </>
       );
     case 'paused':
