@@ -17,8 +17,12 @@ export type WorkState =
   | 'completed'
   /** It costs nothing, and can be tried again. */
   | 'failed'
-  /** Nobody knows whether it was made and paid. */
+  /** Nobody knows whether it was made and paid. A query may tell. */
   | 'unknown'
+  /** The query is under way. */
+  | 'querying'
+  /** The query has found nothing. Only a new request helps, and that may be charged once more. */
+  | 'not_found'
   /** The seller has stopped it before it began. */
   | 'stopped';
 
@@ -141,10 +145,6 @@ export interface ImageSlotRequest {
   error: string;
   /** The image is paid, and the host keeps the service's answer: a query fetches it. */
   answered: boolean;
-  /** A query has found nothing. Only a new request helps, and that may be charged once more. */
-  not_found: boolean;
-  /** What has become of it is being asked just now. */
-  querying?: true;
 }
 
 export interface SkuEntry {

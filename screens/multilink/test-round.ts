@@ -69,6 +69,6 @@ export function testSlot(display_index: number, missing?: Partial<ImageSlotReque
 }
 
 export function testRequest(part: Partial<ImageSlotRequest> = {}): ImageSlotRequest {
-  const outcome = { state: 'completed', error: '', answered: false, not_found: false } as const;
+  const outcome = { state: 'completed', error: '', answered: false } as const;
   return { request_id: 'request', ...outcome, ...part };
 }

@@ -43,7 +43,7 @@ export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sid
 
 function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
   const waits = { open: null, heard_at: Date.now(), leaves_after_ms };
-  return { ...request, ...waits, state: 'generating', error: '', not_found: false };
+  return { ...request, ...waits, state: 'generating', error: '' };
 }
 
 /** Whether its turn has come. While the link pauses, nothing follows by itself on what was refused. */
@@ -72,9 +72,9 @@ export function send(
     const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
     emit({ type: 'multi_link.image_request', token, payload });
   });
-  const state = as === 'order' ? 'generating' : 'unknown';
+  const state = as === 'order' ? 'generating' : 'querying';
   const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
-  return { ...request, ...waits, state, error: '', not_found: false };
+  return { ...request, ...waits, state, error: '' };
 }
 
 export function takeProgress(
@@ -100,7 +100,7 @@ export function takeResult(
   if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
   changeRequest(sent.order, sidecar, (request, link, slot) => {
     // The same answer can come twice.
-    if (!request.open && request.state !== 'unknown') return request;
+    if (!request.open && !isInDoubt(request)) return request;
     if (result.state === 'failed' && !request.renewed)
       return { ...order(link, slot, sidecar), renewed: true };
     return afterFailure(request, result, sidecar);
@@ -112,7 +112,7 @@ type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
 function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
   const ended = { ...request, open: null, error: failure.error };
-  const failed = { ...ended, state: 'failed', not_found: false } as const;
+  const failed = { ...ended, state: 'failed' } as const;
   switch (failure.state) {
     case 'failed':
       return failed;
@@ -124,8 +124,8 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
     default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
-      const { not_found } = failure;
-      return { ...ended, state: 'unknown', not_found, answered: request.answered && !not_found };
+      if (failure.not_found) return { ...ended, state: 'not_found', answered: false };
+      return { ...ended, state: 'unknown' };
     }
   }
 }
@@ -133,12 +133,19 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
 /** Asks once for what the host hasn't been heard of for long. */
 export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRequest {
   if (!request.open || !hasPassed(SILENCE_LIMIT_MS, request.heard_at)) return request;
-  return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
+  return request.open === 'order'
+    ? send(request, 'query', sidecar)
+    : { ...request, open: null, state: 'unknown' };
 }
 
 /** After a restart, nobody waits for the answers any more. */
 export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
   return request.open ? send(request, 'query', sidecar) : request;
+}
+
+/** Whether it may be paid although there is no image. */
+export function isInDoubt({ state }: StoredRequest): boolean {
+  return state === 'unknown' || state === 'not_found';
 }
 
 /** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
@@ -213,7 +220,7 @@ export function withVersion(
     const { request } = holder;
     if (request.request_id !== version_id) return holder;
     const ended = { state: 'completed', open: null, leaves_after_ms: null, error: '' } as const;
-    return { ...holder, request: { ...request, ...ended, not_found: false } };
+    return { ...holder, request: { ...request, ...ended } };
   };
   const isAwaited = images.changes.some(({ request }) => request.request_id === version_id);
   const changed = completed<StoredSlot>({

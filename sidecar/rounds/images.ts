@@ -1,9 +1,9 @@
 import { asList } from '../../contract/payload.ts';
 import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions.ts';
-import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
 import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
@@ -74,10 +74,11 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
   if (!active) throw refuse('这个链接已停用，请先恢复', 'inactive');
   const change = images.changes.find(({ slot_id }) => slot_id === slot.slot_id);
   const isFirst = !slot.current_version_id;
-  const state = requestState((change ?? slot).request);
+  const { state } = (change ?? slot).request;
   const comesAnyway = isFirst && state === 'waiting' && begun.includes('images') && !images.paused;
   if (state === 'generating' || comesAnyway) throw refuse('这张图片正在制作，请等它完成', 'busy');
-  if (state === 'unknown') throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
+  if (state === 'unknown' || state === 'querying')
+    throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
   if (state === 'not_found' && !again)
     throw refuse('上一张图片可能已经收费，再画一张会再收一次', 'unknown_outcome');
   const next = order(link, slot, sidecar);
@@ -89,8 +90,9 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
 
 /** Asks the host once more for an image whose outcome nobody knows. */
 function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
-  if (request.state !== 'unknown') throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
-  return request.open ? request : send(request, 'query', sidecar);
+  if (request.open === 'query') return request;
+  if (!isInDoubt(request)) throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
+  return send(request, 'query', sidecar);
 }
 
 /** An image of the seller's own. Where there is none yet, it is used at once. */
@@ -123,9 +125,10 @@ export function decideOnImage(
       if (!change.version_id) throw refuse('新图片还没有做好', 'not_found');
       return { ...link, images: { ...images, ...withVersionInUse(images, slot, change.version_id) } };
     case 'discard': {
-      const state = requestState(change.request);
+      const { state } = change.request;
       if (state === 'generating') throw refuse('新图片正在制作，请等它完成', 'busy');
-      if (state === 'unknown') throw refuse('新图片的结果未知，请先查询', 'unknown_outcome');
+      if (state === 'unknown' || state === 'querying')
+        throw refuse('新图片的结果未知，请先查询', 'unknown_outcome');
       return { ...link, images: { ...images, changes: images.changes.filter(other => other !== change) } };
     }
     default:

@@ -125,7 +125,6 @@ export const NOTHING_ASKED: StoredRequest = {
   state: 'waiting',
   error: '',
   answered: false,
-  not_found: false,
   open: null,
   heard_at: 0,
   leaves_after_ms: null,

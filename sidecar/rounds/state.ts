@@ -8,6 +8,7 @@ import type {
   MultiLinkPlanState,
   RoundComponent,
   SkuTextRow,
+  WorkState,
 } from '../../contract/rounds/state.ts';
 import type { Records } from '../database.ts';
 import {
@@ -71,20 +72,22 @@ function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<s
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
 }
 
+/** What the images of a link are said to be when they differ. */
+const WORST_FIRST: readonly WorkState[] = [
+  'unknown',
+  'not_found',
+  'failed',
+  'querying',
+  'generating',
+  'stopped',
+  'waiting',
+];
+
 function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent, ComponentStatus> {
-  const states = images.slots.map(slotState);
-  const worst = (['unknown', 'not_found', 'failed', 'generating', 'stopped', 'waiting'] as const).find(
-    state => states.includes(state),
-  );
-  const error = images.slots.find(({ request }) => request.error && !request.open)?.request.error ?? '';
-  return {
-    title: title.status,
-    images: {
-      status: worst === 'not_found' ? 'unknown' : (worst ?? 'completed'),
-      error: worst === 'failed' || worst === 'unknown' || worst === 'not_found' ? error : '',
-    },
-    sku: sku.status,
-  };
+  const missing = images.slots.flatMap(slot => (slot.current_version_id ? [] : slot.request));
+  const worst = WORST_FIRST.flatMap(wanted => missing.find(({ state }) => state === wanted) ?? [])[0];
+  const { state: status, error } = worst ?? { state: 'completed', error: '' };
+  return { title: title.status, images: { status, error }, sku: sku.status };
 }
 
 function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
@@ -107,16 +110,8 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({
-  open,
-  request_id,
-  state,
-  error,
-  answered,
-  not_found,
-}: StoredRequest): ImageSlotRequest {
-  const querying = open === 'query' && { querying: true as const };
-  return { request_id, state, error, answered, not_found, ...querying };
+function shownRequest({ request_id, state, error, answered }: StoredRequest): ImageSlotRequest {
+  return { request_id, state, error, answered };
 }
 
 interface UsedImage {

@@ -1,6 +1,5 @@
 import { Select } from 'antd';
-import { requestState, type SlotState } from '../../../contract/rounds/slots.ts';
-import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
+import type { ImageChange, ImageSlot, WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
@@ -19,14 +18,13 @@ interface Props {
   change: ImageChange | undefined;
 }
 
-type StateTag = [text: string, tone: Tone];
-const QUERYING: StateTag = ['查询中', 'info'];
-const CHANGE_TAGS: Record<SlotState, StateTag> = {
+const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
   waiting: ['等待重画', 'neutral'],
   generating: ['重画中', 'info'],
   completed: ['待采用', 'warning'],
   failed: ['重画失败', 'error'],
   unknown: ['结果未知', 'warning'],
+  querying: ['查询中', 'info'],
   not_found: ['没有找到', 'warning'],
   stopped: ['已停止', 'neutral'],
 };
@@ -81,8 +79,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const { request } = change;
-    const [text, tone] = request.querying ? QUERYING : CHANGE_TAGS[requestState(request)];
+    const [text, tone] = CHANGE_TAGS[change.request.state];
     return (
       <>
         <span className="hint">{label}</span>

@@ -21,7 +21,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{isPaused ? '已暂停' : status === 'completed' ? '已完成' : PLACE_TEXTS[status]}</span>
+        <span>主图：{isPaused ? '已暂停' : PLACE_TEXTS[status]}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">

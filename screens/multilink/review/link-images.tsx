@@ -1,21 +1,29 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { memo } from 'react';
-import { requestState, type SlotState, slotState } from '../../../contract/rounds/slots.ts';
-import type { ImageChange, ImageEntry, ImageSlot, ImageSlotRequest } from '../../../contract/rounds/state.ts';
+import { slotState } from '../../../contract/rounds/slots.ts';
+import type {
+  ImageChange,
+  ImageEntry,
+  ImageSlot,
+  ImageSlotRequest,
+  WorkState,
+} from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
 import { changesPlace } from './places.ts';
-import { lastRequest, queryImage, redrawImage } from './redraw.ts';
+import { nextStep } from './redraw.ts';
 
-export const PLACE_TEXTS: Record<Exclude<SlotState, 'completed'>, string> = {
+export const PLACE_TEXTS: Record<WorkState, string> = {
   waiting: '等待',
   generating: '生成中',
+  completed: '已完成',
   failed: '失败',
   unknown: '结果未知',
+  querying: '查询中',
   not_found: '没有找到',
   stopped: '已停止',
 };
@@ -70,30 +78,23 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
 });
 
 /** Says why there is no image yet, in its place. */
-export function MissingImage({ request }: { request: ImageSlotRequest }) {
-  const state = requestState(request);
-  const isWorking = request.querying || state === 'generating';
-  const text = request.querying ? '查询中' : state === 'completed' ? '' : PLACE_TEXTS[state];
+export function MissingImage({ request: { state } }: { request: ImageSlotRequest }) {
+  const isWorking = state === 'generating' || state === 'querying';
   return (
     <div className="round-image" data-state={isWorking ? 'generating' : state}>
       {isWorking && <LoadingOutlined aria-hidden />}
-      {text}
+      {PLACE_TEXTS[state]}
     </div>
   );
 }
 
-/**
- * The one step that makes sense for an image. There is none while it is being made, or will be. A new image that has failed
- * has it in its band.
- */
+/** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
 export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
   const round = useOpenRound();
-  const request = lastRequest(slot, change && [change]);
-  const state = requestState(request);
-  const isComing = request.querying || state === 'generating' || slotState(slot) === 'waiting';
+  const { state } = (change ?? slot).request;
+  const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';
   if (isComing || (change && !change.version_id)) return null;
-  const isUnknown = state === 'unknown';
-  const text = isUnknown ? '查询' : state === 'not_found' ? '再画一张' : '重画';
+  const { text, run } = nextStep(round, linkId, slot, change);
   return (
     <RunButton
       type="text"
@@ -104,7 +105,7 @@ export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
       data-next-place={changesPlace(linkId)}
       disabled={closedReason !== ''}
       disabledReason={closedReason}
-      run={() => (isUnknown ? queryImage(round, linkId, slot.slot_id) : redrawImage(round, linkId, slot))}
+      run={run}
     >
       {text}
     </RunButton>

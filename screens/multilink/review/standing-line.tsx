@@ -58,7 +58,9 @@ function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Stan
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
   const all = Object.values(manual_changes);
   const images = all.flatMap(({ images = [] }) => images);
-  const drawn = images.filter(({ request }) => request.state === 'generating' || request.querying).length;
+  const drawn = images.filter(
+    ({ request: { state } }) => state === 'generating' || state === 'querying',
+  ).length;
   const texts = all.flatMap(({ title, sku }) => [title, sku]).filter(Boolean).length;
   const undecided = texts + images.length - drawn;
   return [
