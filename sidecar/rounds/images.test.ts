@@ -144,6 +144,24 @@ test('the seller lets images wait, gives them up, and goes on without paying for
   assert.deepEqual(places, ['image-2', 'image-3', 'image-4']);
 });
 
+test('an image that is paid and couldn’t be fetched comes when the seller puts another one in its place', async t => {
+  const { root, act, send, orders, answer, deliver, state, plan_id, slot } = await withRound(t);
+  const asset = { path: join(root, 'own.png'), sha256: 'a', mime: 'image/png' };
+  const replace = () => send({ action: 'v2_image_manual_replace', ...slot, asset });
+  await replace();
+  await act('v2_image', { ...slot, operation: 'redraw' });
+  for (let asked = 0; asked < 2; asked += 1) {
+    const [line] = (await orders()) as [ImageLine];
+    await answer(line, { state: 'unknown', error: '图片暂时取不到', not_found: false });
+  }
+  await replace();
+  const [question] = (await orders()) as [ImageLine];
+  assert.equal(question.payload.query_only, true);
+  await deliver(question);
+  const shown = (await state(plan_id)).images.links['link-1']?.slots[0];
+  assert.equal(shown?.versions.at(-1)?.version_id, question.payload.request_id);
+});
+
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
   const { root, act, send, orders, deliver, restart, state, plan_id, link, slot } = round;

@@ -84,7 +84,7 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
   const next = order(link, slot, sidecar);
   const changed = isFirst
     ? withSlot(images, { ...slot, request: next, notice: '' })
-    : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next });
+    : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next }, sidecar);
   return { ...link, images: { ...images, ...changed } };
 }
 
@@ -99,8 +99,9 @@ function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
 export function replaceByHand(
   link: StoredLink,
   content: OfSlot & { asset: { path: string; sha256: string } },
-  { root, records }: Sidecar,
+  sidecar: Sidecar,
 ): StoredLink {
+  const { root, records } = sidecar;
   const slot = findSlot(link, content);
   const { path, sha256 } = content.asset;
   const version_id = records.nextId('own-');
@@ -109,7 +110,7 @@ export function replaceByHand(
   if (!slot.current_version_id) return changed;
   const request = { ...NOTHING_ASKED, state: 'completed' as const };
   const change = { slot_id: slot.slot_id, version_id, request };
-  return { ...changed, images: { ...changed.images, ...withChange(changed.images, change) } };
+  return { ...changed, images: { ...changed.images, ...withChange(changed.images, change, sidecar) } };
 }
 
 /** Takes a new image into the link, or drops it. It stays among the slot's versions. */
@@ -156,15 +157,19 @@ function withVersionInUse(
   return { ...withSlot(images, { ...slot, current_version_id, notice: '', accepted: false }), changes };
 }
 
-/** There is one for each slot. */
-function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
+/** There is one for each slot. An earlier image that is paid, or may be, is fetched all the same. */
+function withChange(
+  images: Images,
+  change: Change,
+  sidecar: Sidecar,
+): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);
-  const isUnderWay = earlier?.request.open;
+  const request = earlier?.request.state === 'unknown' ? ask(earlier, sidecar) : earlier?.request;
   return {
     changes: [...images.changes.filter(other => other !== earlier), change],
-    superseded: isUnderWay
-      ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
+    superseded: request?.open
+      ? [...images.superseded, { slot_id, request: stopped(request) }]
       : images.superseded,
   };
 }
