@@ -8,7 +8,7 @@ import type {
 } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { imageOrder } from './image-subjects.ts';
+import { imageOrder, referencePaths } from './image-subjects.ts';
 import {
   findRound,
   keepOrder,
@@ -17,6 +17,7 @@ import {
   readOrder,
   type SentOrder,
   type StoredLink,
+  type StoredOrder,
   type StoredRequest,
   type StoredSlot,
   saveLink,
@@ -56,7 +57,7 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 export function send(
   request: StoredRequest,
   as: 'order' | 'query',
-  { records, emit }: Sidecar,
+  { root, records, emit }: Sidecar,
 ): StoredRequest {
   const { request_id } = request;
   const sent = readOrder(records, request_id);
@@ -69,7 +70,11 @@ export function send(
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
     if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
-    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
+    const payload: RoundImageRequest = {
+      ...sent.order,
+      reference_paths: referencePaths(findRound(records, sent.order).source, root),
+      ...(as === 'query' && { query_only: true }),
+    };
     emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'querying';
@@ -163,7 +168,7 @@ export function hasPassed(limit: number, since: number): boolean {
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
 function changeRequest(
-  { request_id, plan_id, link_id }: RoundImageRequest,
+  { request_id, plan_id, link_id }: StoredOrder,
   { records }: Sidecar,
   change: (request: StoredRequest, link: StoredLink, slot: StoredSlot) => StoredRequest,
 ): void {
@@ -195,7 +200,7 @@ function withoutNeedless(slot: StoredSlot): StoredSlot {
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
 function addImage(
-  { request_id, plan_id, link_id, slot_id }: RoundImageRequest,
+  { request_id, plan_id, link_id, slot_id }: StoredOrder,
   { path, sha256 }: Extract<RoundImageResult, { state: 'completed' }>['asset'],
   { root, records }: Sidecar,
 ): void {
