@@ -15,7 +15,7 @@ const FIRST: readonly SkuDimension[] = ['value1'];
 export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
   const closed = useClosedReason(linkId) !== '';
   const texts = useOpenRound().texts(linkId);
-  const { job, readFailure, failure, round } = useSyncExternalStore(texts.subscribe, texts.state);
+  const { job, readFailure, failure, restarts } = useSyncExternalStore(texts.subscribe, texts.state);
   const revision = useRound(({ sku }) => sku.links[linkId]?.revision ?? 0);
   // It only reads when there is something new, or after a failed read.
   useEffect(
@@ -32,7 +32,7 @@ export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
       {job => (
         <>
           <SkuCopyEditor
-            key={round}
+            key={restarts}
             job={job}
             form={job.form}
             disabled={closed}
