@@ -1,12 +1,12 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
+import { useClosedReason } from '../closed-reason.ts';
+import { useImagePayer } from '../image-payer.ts';
 import { PLACE_TEXTS } from '../review/link-images.tsx';
+import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
-import { useImagePayer } from './image-payer.ts';
-import { missingImages, shownSlots } from './slot-work.ts';
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
 export function ImageTools({ linkId }: { linkId: string }) {

@@ -6,7 +6,7 @@ import {
   type RoundComponent,
   type WorkState,
 } from '../../../contract/rounds/state.ts';
-import { missingImages } from '../link-tools/slot-work.ts';
+import { missingImages } from '../slot-work.ts';
 
 /** How far a round or one of its links is, as the seller needs to know it. */
 export type Phase =

@@ -1,11 +1,11 @@
-import { slotState } from '../../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
 import {
   IMAGES_OF_LINK,
   type ImageChange,
   type ImageEntry,
   type ImageSlot,
   type WorkState,
-} from '../../../contract/rounds/state.ts';
+} from '../../contract/rounds/state.ts';
 
 /** What can be done with the main images of a link right now. Nothing else is offered. */
 
