@@ -3,7 +3,7 @@ import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
-import { PLACE_TEXTS } from '../review/link-images.tsx';
+import { PLACE_TEXTS } from '../image-place.tsx';
 import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
