@@ -58,7 +58,7 @@ export function testRound(
   };
 }
 
-export function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): ImageSlot {
+function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): ImageSlot {
   const version_id = `version-${display_index}`;
   return {
     ...{ slot_id: `image-${display_index}`, display_index, label: '', similarity_reminder: '', notice: '' },

@@ -1,11 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { relative, sep } from 'node:path';
 import { requiredText } from '../../contract/payload.ts';
-import type {
-  RoundImageProgress,
-  RoundImageRequest,
-  RoundImageResult,
-} from '../../contract/rounds/images.ts';
+import type { RoundContent } from '../../contract/rounds/actions.ts';
+import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder, referencePaths } from './image-subjects.ts';
@@ -82,12 +79,9 @@ export function send(
   return { ...request, ...waits, state, error: '' };
 }
 
-export function takeProgress(
-  { token, request_id, progress }: { token: string; request_id: string; progress: RoundImageProgress },
-  sidecar: Sidecar,
-): null {
-  const answered = progress.type === 'response_cached';
-  const sent = findSent(request_id, token, sidecar);
+export function takeProgress(content: RoundContent<'v2_provider_progress'>, sidecar: Sidecar): null {
+  const answered = content.progress.type === 'response_cached';
+  const sent = findSent(content, sidecar);
   if (sent)
     changeRequest(sent.order, sidecar, request =>
       request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
@@ -95,11 +89,9 @@ export function takeProgress(
   return null;
 }
 
-export function takeResult(
-  { token, request_id, result }: { token: string; request_id: string; result: RoundImageResult },
-  sidecar: Sidecar,
-): void {
-  const sent = findSent(request_id, token, sidecar);
+export function takeResult(content: RoundContent<'v2_image_result'>, sidecar: Sidecar): void {
+  const { token, result } = content;
+  const sent = findSent(content, sidecar);
   if (sent && result.state === 'completed') addImage(sent.order, result.asset, sidecar);
   // An earlier line may have failed before anything left, while the newest one makes it leave.
   if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
@@ -249,7 +241,7 @@ export function pathBelow(root: string, path: string): string {
 }
 
 /** Undefined when the answer isn't one to a line of ours. */
-function findSent(requestId: string, token: string, { records }: Sidecar): SentOrder | undefined {
-  const sent = readOrder(records, requiredText({ requestId }, 'requestId'));
-  return sent?.tokens.includes(token) ? sent : undefined;
+function findSent(content: { token: string }, { records }: Sidecar): SentOrder | undefined {
+  const sent = readOrder(records, requiredText(content, 'request_id'));
+  return sent?.tokens.includes(content.token) ? sent : undefined;
 }

@@ -4,7 +4,7 @@ import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
-import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+import { begin, findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -43,15 +43,14 @@ export function workOnImage(link: StoredLink, content: ImageWork, sidecar: Sidec
 
 /** Begins the missing images of a link, lets them wait, or gives them up as far as they haven't begun. */
 export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredLink {
-  const { images, begun } = link;
+  const { images } = link;
   switch (operation) {
     case 'generate': {
       const slots = images.slots.map(slot => {
         const isOver = slot.request.state === 'stopped' || slot.request.state === 'failed';
         return isOver && !slot.current_version_id ? { ...slot, request: NOTHING_ASKED } : slot;
       });
-      const all = [...new Set([...begun, 'images' as const])];
-      return { ...link, begun: all, images: { ...images, slots, paused: false } };
+      return { ...begin(link, ['images']), images: { ...images, slots, paused: false } };
     }
     case 'stop': {
       const slots = images.slots.map(slot =>

@@ -189,6 +189,11 @@ export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts:
   records.write(TEXTS, `${plan_id}:${link_id}`, texts);
 }
 
+/** Begins what was asked for and still waits. What has begun isn't begun again. */
+export function begin(link: StoredLink, components: readonly RoundComponent[]): StoredLink {
+  return { ...link, begun: [...new Set([...link.begun, ...components])] };
+}
+
 /** Whether a component still comes by itself, once it was asked for. */
 export function isOpen({ status }: ComponentStatus): boolean {
   return status === 'waiting' || status === 'generating';

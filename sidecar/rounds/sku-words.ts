@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type { RoundContent } from '../../contract/rounds/actions.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
   type SkuApplyRequest,
-  type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
 import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
@@ -15,6 +15,7 @@ import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { hasPassed } from './image-requests.ts';
 import {
+  begin,
   findRound,
   isOpen,
   linksOf,
@@ -47,13 +48,12 @@ export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
 
 /** Looks for words once more: for the texts that have failed, else for all. */
 export function retryTexts(link: StoredLink, records: Records): StoredLink {
-  const { sku, begun } = link;
+  const { sku } = link;
   if (sku.asked) return link;
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
   const status = { status: 'waiting', error: '' } as const;
-  const all = [...new Set([...begun, 'sku' as const])];
-  return { ...link, begun: all, sku: { status, left, failures: [], asked: null } };
+  return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
 }
 
 /** The texts of the SKUs that can get words: the second one only when every SKU has it. */
@@ -135,7 +135,7 @@ function isClear(word: string, texts: string[]): boolean {
 }
 
 export function takeSkuResult(
-  { token, request_id, result }: { token: string; request_id: string; result: SkuRequestResult },
+  { token, request_id, result }: RoundContent<'v2_provider_result'>,
   { records }: Sidecar,
 ): void {
   const id = requiredText({ request_id }, 'request_id');
