@@ -72,7 +72,7 @@ test('a seller changes all of one link, and the other one stays as it is', async
   const round = { parent_record_id, store_record_ids: ['recstore01'], link_count: 2, request_key: 'first' };
   const { plan_id } = await send('v2_create', round);
   await send('v2_generate', { plan_id });
-  const made = await stateWhen(plan_id, ({ review }) => review.complete);
+  const made = await stateWhen(plan_id, ({ links }) => links.every(({ complete }) => complete));
   const [link, other] = made.links.map(({ link_id }) => link_id);
   const adopt = async () => {
     await press('保存并采用');

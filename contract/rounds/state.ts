@@ -46,8 +46,6 @@ export interface MultiLinkPlanState {
   links: RoundLink[];
   /** By link. */
   generation: { links: Record<string, Record<RoundComponent, ComponentStatus>> };
-  /** Whether all links that are switched on are complete. */
-  review: { complete: boolean };
   title: { links: Record<string, TitleEntry> };
   images: { links: Record<string, ImageEntry> };
   sku: { links: Record<string, SkuEntry> };

@@ -38,7 +38,6 @@ export function testRound(
         sku: { status: sku ?? 'completed', error: '' },
       })),
     },
-    review: { complete: links.filter(({ active }) => active !== false).every(isComplete) },
     title: {
       links: byLink(({ title }, index) => ({
         current_title: title ? '' : `标题${index + 1}`,

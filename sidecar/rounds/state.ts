@@ -27,9 +27,6 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
   const links = linksOf(records, round);
   const texts = new Map(links.map(link => [link.link_id, readTexts(records, link)]));
   const generation = byLink(links, link => componentsOf(link));
-  const isComplete = ({ link_id }: StoredLink) =>
-    Object.values(generation[link_id] ?? {}).every(({ status }) => status === 'completed');
-  const active = links.filter(link => link.active);
   const images = links.flatMap(usedImages);
   return {
     plan_id: round.plan_id,
@@ -44,10 +41,9 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
       link_id: link.link_id,
       display_index: link.display_index,
       active: link.active,
-      complete: isComplete(link),
+      complete: Object.values(generation[link.link_id] ?? {}).every(({ status }) => status === 'completed'),
     })),
     generation: { links: generation },
-    review: { complete: active.length > 0 && active.every(isComplete) },
     title: {
       links: byLink(links, ({ title: { status: _, staged: __, ...title } }) => title),
     },
