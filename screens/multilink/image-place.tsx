@@ -6,7 +6,7 @@ import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
 import { useOpenRound } from './use-round.ts';
 
-export const PLACE_TEXTS: Record<WorkState, string> = {
+const PLACE_TEXTS: Record<WorkState, string> = {
   waiting: '等待',
   generating: '生成中',
   completed: '已完成',

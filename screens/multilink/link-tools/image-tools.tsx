@@ -3,7 +3,6 @@ import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
-import { PLACE_TEXTS } from '../image-place.tsx';
 import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
@@ -14,14 +13,14 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
-  const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
   if (!entry) return null;
   const slots = shownSlots(entry);
-  const isPaused = entry.scheduler.state === 'paused';
+  const ready = slots.filter(slot => slot.current_version_id).length;
+  const count = ready === slots.length ? '已完成' : `${ready}/${slots.length}`;
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{isPaused ? '已暂停' : PLACE_TEXTS[status]}</span>
+        <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : count}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
