@@ -5,7 +5,7 @@ import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { imageOrder, referencePaths } from './image-subjects.ts';
+import { imageOrder } from './image-subjects.ts';
 import {
   findRound,
   keepOrder,
@@ -14,7 +14,6 @@ import {
   readOrder,
   type SentOrder,
   type StoredLink,
-  type StoredOrder,
   type StoredRequest,
   type StoredSlot,
   saveLink,
@@ -54,7 +53,7 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 export function send(
   request: StoredRequest,
   as: 'order' | 'query',
-  { root, records, emit }: Sidecar,
+  { records, emit }: Sidecar,
 ): StoredRequest {
   const { request_id } = request;
   const sent = readOrder(records, request_id);
@@ -67,11 +66,7 @@ export function send(
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
     if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
-    const payload: RoundImageRequest = {
-      ...sent.order,
-      reference_paths: referencePaths(findRound(records, sent.order).source, root),
-      ...(as === 'query' && { query_only: true }),
-    };
+    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
     emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'querying';
@@ -160,7 +155,7 @@ export function hasPassed(limit: number, since: number): boolean {
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
 function changeRequest(
-  { request_id, plan_id, link_id }: StoredOrder,
+  { request_id, plan_id, link_id }: RoundImageRequest,
   { records }: Sidecar,
   change: (request: StoredRequest, link: StoredLink, slot: StoredSlot) => StoredRequest,
 ): void {
@@ -192,7 +187,7 @@ function withoutNeedless(slot: StoredSlot): StoredSlot {
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
 function addImage(
-  { request_id, plan_id, link_id, slot_id }: StoredOrder,
+  { request_id, plan_id, link_id, slot_id }: RoundImageRequest,
   { path, sha256 }: Extract<RoundImageResult, { state: 'completed' }>['asset'],
   { root, records }: Sidecar,
 ): void {

@@ -2,13 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
+import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import { IMAGES_OF_LINK } from '../../contract/rounds/state.ts';
 import { plainName } from '../drafts/titles.ts';
 import {
   type FrozenSource,
   NOTHING_ASKED,
   type StoredLink,
-  type StoredOrder,
   type StoredRound,
   type StoredSlot,
 } from './records.ts';
@@ -76,8 +76,11 @@ export function imageOrder(
   { plan_id, link_id, display_index }: StoredLink,
   { slot_id, display_index: place }: Pick<StoredSlot, 'slot_id' | 'display_index'>,
   root: string,
-): StoredOrder {
-  const paths = referencePaths(source, root);
+): RoundImageRequest {
+  const paths = source.references.map(
+    ({ asset_id, draft_id, file }) => [asset_id, join(root, DRAFT_IMAGES, draft_id, file)] as const,
+  );
+  const reference_paths = Object.fromEntries(paths);
   return {
     request_id: `round-${randomUUID()}`,
     profile_id: BUILTIN_IMAGE_PROFILE,
@@ -89,16 +92,10 @@ export function imageOrder(
     height: SIDE,
     references: source.references.map(({ asset_id, sha256, name }) => ({
       ...{ asset_id, sha256, name },
-      path: paths[asset_id] as string,
+      path: reference_paths[asset_id] as string,
     })),
+    reference_paths,
   };
-}
-
-/** Where the photos of the product lie now. */
-export function referencePaths({ references }: FrozenSource, root: string): Record<string, string> {
-  return Object.fromEntries(
-    references.map(({ asset_id, draft_id, file }) => [asset_id, join(root, DRAFT_IMAGES, draft_id, file)]),
-  );
 }
 
 /** The product's own name says what it is. The title of a link has words of advertising, too, which would be drawn. */

@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
 import { slotState } from '../../contract/rounds/slots.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
-import { startSidecar } from '../test-process.ts';
-import { hostOf, type ImageLine, withRound } from './test-round.ts';
+import { type ImageLine, withRound } from './test-round.ts';
 
 const MINUTE_MS = 60_000;
 const BUSY: RoundImageResult = {
@@ -119,16 +117,6 @@ test('after a restart, each image under way is asked for, and one that has never
   assert.deepEqual(await furtherOrders(), []);
   const slots = (await state(plan_id)).images.links['link-1']?.slots.slice(0, 3);
   assert.deepEqual(slots?.map(slotState), ['completed', 'not_found', 'generating']);
-});
-
-test('a request finds the photos when the project folder was moved meanwhile', async t => {
-  const { root, orders, end } = await withRound(t, { components: ['images'] });
-  await orders();
-  await end();
-  const moved = `${root}-moved`;
-  renameSync(root, moved);
-  const [line] = await hostOf(t, moved, startSidecar(t, moved)).orders();
-  assert.ok(Object.values(line?.payload.reference_paths ?? {}).some(path => existsSync(path)));
 });
 
 test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {

@@ -112,11 +112,8 @@ export interface TextsOfLink {
 export interface SentOrder {
   /** Of its lines, the newest one last. */
   tokens: string[];
-  order: StoredOrder;
+  order: RoundImageRequest;
 }
-
-/** The project folder may be moved before it leaves, so the present places of the photos are only added then. */
-export type StoredOrder = Omit<RoundImageRequest, 'reference_paths' | 'query_only'>;
 
 const ROUNDS: Kind<StoredRound> = { name: 'rounds' };
 const LINKS: Kind<StoredLink> = { name: 'round_links' };
