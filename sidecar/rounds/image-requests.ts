@@ -5,7 +5,7 @@ import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { imageOrder } from './image-subjects.ts';
+import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
   findRound,
   keepOrder,
@@ -53,7 +53,7 @@ export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: Store
 export function send(
   request: StoredRequest,
   as: 'order' | 'query',
-  { records, emit }: Sidecar,
+  { records, emit, root }: Sidecar,
 ): StoredRequest {
   const { request_id } = request;
   const sent = readOrder(records, request_id);
@@ -66,7 +66,9 @@ export function send(
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
     if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
-    const payload = as === 'query' ? { ...sent.order, query_only: true } : sent.order;
+    // The project folder may have been moved since the request was made.
+    const reference_paths = photoPaths(findRound(records, sent.order).source, root);
+    const payload = { ...sent.order, reference_paths, ...(as === 'query' && { query_only: true as const }) };
     emit({ type: 'multi_link.image_request', token, payload });
   });
   const state = as === 'order' ? 'generating' : 'querying';

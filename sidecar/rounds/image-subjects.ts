@@ -77,10 +77,7 @@ export function imageOrder(
   { slot_id, display_index: place }: Pick<StoredSlot, 'slot_id' | 'display_index'>,
   root: string,
 ): RoundImageRequest {
-  const paths = source.references.map(
-    ({ asset_id, draft_id, file }) => [asset_id, join(root, DRAFT_IMAGES, draft_id, file)] as const,
-  );
-  const reference_paths = Object.fromEntries(paths);
+  const reference_paths = photoPaths(source, root);
   return {
     request_id: `round-${randomUUID()}`,
     profile_id: BUILTIN_IMAGE_PROFILE,
@@ -96,6 +93,13 @@ export function imageOrder(
     })),
     reference_paths,
   };
+}
+
+/** Where the photos lie now, by their `asset_id`. */
+export function photoPaths({ references }: FrozenSource, root: string): Record<string, string> {
+  return Object.fromEntries(
+    references.map(({ asset_id, draft_id, file }) => [asset_id, join(root, DRAFT_IMAGES, draft_id, file)]),
+  );
 }
 
 /** The product's own name says what it is. The title of a link has words of advertising, too, which would be drawn. */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
@@ -96,11 +97,11 @@ test('only what has cost nothing is asked for again by itself', async t => {
 });
 
 test('after a restart, each image under way is asked for, and one that has never left is ordered', async t => {
-  const { orders, furtherOrders, answer, deliver, restart, state, plan_id } = await withRound(t, {
+  const { root, orders, furtherOrders, answer, deliver, restart, state, plan_id } = await withRound(t, {
     components: ['images'],
   });
   const before = await orders(3);
-  await restart();
+  await restart(`${root}-moved`);
   const [made, lost, waiting] = (await orders(3)) as [ImageLine, ImageLine, ImageLine];
   assert.deepEqual(
     [made, lost, waiting].map(({ payload }) => [payload.request_id, payload.query_only]),
@@ -108,7 +109,9 @@ test('after a restart, each image under way is asked for, and one that has never
   );
   await answer(waiting, { state: 'failed_before_submit', error: '没有提交' });
   const [sent] = (await orders()) as [ImageLine];
-  assert.deepEqual(sent.payload, before[2]?.payload);
+  const { reference_paths, ...same } = sent.payload;
+  assert.partialDeepStrictEqual(before[2]?.payload, same);
+  assert.ok(Object.values(reference_paths).every(path => existsSync(path)));
   // The first line has failed with the sidecar, too. Now that the request leaves, this says nothing any more.
   await answer(before[2] as ImageLine, { state: 'failed_before_submit', error: '没有提交' });
   await deliver(made);

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -104,9 +105,11 @@ export function hostOf(t: TestContext, root: string, first: ReturnType<typeof st
       writeIn(root, 'clock', String(ahead));
     },
     end: () => sidecar.end(),
-    async restart() {
+    /** The seller can move the project folder meanwhile. */
+    async restart(folder = root) {
       await sidecar.end();
-      sidecar = startSidecar(t, root, { NODE_OPTIONS: `--import=${CLOCK}` });
+      if (folder !== root) renameSync(root, folder);
+      sidecar = startSidecar(t, folder, { NODE_OPTIONS: `--import=${CLOCK}` });
       taken = 0;
     },
   };
