@@ -4,7 +4,7 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { useClosedReason } from '../closed-reason.ts';
-import { MissingImage, WayOut } from '../image-place.tsx';
+import { MissingImage, WayOut } from '../review/link-images.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';

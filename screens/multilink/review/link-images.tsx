@@ -1,11 +1,32 @@
+import { LoadingOutlined } from '@ant-design/icons';
 import { Tooltip } from 'antd';
 import { memo } from 'react';
-import type { ImageEntry } from '../../../contract/rounds/state.ts';
+import { slotState } from '../../../contract/rounds/slots.ts';
+import type {
+  ImageChange,
+  ImageEntry,
+  ImageSlot,
+  ImageSlotRequest,
+  WorkState,
+} from '../../../contract/rounds/state.ts';
+import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useClosedReason } from '../closed-reason.ts';
-import { MissingImage, type PlaceProps, WayOut } from '../image-place.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
-import { useRound } from '../use-round.ts';
+import { useOpenRound, useRound } from '../use-round.ts';
+import { changesPlace } from './places.ts';
+import { nextStep } from './redraw.ts';
+
+const PLACE_TEXTS: Record<WorkState, string> = {
+  waiting: '等待',
+  generating: '生成中',
+  completed: '已完成',
+  failed: '失败',
+  unknown: '结果未知',
+  querying: '查询中',
+  not_found: '没有找到',
+  stopped: '已停止',
+};
 
 /** The main images of a link in one row, in the order of the listing. */
 export function LinkImages({ linkId }: { linkId: string }) {
@@ -21,6 +42,14 @@ export function LinkImages({ linkId }: { linkId: string }) {
       })}
     </ol>
   );
+}
+
+interface PlaceProps {
+  linkId: string;
+  slot: ImageSlot;
+  /** A new image for this place, which isn't adopted yet. */
+  change?: ImageChange;
+  closedReason: string;
 }
 
 const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
@@ -47,3 +76,38 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
     </li>
   );
 });
+
+/** Says why there is no image yet, in its place. */
+export function MissingImage({ request: { state } }: { request: ImageSlotRequest }) {
+  const isWorking = state === 'generating' || state === 'querying';
+  return (
+    <div className="round-image" data-state={isWorking ? 'generating' : state}>
+      {isWorking && <LoadingOutlined aria-hidden />}
+      {PLACE_TEXTS[state]}
+    </div>
+  );
+}
+
+/** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
+export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+  const round = useOpenRound();
+  const { state } = (change ?? slot).request;
+  const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';
+  if (isComing || (change && !change.version_id)) return null;
+  const { text, run } = nextStep(round, linkId, slot, change);
+  return (
+    <RunButton
+      type="text"
+      size="small"
+      icon={null}
+      aria-label={`${text}图片${slot.display_index}`}
+      // The button goes with the click, and the new image has its band there.
+      data-next-place={changesPlace(linkId)}
+      disabled={closedReason !== ''}
+      disabledReason={closedReason}
+      run={run}
+    >
+      {text}
+    </RunButton>
+  );
+}

@@ -4,10 +4,10 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { roundClosedReason, useClosedReason } from '../closed-reason.ts';
 import { LinkTools } from '../link-tools/index.tsx';
-import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
+import { linkPlace } from './places.ts';
 import { type Phase, phaseOfLink } from './standing.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
