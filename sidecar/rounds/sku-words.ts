@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
-import type { RoundContent } from '../../contract/rounds/actions.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
   type SkuApplyRequest,
+  type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
 import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
@@ -135,7 +135,7 @@ function isClear(word: string, texts: string[]): boolean {
 }
 
 export function takeSkuResult(
-  { token, request_id, result }: RoundContent<'v2_provider_result'>,
+  { token, request_id, result }: { token: string; request_id: string; result: SkuRequestResult },
   { records }: Sidecar,
 ): void {
   const id = requiredText({ request_id }, 'request_id');
