@@ -3,7 +3,7 @@ import type { ImageChange, ImageSlot, WorkState } from '../../../contract/rounds
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { useClosedReason } from '../closed-reason.ts';
+import { useClosedReason } from '../review/closed-reason.ts';
 import { MissingImage, WayOut } from '../review/link-images.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';

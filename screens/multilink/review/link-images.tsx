@@ -11,9 +11,9 @@ import type {
 } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useClosedReason } from '../closed-reason.ts';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
+import { useClosedReason } from './closed-reason.ts';
 import { changesPlace } from './places.ts';
 import { nextStep } from './redraw.ts';
 

@@ -5,10 +5,10 @@ import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { roundClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
+import { roundClosedReason } from './closed-reason.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
 const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
