@@ -35,7 +35,12 @@ const engine = createEngine<CopiedDraft>({
  */
 export function create({ state, send, line, trusted = {} }: SharedSkuRound) {
   const commit = (payload: Payload, result: SharedSkuResult) => {
-    const change: SharedSkuCommit = { operation: 'shared_commit', _trusted_shared_result: result, ...line };
+    // The payload has the revisions that it is for.
+    const change: Partial<SharedSkuCommit> = {
+      operation: 'shared_commit',
+      _trusted_shared_result: result,
+      ...line,
+    };
     return send({ ...payload, ...change });
   };
   return async (payload: Payload): Promise<unknown> => {
