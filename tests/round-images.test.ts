@@ -20,6 +20,9 @@ const LINKS = 3;
 const IMAGES = LINKS * IMAGES_OF_LINK;
 /** So many are made at the same time. */
 const AT_ONCE = 3;
+/** When the service was too busy, an image is asked for again after this time. */
+const REPEAT_MS = 30_000;
+const CLOCK = new URL('../sidecar/rounds/test-clock.ts', import.meta.url).href;
 
 let service: ImageService;
 let product: string;
@@ -97,10 +100,12 @@ const CASES: Case[] = [
 ];
 
 test('whatever is killed, each image is paid once, and all come but those whose answer was lost', async t => {
-  const open = () => openSeparately(root, service.environment);
+  const open = () => openSeparately(root, { ...service.environment, NODE_OPTIONS: `--import=${CLOCK}` });
   let program = await open();
   t.after(() => program.kill());
+  service.next('images', { status: 429 });
   const { send, ended } = await beginRound(() => program, LINKS);
+  await service.taken('images');
   for (const { killed, at } of CASES) {
     await holdUp(at);
     writeScript(root, {});
@@ -111,13 +116,15 @@ test('whatever is killed, each image is paid once, and all come but those whose 
     }
   }
 
+  writeFileSync(join(root, 'clock'), String(REPEAT_MS));
   const lost = (await ended()).filter(({ state }) => state !== 'completed');
   assert.deepEqual(
     lost.map(({ state }) => state),
     Array(AT_ONCE).fill('not_found'),
   );
   const prompts = service.requests.images.map(({ body }) => Object(body).prompt);
-  assert.deepEqual([prompts.length, new Set(prompts).size], [IMAGES, IMAGES]);
+  // Only the one that the service was too busy for is there twice.
+  assert.deepEqual([prompts.length, new Set(prompts).size], [IMAGES + 1, IMAGES]);
 
   for (const { plan_id, link_id, slot_id } of lost) {
     const redraw = { plan_id, link_id, slot_id, operation: 'redraw' } as const;

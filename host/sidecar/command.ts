@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Paths } from '../paths.ts';
+import { isImageSimulation, type Paths } from '../paths.ts';
 
 /** With this switch, the packaged executable runs the local sidecar. */
 export const LOCAL_SIDECAR = '--local-sidecar';
@@ -34,6 +34,7 @@ export function sidecarEnvironment(
   return {
     ...process.env,
     VENDARA_RECOVERY_FAULTS: recoveryFaults ? '1' : '',
+    VENDARA_IMAGE_SIMULATION: isImageSimulation() ? '1' : '',
     SOP_MACHINE_ID: machineId,
     VENDARA_HOST_PID: String(process.pid),
     VENDARA_PROJECT_ROOT: root,

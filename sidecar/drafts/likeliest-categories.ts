@@ -25,7 +25,7 @@ interface ReadName {
 
 /** Nouns with which products end although no category is named after them: parts, covers and the like. */
 const MORE_NOUNS =
-  '件饰扣壳罩圈盖芯液剂粉膏霜油皂石贴膜笼粮砂模卡册画框镜链环针线球网塞嘴仪座鞋车绳胆轮杆纳柄柜筐管';
+  '件饰扣壳罩圈盖芯液剂粉膏霜油皂石贴膜笼粮砂模卡册画框镜链环针线球网塞嘴仪座鞋靴车绳胆轮杆纳柄柜筐管料乳扇钻标钉';
 /** These begin the next statement about a product: "浴巾|加厚吸水", "收纳箱|带盖". */
 const NEXT_STATEMENT =
   /^(?:桌面|室[内外]|客厅|卧室|厨房|浴室|户外|办公|车载|冰箱|工作|手(?![套柄链机册表])|[带含送配有可防加大小中女男家学成儿宝新免耐超高低便多双单两三四五一春夏秋冬韩复纯简轻透吸不无长短厚薄自\s\d()（）【】,，、/+-])/;
@@ -34,6 +34,8 @@ const NEXT_STATEMENT =
 const MADE_OF = /(?:[纯全]|精梳|长绒|水洗|新疆)棉|(?:帆|牛津|无纺)布(?!包)|[真牛羊]皮/g;
 
 const PETS = /宠物|[猫狗犬]/;
+
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
 /** The categories that are like a product's name, the right one first. None when nothing is like it. */
 export function likeliestCategories(name: string, categories: CategoryBundle): string[][] {
@@ -54,7 +56,12 @@ export function likeliestCategories(name: string, categories: CategoryBundle): s
 
 /** Where the first noun of a name ends. What follows only says more about the product. */
 export function endOfProduct(name: string, categories: CategoryBundle): number {
-  return readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const end = readName(withoutMaterial(name), kindsIn(categories)).product.length;
+  const rest = name.slice(end);
+  const [next = '', after = ''] = Array.from(WORDS.segment(rest), ({ segment }) => segment);
+  // "金针|菇": a character that is left over belongs to it.
+  const isLeftOver = next.length === 1 && after.length > 1 && !NEXT_STATEMENT.test(rest);
+  return isLeftOver ? end + 1 : end;
 }
 
 function kindsIn({ tree }: CategoryBundle): Kind[] {
@@ -83,13 +90,15 @@ function nounOf(text: string): string {
 /** The end of a Chinese noun is what the product is: "帐篷灯" is a lamp, and "书包挂件" is no bag. */
 function readName(name: string, kinds: Kind[]): ReadName {
   const nouns = new Set([...MORE_NOUNS, ...kinds.map(({ noun }) => noun)]);
+  // Nobody sells the line of a "无线鼠标" here, or an "汽车".
+  const isNoun = (place: number) => nouns.has(name[place] ?? '') && !/[无免汽]/.test(name[place - 1] ?? '');
   const endFrom = (place: number): number => {
     if (name[place] === '子') return endFrom(place + 1);
     if (NEXT_STATEMENT.test(name.slice(place))) return place;
-    const length = [1, 2, 3].find(length => nouns.has(name[place + length - 1] ?? ''));
+    const length = [1, 2, 3].find(length => isNoun(place + length - 1));
     return length ? endFrom(place + length) : place;
   };
-  const first = [...name].findIndex((character, index) => index > 0 && nouns.has(character));
+  const first = [...name].findIndex((_, index) => index > 0 && isNoun(index));
   const product = first < 0 ? name : name.slice(0, endFrom(first + 1));
   const named = kinds.filter(({ leaf }) => name.includes(leaf));
   return { name, product, endFrom, named, isClear: kinds.some(({ leaf }) => shared(leaf, product) > 1) };

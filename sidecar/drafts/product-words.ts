@@ -10,6 +10,9 @@ export type NamedSku = { id: string; value1: string; value2: string };
 export const TOPICS = ['feature', 'material', 'use', 'buyer'] as const;
 export type Topic = (typeof TOPICS)[number];
 
+/** What is on paper is for the marketplace, and no buyer asks for it. */
+type FactTopic = Topic | 'notice' | 'paper' | 'other';
+
 /** A word by which buyers find a product, such as "加厚" or "露营". */
 export interface ProductWord {
   text: string;
@@ -17,22 +20,27 @@ export interface ProductWord {
 }
 
 /** Sellers name their facts as they like, so a part of the name decides. The first one that fits counts. */
-const FIELDS: [Topic | 'notice' | 'other', RegExp][] = [
+const FIELDS: [FactTopic, RegExp][] = [
+  ['paper', /^是否|[厂企]|公司|生产|许可|批准|备案|证书|标准|上市|年份|[日效]期|地址|电话|联系|渠道|价|ISBN/],
   ['notice', /^不|注意|提[示醒]|警|禁|忌|安全|储存|保存|贮存|存放|洗|清洁|保养|护理|过敏/],
-  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压/],
+  ['other', /步骤|方法|方式|教程|安装|[玩用煮泡]法|怎么|包装|清单|配件|赠|售后|质保|保[质修]|退换|电压|能效/],
   [
     'other',
-    /名称|品牌|出版|作者|产地|货号|型号|编号|条码|颜色|色号|花色|尺[寸码]|规格|[车机]型|资料|备注|数量/,
+    /名称|书名|品牌|出版|作者|产地|货号|型号|编号|条码|颜色|色号|花色|尺[寸码]|规格|[车机]型|资料|备注|数量/,
   ],
   ['buyer', /人群|对象|谁|年龄|适龄|性别/],
-  ['use', /场[景合所]|空间|用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
+  ['use', /场[景合所]|空间|(?<!功能)用途|吃法|用在|地[点方]|摆放|季节|^适[合用]/],
   ['material', /材[质料]|[面原用辅里布]料|成分|配料|填充/],
 ];
 
 /** What no title may promise. */
 export const CLAIMS = new RegExp(
-  `${EXTREME.source}|全网|国家级|[最极]|第一|唯一|首选|热[卖销]|爆款|销量|冠军|绝对|永[久不]|万能|治疗|疗效`,
+  `${EXTREME.source}|全网|国家级|[最极]|第一|唯一|首选|热[卖销]|爆款|销量|冠军|绝对|永[久不]|万能|治疗|疗效|祛[斑痘湿]|美白|减肥|瘦身`,
 );
+
+/** What sellers write to each other, to who writes their texts, and about the sale: it is about no product. */
+export const FOR_NO_BUYER =
+  /代发|批发|拿货|起订|微信|QQ|电话|联系|客服|标题|图片|突出|[领优]券|优惠|运费|[发收验退换]货|退款|包[赔邮退]/i;
 
 /** Only told in whole sentences: limits, warnings, care, and what a seller says to a buyer. */
 const LIMIT = /[不无没勿禁慎忌]/;
@@ -44,16 +52,19 @@ const TITLE_WORD =
 const MEASURE =
   /^(?:[\d.]+\p{Script=Han}{1,2}|[一二两三四五六七八九十]+[节把片个件条只支包瓶盒块])$|\d(?:[公千]?[斤克]|岁|[厘毫]?米|小时|(?!D)[a-z])/iu;
 
+/** Whole lists, as they stand on the package. */
+export const INGREDIENTS = /^[配原]料/;
+
 /** True, and no reason to buy. */
-const PLAIN =
-  /^(?:塑料|塑胶|化纤|大众|通用|其[他它]|所有人群?|(?:白砂|冰)?糖|白糖|(?:食用)?盐|饮用水|(?:食用)?植物油|(?:食品)?添加剂|食用香精)$/;
+export const PLAIN =
+  /^(?:.|塑料|塑胶|化纤|大众|(?:男女)?通用|其[他它]|所有人群?|(?:白砂|冰)?糖|白糖|(?:食用)?盐|饮用水|(?:食用)?植物油|(?:食品)?添加剂|食用香精)$/;
 const SMALL_SHARE = /(?<!\d)[1-4]?\d(?:\.\d+)?%/;
 
 const COLOURS = '黑白红橙黄绿蓝紫粉灰金银';
 const LACKING = /[无不没][带含]?(\p{Script=Han})/gu;
 
 /** What a fact is about. What isn't told elsewhere speaks for the product. */
-export function topicOf({ field }: Pick<KnownFact, 'field'>): Topic | 'notice' | 'other' {
+export function topicOf({ field }: Pick<KnownFact, 'field'>): FactTopic {
   return FIELDS.find(([, names]) => names.test(field))?.[0] ?? 'feature';
 }
 
@@ -67,11 +78,12 @@ export function wordsOf(facts: KnownFact[], skus: NamedSku[]): ProductWord[] {
   const { isOption, isGeneral } = skuNames(skus);
   return factsForAll(facts, skus).flatMap(fact => {
     const topic = topicOf(fact);
-    if (topic === 'notice' || topic === 'other') return [];
+    if (topic === 'notice' || topic === 'paper' || topic === 'other') return [];
     const members = factPieces(fact.value).flatMap(piece => membersOf(piece, topic));
     // "横线、方格、空白" is what one can choose from.
     if (members.some(isOption)) return [];
-    return members
+    // The first ingredient is what there is most of. Nobody searches for the salt in it.
+    return (INGREDIENTS.test(fact.field) ? members.slice(0, 1) : members)
       .flatMap(titleWords)
       .filter(isGeneral)
       .map(text => ({ text, topic }));
@@ -86,7 +98,9 @@ function membersOf(piece: string, topic: Topic): string[] {
 
 /** What the seller's own sentences say in short, such as "声音很小". */
 export function wordsOfSentences(text: string, skus: NamedSku[]): ProductWord[] {
-  const sentences = factSentences(text).filter(sentence => !LIMIT.test(sentence));
+  const sentences = factSentences(text).filter(
+    sentence => !LIMIT.test(sentence) && !FOR_NO_BUYER.test(sentence),
+  );
   return sentences
     .flatMap(sentence => sentence.split(/[，,]/))
     .flatMap(titleWords)
@@ -99,7 +113,7 @@ function titleWords(piece: string): string[] {
   if (NOT_FOR_TITLES.test(piece)) return [];
   return withoutBrackets(piece)
     .replace(/^.*[:：]/, '')
-    .replace(/100%\s*(?=\p{Script=Han})/u, '纯')
+    .replace(/100%\s*纯?(?=\p{Script=Han})/u, '纯')
     .split(/[\s+/，,、]+/)
     .filter(word => !SMALL_SHARE.test(word))
     .map(word =>

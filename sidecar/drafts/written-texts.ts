@@ -4,10 +4,13 @@ import type { Audience, SellingPoint } from '../../contract/image-suite.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import {
   CLAIMS,
+  FOR_NO_BUYER,
   factsForAll,
+  INGREDIENTS,
   inTurn,
   isRepeated,
   type NamedSku,
+  PLAIN,
   skuNames,
   TOPICS,
   type Topic,
@@ -30,9 +33,7 @@ const NAME_FIELD = '商品名称';
 /** What the seller has written freely. */
 const WHOLE_TEXT_FIELD = '商品资料';
 /** The values of these are clear without the name of the field. */
-const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功能|优[点势]|好处|亮点/;
-/** What sellers write to each other, or to who writes their texts. */
-const FOR_NO_BUYER = /代发|批发|拿货|起订|微信|电话|联系|标题|图片|突出/;
+export const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功[能效]|优[点势]|好处|亮点/;
 /** Limits speak for no product, and neither does "见规格". */
 const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
@@ -67,13 +68,17 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
 
 function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): SellingPoint[] {
   const isPoint = (text: string) =>
-    fitsLine(text) && isThere(text) && ![NO_POINT, FOR_NO_BUYER, CLAIMS].some(words => words.test(text));
+    fitsLine(text) &&
+    isThere(text) &&
+    ![PLAIN, NO_POINT, FOR_NO_BUYER, CLAIMS].some(words => words.test(text));
   const whole = written(fact.value);
   const pieces = factPieces(fact.value).map(written);
-  // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none. A part of a list of figures would pass for all.
+  // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none.
   const parts = pieces.map(piece => listMembers(piece).filter(isPoint).join('、')).filter(Boolean);
   const isFree = fact.field === WHOLE_TEXT_FIELD;
-  const texts = isPoint(whole) && !isFree ? [whole] : FIGURE.test(whole) && !isFree ? [] : parts;
+  // A part of these would pass for all.
+  const isOnlyWhole = !isFree && (FIGURE.test(whole) || INGREDIENTS.test(fact.field));
+  const texts = isPoint(whole) && !isFree ? [whole] : isOnlyWhole ? [] : parts;
   return texts.map((said, index) => {
     const text = clearAlone(fact, said);
     const point = { text, fact_ids: [fact.id] };

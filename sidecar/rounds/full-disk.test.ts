@@ -14,7 +14,6 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
   const { root, plan_id, end } = await withRound(t);
   await end();
   const stored = await openRecords(join(root, 'runtime/app.db'));
-  t.after(() => stored.close());
   let isFull = true;
   let refused = 0;
   const change: Records['change'] = work =>
@@ -58,4 +57,6 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
   const { title } = (await send('v2_state')).state;
   assert.equal([...(title.links['link-1']?.current_title ?? '')].length, 30);
   assert.equal(lines.filter(({ type }) => type === 'multi_link.image_request').length, 3);
+  // Windows removes no folder with an open file.
+  stored.close();
 });

@@ -4,7 +4,6 @@ import { DRAFT_IMAGES } from '../../contract/drafts.ts';
 import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import { IMAGES_OF_LINK } from '../../contract/rounds/state.ts';
-import { plainName } from '../drafts/titles.ts';
 import {
   type FrozenSource,
   NOTHING_ASKED,
@@ -12,6 +11,7 @@ import {
   type StoredRound,
   type StoredSlot,
 } from './records.ts';
+import { productName } from './unlike-titles.ts';
 
 interface Subject {
   label: string;
@@ -29,12 +29,12 @@ interface Subject {
 const SUBJECTS: readonly Subject[] = [
   { label: '白底首图', shows: '完整的商品在画面中央，占画面八成，纯白背景' },
   { label: '使用场景', shows: '商品在日常使用它的地方，自然光', coloured: true },
-  { label: '核心卖点', shows: '商品近景，上方留出写字的位置', coloured: true, point: 0 },
+  { label: '核心卖点', shows: '商品近景', coloured: true, point: 0 },
   { label: '搭配展示', shows: '商品清楚地在前面，后面是虚化的日常物品', coloured: true },
   { label: '浅色棚拍', shows: '完整的商品放在浅色台面上', coloured: true },
   { label: '细节特写', shows: '参考图里看得最清楚的一处细节，特写' },
   { label: '真人展示', shows: '有人自然地拿着、穿着或用着商品，不露脸', coloured: true },
-  { label: '卖点海报', shows: '商品在深色背景前，上方留出写字的位置', point: 1 },
+  { label: '卖点海报', shows: '商品在深色背景前', point: 1 },
   { label: '平铺展示', shows: '商品平放在素色桌面上，四周留白', coloured: true },
   { label: '质感展示', shows: '商品表面的近景，看得清材质的纹理' },
 ];
@@ -112,10 +112,10 @@ function promptFor({ title, selling_points }: FrozenSource, link: number, place:
       ? ''
       : selling_points[(2 * (link - 1) + point) % selling_points.length];
   return [
-    `电商主图，商品是“${plainName(title)}”。`,
+    `电商主图，商品是“${productName(title)}”。`,
     `${label}：${shows}，${coloured ? '' : `${view}，`}${light}。`,
     coloured ? `背景和陪衬以${colours}为主，商品保持原来的颜色。` : '',
-    told ? `画面上只写这一行字：“${told}”。` : '画面上不加任何文字。',
+    told ? `画面上方只写这一行字：“${told}”。` : '画面上不加任何文字。',
     TRUE_TO_PHOTOS,
   ].join('');
 }

@@ -101,7 +101,7 @@ test('after a restart, each image under way is asked for, and one that has never
     components: ['images'],
   });
   const before = await orders(3);
-  await restart(`${root}-moved`);
+  await restart({}, `${root}-moved`);
   const [made, lost, waiting] = (await orders(3)) as [ImageLine, ImageLine, ImageLine];
   assert.deepEqual(
     [made, lost, waiting].map(({ payload }) => [payload.request_id, payload.query_only]),
@@ -120,6 +120,16 @@ test('after a restart, each image under way is asked for, and one that has never
   assert.deepEqual(await furtherOrders(), []);
   const slots = (await state(plan_id)).images.links['link-1']?.slots.slice(0, 3);
   assert.deepEqual(slots?.map(slotState), ['completed', 'not_found', 'generating']);
+});
+
+test('no simulation goes on with images that cost money, and no other start with simulated ones', async t => {
+  const { orders, furtherOrders, restart, state, plan_id } = await withRound(t, { components: ['images'] });
+  await orders(3);
+  await restart({ VENDARA_IMAGE_SIMULATION: '1' });
+  assert.deepEqual(await furtherOrders(), []);
+  await assert.rejects(state(plan_id), /已不存在/);
+  await restart();
+  await orders(3);
 });
 
 test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {

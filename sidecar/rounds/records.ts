@@ -115,7 +115,10 @@ export interface SentOrder {
   order: RoundImageRequest;
 }
 
-const ROUNDS: Kind<StoredRound> = { name: 'rounds' };
+/** A simulation has its own. Otherwise the next start without it would go on with them, and pay for their images. */
+const ROUNDS: Kind<StoredRound> = {
+  name: process.env.VENDARA_IMAGE_SIMULATION ? 'simulated_rounds' : 'rounds',
+};
 const LINKS: Kind<StoredLink> = { name: 'round_links' };
 const TEXTS: Kind<StoredTexts> = { name: 'round_texts' };
 const REQUESTS: Kind<SentOrder> = { name: 'round_image_requests' };

@@ -26,8 +26,14 @@ test('a round needs a whole product and one to five stores, and a key makes only
 });
 
 test('the seller adopts the selling points once, and again when the product has changed', async t => {
-  // The colour isn't true of the blue one.
-  const attributes = [{ name: '特点', value: '免打孔安装；红色烤漆' }];
+  // The colour isn't true of the blue one. The others are true, and would be paid for on images that sell nothing.
+  const attributes = [
+    { name: '特点', value: '免打孔安装；红色烤漆' },
+    { name: '厂址', value: '金华市永康经济开发区' },
+    { name: '是否现货', value: '是' },
+    { name: '适用人群', value: '通用' },
+    { name: '款式', value: '壁挂' },
+  ];
   const { act, orders, parent_record_id } = await withProduct(t, { attributes });
   const product = { parent_record_id, store_record_ids: STORES };
   const source: RoundSource = await act('v2_source', product);

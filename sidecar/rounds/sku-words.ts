@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
@@ -34,8 +35,14 @@ const AUTO = { request: 'sku-auto-', apply: 'sku-auto.', candidate: 'sku-shared.
 /** The host needs a moment for texts. After this, it may have lost the request. */
 const ANSWER_LIMIT_MS = 2 * 60_000;
 
-/** Sizes and quantities, such as "XL", "3条装" and "大号". Words before them say nothing, or something else. */
-const MEASURE = /^[\d.]|^[SMLX]+码?$|[号码寸]$|^[一二两三四五六七八九十单双半]|^均码|^默认/i;
+/** Sizes, quantities and models, such as "XL", "3条装", "大号" and "iPhone 15". Words before them say nothing, or something else. */
+const MEASURE = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九十单双半]|^均码/i;
+/** Neither does a word before a SKU that has no name of its own, or before the model that it is for. */
+const NO_NAME = /^默认|^[a-z]{3}/i;
+/** What the whole product is made of. "甘油" before "200ml" would sell glycerine. */
+const MATERIAL = /^(?:材[质料]|面料)$/;
+/** What it is like. What it does reads badly: "煮茶白色". */
+const QUALITY = /特点|卖点|优点/;
 /** Words that speak of these themselves. */
 const OF_SIZE_OR_PACK = /[大小中长短高低宽窄厚薄多单双两三四五六七八九十\d]|[装套包盒袋箱件只条个组]$/;
 
@@ -117,9 +124,11 @@ function wordsFor(
 ): SkuCopyCandidate | undefined {
   const texts = values(form).map(row => row[dimension]);
   const isSecond = dimension === 'value2';
-  if (isSecond && texts.some(text => MEASURE.test(text))) return undefined;
+  if (texts.some(text => NO_NAME.test(text) || (isSecond && MEASURE.test(text)))) return undefined;
   try {
-    const order = orderOf({ dimension, position: 'prefix', candidate_count: 20 }, form, preparation);
+    const facts = preparation.facts?.filter(isOfWhole);
+    const request = { dimension, position: 'prefix', candidate_count: 20 } as const;
+    const order = orderOf(request, form, { ...preparation, facts });
     const words = wordsAround(order, isSecond).filter(({ prefix }) => isClear(prefix, texts));
     return words[(display_index - 1) % words.length];
   } catch {
@@ -128,10 +137,15 @@ function wordsFor(
   }
 }
 
+function isOfWhole({ field, value }: ProductFact): boolean {
+  return QUALITY.test(field) || (MATERIAL.test(field) && !/[、，,；;+/]/.test(value));
+}
+
 /** Whether a text says the same as before with this word in front: "双" makes two of "3条装", and "316" another size of "500ml". */
 function isClear(word: string, texts: string[]): boolean {
   const isJoined = /[\da-z.]$/i.test(word) && texts.some(text => /^[\da-z.]/i.test(text));
-  return [...word].length > 1 && !isJoined && !OF_SIZE_OR_PACK.test(word);
+  // A cup that "可微波" may come with a lid that isn't.
+  return [...word].length > 1 && !isJoined && !OF_SIZE_OR_PACK.test(word) && !word.startsWith('可');
 }
 
 export function takeSkuResult(

@@ -9,9 +9,9 @@ import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
-import { skuNames } from '../drafts/product-words.ts';
+import { skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
 import { findDraft, listedDrafts } from '../drafts/records.ts';
-import { sellingPoints } from '../drafts/written-texts.ts';
+import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 
@@ -36,7 +36,8 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
     ...{ id, code, value1, value2, price, stock },
   }));
   const photos = assets.filter(({ category }) => category === 'main');
-  const told = sellingPoints({ name: title, facts: factsOf(form.attributes), skus, wanted: [] });
+  const facts = factsOf(form.attributes).filter(speaksForProduct);
+  const told = sellingPoints({ name: title, facts, skus, wanted: [] });
   // They are written on images, which stand for all SKUs: "奶油味" isn't true of the plain one.
   const { isGeneral } = skuNames(skus);
   const general = told.map(({ text }) => text.split('；').filter(isGeneral).join('；')).filter(Boolean);
@@ -118,6 +119,13 @@ export function storesOf(payload: object): string[] {
   if (!isFew || new Set(stores).size < stores.length || !stores.every(id => typeof id === 'string' && id))
     throw refuse('目标店铺必须是1至5个不重复店铺', 'invalid_stores');
   return stores as string[];
+}
+
+/** Whether a fact is worth a line on an image: "领型：圆领" isn't, but "扭矩：60N·m" and "口感：脆甜多汁" are. */
+function speaksForProduct(fact: ProductFact): boolean {
+  const topic = topicOf(fact);
+  if (topic === 'feature') return FEATURE_FIELD.test(fact.field) || /\d|\p{Script=Han}{4}/u.test(fact.value);
+  return TOPICS.some(known => known === topic);
 }
 
 /** What the attributes of a listing say about its product. */

@@ -106,10 +106,10 @@ export function hostOf(t: TestContext, root: string, first: ReturnType<typeof st
     },
     end: () => sidecar.end(),
     /** The seller can move the project folder meanwhile. */
-    async restart(folder = root) {
+    async restart(environment: NodeJS.ProcessEnv = {}, folder = root) {
       await sidecar.end();
       if (folder !== root) renameSync(root, folder);
-      sidecar = startSidecar(t, folder, { NODE_OPTIONS: `--import=${CLOCK}` });
+      sidecar = startSidecar(t, folder, { NODE_OPTIONS: `--import=${CLOCK}`, ...environment });
       taken = 0;
     },
   };

@@ -11,8 +11,8 @@ const facts = (values: Record<string, string>) =>
 const skus = (...values: [string, string?][]) =>
   values.map(([value1, value2 = ''], index) => sku(`s${index}`, { value1, value2 }));
 
-/** With the words by which buyers know each of them. */
-const PRODUCTS: (Partial<DraftForm> & { says: RegExp })[] = [
+/** With the words by which buyers know each of them, and what no title may say. */
+const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
   {
     title: '原味夏威夷果',
     category1: '食品',
@@ -39,11 +39,19 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp })[] = [
     skus: skus(['蓝色', 'XL'], ['灰色', 'XL']),
     says: /睡衣/,
   },
+  {
+    title: '老北京布鞋男士春秋季透气休闲中老年爸爸鞋防滑软底一脚蹬懒人鞋',
+    description: '加微信领券；破损包赔',
+    attributes: facts({ 鞋面材质: '100%纯棉', 厂址: '温州市鹿城区' }),
+    skus: skus(['黑色', '39'], ['灰色', '40']),
+    says: /老北京布鞋/,
+    never: /微信|领券|包赔|纯纯|温州|春(?!秋季)|(?<!中)老年/,
+  },
   { title: '收纳盒', attributes: [], skus: skus(['默认']), says: /收纳盒/ },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
-for (const { says, ...form } of PRODUCTS)
+for (const { says, never, ...form } of PRODUCTS)
   test(`ten links of “${form.title}” have ten titles that tell them apart`, async t => {
     const { state, plan_id } = await withRound(t, { link_count: 10, components: ['title'], form });
     const titles = async () =>
@@ -53,11 +61,20 @@ for (const { says, ...form } of PRODUCTS)
     for (const title of written) {
       assert.equal([...title].length, 30, title);
       assert.match(title, says);
+      if (never) assert.doesNotMatch(title, never);
     }
     assert.equal(new Set([form.title, ...written]).size, 11);
     const beginnings = new Set(written.map(title => title.slice(0, 4)));
     assert.ok(beginnings.size >= 4, written.join('\n'));
   });
+
+test('a name that fits into no title is not cut into that of another product', async t => {
+  const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
+  const { state, plan_id } = await withRound(t, { components: ['title'], form });
+  const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
+  await until(async () => (await written())?.status === 'failed');
+  assert.match((await written())?.error ?? '', /请自己填写/);
+});
 
 test('a title that the seller adopts stays when the ordered one comes later', async t => {
   const { root, act, state, plan_id, link } = await withRound(t);
@@ -97,7 +114,7 @@ async function putIn(
 test('the texts of the SKUs get words that hold for all, and sizes stay as they are', async t => {
   const form = {
     spec2: '款式',
-    attributes: facts({ 材质: '纯棉', 特点: '柔软、大容量' }),
+    attributes: facts({ 填充物: '羽绒', 材质: '纯棉', 特点: '柔软、大容量' }),
     skus: skus(['灰色', '带挂绳'], ['蓝色', '不带绳']),
   };
   const { send, words, state, plan_id } = await withRound(t, { components: ['sku'], form });

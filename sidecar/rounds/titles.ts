@@ -6,21 +6,20 @@ import type { TitleWork } from '../../contract/rounds/actions.ts';
 import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ordinaryWords } from '../drafts/composed-titles.ts';
-import { type ProductWord, type Topic, wordsOf, wordsOfSentences } from '../drafts/product-words.ts';
-import { plainName } from '../drafts/titles.ts';
+import { type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { begin, isOpen, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 import { factsOf } from './source.ts';
-import { unlikeTitle } from './unlike-titles.ts';
+import { partsOf, productName, unlikeTitle } from './unlike-titles.ts';
 
 /** A title that no other link of the product has or had. */
 export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
   const { records, categories } = sidecar;
   const { form } = readTexts(records, link);
-  const { title = '', skus = [], description = '', category1 } = form;
-  const name = plainName(title);
-  const words = [...wordsOf(factsOf(form.attributes), skus), ...wordsOfSentences(description, skus)];
+  const { title = '', skus = [], category1 } = form;
+  const name = productName(title);
+  const words = wordsOf(factsOf(form.attributes), skus);
   const material = {
     name,
     told: words.map(({ text }) => text),
@@ -28,7 +27,7 @@ export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersio
   };
   const text = unlikeTitle(material, [name, title, ...usedTitles(link, sidecar)], categories);
   if (!text) throw refuse('没有写出新的标题，请自己填写', 'no_title');
-  return { text, analysis: analysisOf(form, name, words) };
+  return { text, analysis: analysisOf(form, partsOf(name, categories).product, words) };
 }
 
 function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
@@ -40,11 +39,11 @@ function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
     .flatMap(({ title }) => title.versions.map(({ text }) => text));
 }
 
-function analysisOf(form: DraftForm, name: string, words: ProductWord[]): TitleAnalysis {
+function analysisOf(form: DraftForm, product_type: string, words: ProductWord[]): TitleAnalysis {
   const about = (...topics: Topic[]) =>
     words.filter(({ topic }) => topics.includes(topic)).map(({ text }) => text);
   return {
-    product_type: name,
+    product_type,
     brand: form.brand ?? '',
     category: categoryNames(form).filter(Boolean).join(' → '),
     attributes: factsOf(form.attributes).map(

@@ -3,6 +3,7 @@ import type { CategoryBundle } from '../categories.ts';
 import { BEGINNINGS, fillings, titlesFor } from '../drafts/composed-titles.ts';
 import { endOfProduct } from '../drafts/likeliest-categories.ts';
 import { CLAIMS, isRepeated } from '../drafts/product-words.ts';
+import { plainName } from '../drafts/titles.ts';
 
 /** What the titles of a product's links are made of. */
 export interface LinkTitleMaterial {
@@ -18,10 +19,15 @@ export interface LinkTitleMaterial {
 const LONGEST_WHOLE_NAME = 12;
 const LONGEST_PRODUCT = 8;
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
-/** They belong to the next word: "316|不锈钢", "六|件套", "USB|充电". */
-const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[一二两三四五六七八九十])$/;
-/** And these to the one before: "学生|专用". */
-const AFTER_WORD = /^(?:[专通两]用|必备|定制|批发)$/;
+/** A character that is no word of its own. */
+const SINGLE = /^\p{Script=Han}$/u;
+/** They belong to the next word: "316|不锈钢", "适用|iPhone", "USB|充电". */
+const BEFORE_WORD = /^(?:[\dA-Za-z.]+|[^\p{L}\p{N}]|适用|兼容)$/u;
+/** And these to the one before: "学生|专用", "猫咪|用品", "可定制|logo". */
+const AFTER_WORD =
+  /^(?:[专通两]用|用品|配件|神器|包装|套[装餐]|全套|必备|定制|批发|\d*[A-Za-z]+|[^\p{L}\p{N}])$/u;
+/** Spaces hold only foreign words together. */
+const BETWEEN_WORDS = /(?<![A-Za-z\d]) | (?![A-Za-z\d])|[^\p{L}\p{N} .%+*×-]+/u;
 /** What sellers promise in front of a name, such as "【第二件半价】". */
 const PROMISES = /【[^】]*】|\[[^\]]*\]/g;
 
@@ -31,7 +37,7 @@ const MOST_LEFT_OUT = 2;
 const MOST_RUNS = 10;
 
 /** How much worse a title is that says less about the product. */
-const FILLED_WEIGHT = 1.5;
+const FILLED_WEIGHT = 2;
 /** The first characters are all that narrow lists show. */
 const BEGINNING = 4;
 const SAME_BEGINNING_WEIGHT = 0.3;
@@ -41,11 +47,10 @@ const SAME_BEGINNING_WEIGHT = 0.3;
  * hide those that say the same. Empty when all are taken.
  */
 export function unlikeTitle(
-  { name: whole, told, ordinary }: LinkTitleMaterial,
+  { name, told, ordinary }: LinkTitleMaterial,
   others: string[],
   categories: CategoryBundle,
 ): string {
-  const name = whole.replace(PROMISES, '').trim() || whole;
   const { product, words } = partsOf(name, categories);
   const known = new Set(others);
   const parts = others.map(partsOfTitle);
@@ -67,9 +72,13 @@ export function unlikeTitle(
     if (fault < best.fault) best = { title, fault };
   }
   if (best.title) return best.title;
-  // One long word, or a name that leaves no room for others.
-  const material = { name, words: told.map(text => ({ text, topic: 'feature' as const })), ordinary };
-  return titlesFor(material, others, MOST_RUNS).find(Boolean) ?? '';
+  // One long word, or a name that leaves no room for others. Cut, "iPhone 15 Case" would be another product.
+  const material = {
+    name: product,
+    words: told.map(text => ({ text, topic: 'feature' as const })),
+    ordinary,
+  };
+  return titlesFor(material, others, MOST_RUNS).find(title => title.includes(product)) ?? '';
 }
 
 interface Candidate {
@@ -124,33 +133,63 @@ function likenessOf(one: Set<string>, other: Set<string>): number {
   return common / (one.size + other.size - common);
 }
 
-/** What the thing is, and what else its name says. */
-function partsOf(name: string, categories: CategoryBundle): { product: string; words: string[] } {
-  if ([...name].length <= LONGEST_WHOLE_NAME) return { product: name, words: [] };
-  const words = wordsOfName(name);
-  const end = endOfProduct(name, categories);
-  const last = words.findIndex((_, index) => words.slice(0, index + 1).join('').length >= end);
-  let first = last;
-  while (first > 0 && words.slice(first - 1, last + 1).join('').length <= LONGEST_PRODUCT) first -= 1;
-  const others = [...words.slice(0, first), ...words.slice(last + 1)];
-  return {
-    product: words.slice(first, last + 1).join(''),
-    words: others.filter(word => !CLAIMS.test(word)),
-  };
+/** What the seller calls the product, without what they promise. */
+export function productName(title: string): string {
+  const name = plainName(title);
+  return name.replace(PROMISES, '').trim() || name;
 }
 
-/** Single characters and the like belong to a word with their neighbours. */
+/** What the thing is, and what else its name says. */
+export function partsOf(name: string, categories: CategoryBundle): { product: string; words: string[] } {
+  if ([...name].length <= LONGEST_WHOLE_NAME) return { product: name, words: [] };
+  const end = endOfProduct(name, categories);
+  const before = wordsOfName(name.slice(0, end));
+  let first = before.length - 1;
+  while (first > 0 && before.slice(first - 1).join('').length <= LONGEST_PRODUCT) first -= 1;
+  const others = [...before.slice(0, first), ...wordsOfName(name.slice(end))];
+  return { product: before.slice(first).join(''), words: others.filter(word => !CLAIMS.test(word)) };
+}
+
+/** Cuts a name only where a word surely ends: half a word is worse than two that stay together. */
 function wordsOfName(name: string): string[] {
-  const words: string[] = [];
-  let begun = '';
-  for (const { segment } of WORDS.segment(name)) {
-    const isEnd = [...segment].length === 1 || AFTER_WORD.test(segment);
-    if (BEFORE_WORD.test(segment) || BEGINNINGS.has(segment) || (begun && segment === ' ')) begun += segment;
-    else if (!begun && isEnd && words.length > 0) words.push(words.pop() + segment);
-    else {
-      words.push(begun + segment);
-      begun = '';
+  const parts = name.split(BETWEEN_WORDS).filter(Boolean);
+  return parts.flatMap(part => {
+    const words: string[] = [];
+    let isOpen = false;
+    for (const { text, joinsBefore, joinsAfter } of piecesOf(part)) {
+      const begun = isOpen || joinsBefore ? (words.pop() ?? '') : '';
+      words.push(begun + text);
+      isOpen = joinsAfter;
     }
+    return words;
+  });
+}
+
+interface Piece {
+  text: string;
+  joinsBefore: boolean;
+  joinsAfter: boolean;
+}
+
+function* piecesOf(name: string): Generator<Piece> {
+  let singles = '';
+  for (const segment of [...Array.from(WORDS.segment(name), ({ segment }) => segment), '']) {
+    if (SINGLE.test(segment)) {
+      singles += segment;
+      continue;
+    }
+    if (singles) yield pieceOfSingles(singles);
+    singles = '';
+    if (segment)
+      yield { text: segment, joinsBefore: AFTER_WORD.test(segment), joinsAfter: BEFORE_WORD.test(segment) };
   }
-  return (begun ? [...words, begun] : words).map(word => word.trim());
+}
+
+/** The dictionary doesn't know "透气". Two characters are mostly a word, others belong to a neighbour, and nobody knows which. */
+function pieceOfSingles(text: string): Piece {
+  const isBegun = BEGINNINGS.has(text.at(-1) ?? '');
+  const isWord = text.length === 2 && !isBegun;
+  // "可冲|厕所"
+  const joinsAfter = !isWord || text[0] === '可';
+  return { text, joinsBefore: !isWord && !(isBegun && text.length === 1), joinsAfter };
 }

@@ -73,4 +73,10 @@ test('a number that is too large is corrected before the seller reads its cost',
   await typeInto(field, '25');
   assert.equal(field.value, '10');
   assert.match(text('.round-cost'), /^10 个链接 · 100 张主图/);
+  // The next key replaces it.
+  await act(async () => {
+    field.blur();
+    field.focus();
+  });
+  assert.deepEqual([field.selectionStart, field.selectionEnd], [0, 2]);
 });

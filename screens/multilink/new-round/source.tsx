@@ -53,7 +53,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           <dd className="round-long">{description || '没有描述'}</dd>
           <dt>自动采用卖点（最多{MOST_SELLING_POINTS}条）</dt>
           <dd>
-            {selling_points.join('、') || (
+            {selling_points.join('；') || (
               <span className="hint">未提取到卖点，标题只使用原标题关键词组。</span>
             )}
           </dd>

@@ -65,6 +65,8 @@ function LinkCount({ choice, state: { linkCount, running } }: ChoiceProps) {
             setEmpty(count === null);
             choice.setLinkCount(count);
           }}
+          // Who clicks into it and types "3" wants three links, not the 13 that "1" and "3" make.
+          onFocus={({ target }) => target.select()}
           onBlur={() => setEmpty(false)}
         />
         个，标题和主图各不相同

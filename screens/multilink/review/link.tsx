@@ -149,6 +149,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
       {rows.slice(0, SHOWN_ROWS).map((row, index) => (
         <ChangedText key={index} row={row} />
       ))}
+      {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
     </div>
   );
 }
