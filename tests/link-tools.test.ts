@@ -75,6 +75,8 @@ test('a seller changes all of one link, and the other one stays as it is', async
   const made = await stateWhen(plan_id, ({ links }) => links.every(({ complete }) => complete));
   const [link, other] = made.links.map(({ link_id }) => link_id);
   const adopt = async () => {
+    // It leads to the buttons that decide, which can be out of sight by now.
+    await press('1 处修改还没有采用');
     await press('保存并采用');
     await stateWhen(
       plan_id,

@@ -8,6 +8,13 @@ export function useSimulation(): boolean {
   return app.content?.image_simulation ?? false;
 }
 
+/** In place of advice about a key, such as to top up its account, when the key isn't the seller's own. */
+export const BUILTIN_REFUSALS = {
+  key: '软件自带的密钥被拒绝，请联系提供软件的人。',
+  quota: '软件自带的密钥今天的额度已用完，请明天再试。',
+  busy: '软件自带的图片服务太忙，请稍后再试。',
+};
+
 /** Who pays for an image from this channel, and the seller's own note about its price. */
 export function payerOf({ id, name, price_note }: Pick<ImageProfile, 'id' | 'name' | 'price_note'>): string {
   const payer = id === BUILTIN_IMAGE_PROFILE ? '由软件自带的密钥付费' : `由你的“${name}”付费`;

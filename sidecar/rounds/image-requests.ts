@@ -24,7 +24,7 @@ const SILENCE_LIMIT_MS = 6 * 60_000;
 /** When the service was too busy. */
 const MOST_REPEATS = 3;
 const REPEAT_MS = 30_000;
-const LATE = 'AI图后来也做好了，在“历史版本”里';
+const LATE = 'AI图后来也做好了，在“高级”的“图片工具”里可以换回';
 
 /**
  * The requests for the images of a link. An image is paid when its request leaves the host, so nothing that may have left is

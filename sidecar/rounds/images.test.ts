@@ -93,7 +93,7 @@ test('only what has cost nothing is asked for again by itself', async t => {
     shown?.versions.map(({ version_id }) => version_id),
     [idOf(silent), idOf(again)],
   );
-  assert.match(shown?.notice ?? '', /历史版本/);
+  assert.match(shown?.notice ?? '', /AI图后来也做好了/);
 });
 
 test('after a restart, each image under way is asked for, and one that has never left is ordered', async t => {

@@ -133,6 +133,7 @@ function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[
     link_count: round.link_ids.length,
     stores: round.store_record_ids,
     published_store_ids: [],
-    copyable: linksOf(records, round).some(({ title }) => title.current_title !== ''),
+    // A copy lacks the images that are still coming, and the seller would pay for them again.
+    copyable: !round.working && linksOf(records, round).some(({ title }) => title.current_title !== ''),
   }));
 }

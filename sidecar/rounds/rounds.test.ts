@@ -52,12 +52,14 @@ test('the seller adopts the selling points once, and again when the product has 
 });
 
 test('a copy begins with what the earlier round has, and without what it still waits for', async t => {
-  const { act, orders, furtherOrders, deliver, state, plan_id } = await withRound(t, {
+  const { act, orders, furtherOrders, deliver, state, plan_id, parent_record_id } = await withRound(t, {
     components: ['title', 'images'],
   });
   const [line, ...open] = (await orders(3)) as [ImageLine, ...ImageLine[]];
   await deliver(line);
   await orders();
+  // No seller is offered a copy now: they would pay again for what still comes.
+  assert.equal((await act('v2_round_list', { parent_record_id })).rounds[0].copyable, false);
   const request = { source_plan_id: plan_id, request_key: 'copy' };
   const { plan_id: copy, state: copied } = await act('v2_clone_editable', request);
   assert.notEqual(copy, plan_id);

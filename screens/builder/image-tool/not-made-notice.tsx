@@ -2,7 +2,7 @@ import { Alert } from 'antd';
 import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { payerOf } from '../../kit/payer.ts';
+import { BUILTIN_REFUSALS, payerOf } from '../../kit/payer.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 import type { Ended, NotMade } from './listing-images.ts';
 import '../notices.css';
@@ -33,11 +33,11 @@ const NOTHING_CHARGED = '没有生成图片，也没有扣费';
 const NOTICES: Record<NotMade['kind'], Notice> = {
   key: {
     title: NOTHING_CHARGED,
-    builtinText: '软件自带的密钥被拒绝，请联系提供软件的人。',
+    builtinText: BUILTIN_REFUSALS.key,
     button: '更换密钥',
   },
-  quota: { title: NOTHING_CHARGED, text: '软件自带的密钥今天的额度已用完，请明天再试。' },
-  busy: { title: NOTHING_CHARGED, builtinText: '软件自带的图片服务太忙，请稍后再试。' },
+  quota: { title: NOTHING_CHARGED, text: BUILTIN_REFUSALS.quota },
+  busy: { title: NOTHING_CHARGED, builtinText: BUILTIN_REFUSALS.busy },
   doubt: {
     title: '没有收到图片，可能已经扣费',
     text: '请先核对图片服务的账单，再决定是否重新制作。',

@@ -47,7 +47,7 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
         {current_version_id ? (
           <SlotThumbnail linkId={linkId} slot={slot} versionId={current_version_id} />
         ) : (
-          <MissingImage request={slot.request} />
+          <MissingImage linkId={linkId} request={slot.request} />
         )}
         <div className="link-image-actions">
           <WayOut linkId={linkId} slot={slot} change={change} closedReason={closedReason} />

@@ -4,7 +4,7 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { useImagePayer } from '../image-payer.ts';
 import { useClosedReason } from '../review/closed-reason.ts';
 import { missingImages, shownSlots } from '../slot-work.ts';
-import { useOpenRound, useRound } from '../use-round.ts';
+import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
@@ -13,6 +13,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
+  const isWorking = useRoundState(({ running }) => running === 'v2_image');
   if (!entry) return null;
   const slots = shownSlots(entry);
   const ready = slots.filter(slot => slot.current_version_id).length;
@@ -24,6 +25,12 @@ export function ImageTools({ linkId }: { linkId: string }) {
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">
+            {/* Menus and selects don't show by themselves that they have been used. */}
+            {isWorking && (
+              <span className="hint appears-late" role="status">
+                正在处理…
+              </span>
+            )}
             设置首图
             <Select
               size="small"

@@ -1,50 +1,62 @@
-import { ActionButton } from '../../kit/actions/index.ts';
+import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import type { ChoiceProps } from './dialog.tsx';
+import type { StoreChoice } from './store-choices.ts';
 
-/** The latest round can be opened as it is. Of an older one, the seller gets a copy. */
-export function EarlierRounds({ choice, state: { rounds, running } }: ChoiceProps) {
+/** Each can be opened as it is: what it still waits for comes only there. Of an older one, the seller also gets a copy. */
+export function EarlierRounds({ choice, state: { rounds, stores, running } }: ChoiceProps) {
   const [latest, ...older] = rounds ?? [];
   if (!latest) return null;
-  const busy = { disabled: running !== null, disabledReason: '正在处理，请稍候' };
+  const busy = { size: 'small', disabled: running !== null, disabledReason: '正在处理，请稍候' } as const;
   return (
     <section className="round-earlier">
       <h3>以前的链接</h3>
       <div className="controls">
         上次生成的内容（{shortTime(latest.created_at)}）
-        <ActionButton
-          size="small"
-          {...busy}
-          loading={running === 'open'}
-          onClick={() => void choice.openRound(latest.plan_id)}
-        >
+        <RunButton {...busy} run={() => choice.openRound(latest.plan_id)}>
           打开
-        </ActionButton>
-        <ActionButton size="small" {...busy} onClick={() => choice.setLinkCount(latest.link_count)}>
+        </RunButton>
+        <ActionButton {...busy} onClick={() => choice.setLinkCount(latest.link_count)}>
           用同样的数量
         </ActionButton>
       </div>
+      <p className="hint">{contentText(latest, stores)}</p>
       {older.length > 0 && (
         <details>
           <summary>高级</summary>
           <ul>
-            {older.map(({ plan_id, created_at, link_count, copyable }) => (
-              <li key={plan_id} className="controls">
-                {shortTime(created_at)} · {link_count} 个链接
-                <ActionButton
-                  size="small"
-                  aria-label={`复制后修改 ${shortTime(created_at)}`}
-                  disabled={running !== null || !copyable}
-                  disabledReason={running ? busy.disabledReason : '这一次没有生成内容'}
-                  onClick={() => void choice.copyRound(plan_id)}
-                >
-                  复制后修改
-                </ActionButton>
-              </li>
-            ))}
+            {older.map(round => {
+              const { plan_id, copyable } = round;
+              const time = shortTime(round.created_at);
+              return (
+                <li key={plan_id} className="controls">
+                  {time} · {contentText(round, stores)}
+                  <RunButton {...busy} aria-label={`打开 ${time}`} run={() => choice.openRound(plan_id)}>
+                    打开
+                  </RunButton>
+                  <RunButton
+                    {...busy}
+                    aria-label={`复制后修改 ${time}`}
+                    disabled={busy.disabled || !copyable}
+                    disabledReason={running ? busy.disabledReason : '还在生成，或没有内容，请先打开看看'}
+                    run={() => choice.copyRound(plan_id)}
+                  >
+                    复制后修改
+                  </RunButton>
+                </li>
+              );
+            })}
           </ul>
         </details>
       )}
     </section>
   );
+}
+
+function contentText({ link_count, stores: ids }: MultiLinkRound, stores: readonly StoreChoice[]): string {
+  const names = stores
+    .filter(({ store_record_id }) => ids.includes(store_record_id))
+    .map(({ code, store_name }) => code || store_name);
+  return [`${link_count} 个链接`, names.join('、')].filter(Boolean).join(' · ');
 }

@@ -69,7 +69,7 @@ function LinkCount({ choice, state: { linkCount, running } }: ChoiceProps) {
           onFocus={({ target }) => target.select()}
           onBlur={() => setEmpty(false)}
         />
-        个，标题和主图各不相同
+        个，标题和主图各不相同，各店共用
       </div>
     </section>
   );

@@ -139,7 +139,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
         {version_id ? (
           <SlotThumbnail {...{ linkId, slot }} versionId={version_id} />
         ) : (
-          <MissingImage request={request} />
+          <MissingImage linkId={linkId} request={request} />
         )}
       </div>
     </Band>
@@ -151,7 +151,7 @@ function sayingOf(
   { version_id, request }: ImageChange,
   isOwn: boolean,
 ): [title: string, hint: string] {
-  const kept = '放弃后也能在“历史版本”里找到';
+  const kept = '放弃后也能在“高级”的“图片工具”里换回';
   if (version_id)
     return isOwn
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]

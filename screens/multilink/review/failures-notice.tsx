@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
-import { ActionButton, focusPart } from '../../kit/actions/index.ts';
+import { ActionButton } from '../../kit/actions/index.ts';
 import { useRound } from '../use-round.ts';
 import { collectLinkFailures, type LinkFailure } from './failures.ts';
-import { linkPlace } from './places.ts';
+import { goToLink } from './places.ts';
 
 /** All that needs the seller, before the links. It is red only when nothing in it is unclear. */
 export function FailuresNotice() {
@@ -19,16 +19,7 @@ export function FailuresNotice() {
         <ul>
           {failures.map(({ linkId, link, place, reason }) => (
             <li key={`${linkId} ${place}`}>
-              <ActionButton
-                type="link"
-                size="small"
-                icon={null}
-                onClick={() => {
-                  const part = document.getElementById(linkPlace(linkId));
-                  part?.scrollIntoView({ block: 'start' });
-                  focusPart(part);
-                }}
-              >
+              <ActionButton type="link" size="small" icon={null} onClick={() => goToLink(linkId)}>
                 {`链接 ${link}`}
               </ActionButton>
               {` · ${place} · ${reason}`}

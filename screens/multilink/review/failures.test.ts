@@ -5,6 +5,7 @@ import { collectLinkFailures } from './failures.ts';
 
 test('each failure says why and what helps, and only an unclear one speaks of money that may be lost', () => {
   const refused = { state: 'failed', error: 'Seedream HTTP 400 Refused：请更换图片。' } as const;
+  const overdue = { state: 'failed', error: '密钥被拒绝：账号已欠费，请到火山方舟充值' } as const;
   const round = testRound([
     { title: 'failed', missing: { 1: refused, 2: refused } },
     {
@@ -13,7 +14,7 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
         2: { state: 'not_found' },
       },
     },
-    { missing: { 1: { state: 'querying' } } },
+    { missing: { 1: { state: 'querying' }, 2: overdue } },
     { active: false, missing: { 1: refused } },
   ]);
   assert.deepEqual(
@@ -23,13 +24,18 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
       [
         1,
         '主图（图片1、图片2）',
-        '失败：图片服务没有接受这张图，请更换图片。没有收费，可以重画，或换成自己的图片。',
+        '失败：图片服务没有接受这张图，请更换图片。没有收费，可以重画，或在“高级”里换成自己的图片。',
       ],
       [2, '主图（图片1）', '结果未知：图片服务没有答复，可能已经收费。请点“查询”。'],
       [
         2,
         '主图（图片2）',
-        '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或换成自己的图片。',
+        '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或在“高级”里换成自己的图片。',
+      ],
+      [
+        3,
+        '主图（图片2）',
+        '失败：软件自带的密钥被拒绝，请联系提供软件的人。没有收费，可以重画，或在“高级”里换成自己的图片。',
       ],
     ],
   );

@@ -4,7 +4,9 @@ import {
   type ImageSlotRequest,
   type MultiLinkPlanState,
 } from '../../../contract/rounds/state.ts';
+import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { BUILTIN_REFUSALS } from '../../kit/payer.ts';
 import { serviceCode, withoutServiceCode } from '../../kit/service-code.ts';
 
 /** Something that is missing in a link, and what the seller can do. */
@@ -82,16 +84,23 @@ function namesOf(slots: readonly ImageSlot[]): string {
 export function imageFailureText(request: ImageSlotRequest): string {
   switch (request.state) {
     case 'failed':
-      return `失败：${sentence(request.error)}没有收费，可以重画，或换成自己的图片。`;
+      return `失败：${refusalText(request.error)}没有收费，可以重画，或在“高级”里换成自己的图片。`;
     case 'unknown':
       return request.answered
         ? '结果未知：图片已经付费，还没有取回来。请点“查询”，不会再收费。'
         : '结果未知：图片服务没有答复，可能已经收费。请点“查询”。';
     case 'not_found':
-      return '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或换成自己的图片。';
+      return '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或在“高级”里换成自己的图片。';
     default:
       return '';
   }
+}
+
+/** The images come from the channel that is built in. */
+function refusalText(error: string): string {
+  if (error.includes(KEY_REFUSED)) return BUILTIN_REFUSALS.key;
+  if (error.includes(QUOTA_USED_UP)) return BUILTIN_REFUSALS.quota;
+  return error.includes(SERVICE_BUSY) ? BUILTIN_REFUSALS.busy : sentence(error);
 }
 
 function sentence(error: string): string {

@@ -60,7 +60,7 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       {current_version_id ? (
         <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
       ) : (
-        <MissingImage request={slot.request} />
+        <MissingImage linkId={linkId} request={slot.request} />
       )}
       {reminder && (
         <Tooltip title={reminder}>
@@ -78,12 +78,16 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
 });
 
 /** Says why there is no image yet, in its place. */
-export function MissingImage({ request: { state } }: { request: ImageSlotRequest }) {
+export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
+  const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
+  const { state } = request;
   const isWorking = state === 'generating' || state === 'querying';
+  // Without a key, nothing comes however long the seller waits.
+  const isMissing = state === 'waiting' && isIdle;
   return (
     <div className="round-image" data-state={isWorking ? 'generating' : state}>
       {isWorking && <LoadingOutlined aria-hidden />}
-      {PLACE_TEXTS[state]}
+      {isMissing ? '还没有图片' : PLACE_TEXTS[state]}
     </div>
   );
 }

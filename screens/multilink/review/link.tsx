@@ -44,7 +44,7 @@ const TAGS: Record<Phase, [text: string, tone: Tone]> = {
   generating: ['处理中', 'info'],
   paused: ['已暂停', 'warning'],
   faulty: ['待处理', 'warning'],
-  waiting: ['等待', 'neutral'],
+  waiting: ['未完成', 'warning'],
 };
 
 function LinkState({ linkId }: { linkId: string }) {
@@ -52,9 +52,14 @@ function LinkState({ linkId }: { linkId: string }) {
   const similar = useRound(
     ({ images }) => images.links[linkId]?.slots.filter(slot => slot.similarity_reminder).length ?? 0,
   );
+  const isNext = useRound(({ generation }) => {
+    const { title, sku } = generation.links[linkId] ?? {};
+    return title?.status === 'waiting' || sku?.status === 'waiting';
+  });
   const [text, tone] = TAGS[phase];
   if (phase === 'complete' && similar > 0)
     return <StatusTag kind="warning">{`${similar} 张相似度提醒`}</StatusTag>;
+  if (phase === 'waiting' && isNext) return <StatusTag kind="neutral">等待</StatusTag>;
   return <StatusTag kind={tone}>{text}</StatusTag>;
 }
 

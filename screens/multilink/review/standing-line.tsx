@@ -1,14 +1,15 @@
 import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
-import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { roundClosedReason } from './closed-reason.ts';
+import { goToLink } from './places.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
 const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
@@ -28,14 +29,16 @@ export function StandingLine() {
   // The click that has opened the review is still on its way.
   const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
   const [tag, tone] = TAGS[phase];
+  const changes = changesOf(round);
   const isSettled = round.frozen || phase === 'complete' || phase === 'off';
   return (
     <div className="round-standing">
       <StatusTag kind={round.frozen ? 'neutral' : tone}>{round.frozen ? '只能查看' : tag}</StatusTag>
       {isSettled ? (
         <>
-          <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(round, standing)}</strong>
-          <span className="round-standing-end">{counts(standing).join(' · ')}</span>
+          <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(standing, changes)}</strong>
+          <Undecided {...changes} />
+          {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
         </>
       ) : (
         <>
@@ -44,6 +47,7 @@ export function StandingLine() {
           ))}
           {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
           <Steering {...{ round, standing, phase }} />
+          <Undecided {...changes} />
         </>
       )}
     </div>
@@ -54,20 +58,45 @@ function counts({ titles, texts, links, images, wantedImages }: Standing): strin
   return [`标题 ${titles}/${links}`, `SKU文案 ${texts}/${links}`, `主图 ${images}/${wantedImages}`];
 }
 
-function nextStep({ manual_changes }: MultiLinkPlanState, { phase, links }: Standing): string {
+interface Changes {
+  /** How many images are being redrawn. */
+  drawn: number;
+  /** The link of each change that waits for the seller. */
+  undecided: string[];
+}
+
+function changesOf({ links, manual_changes }: MultiLinkPlanState): Changes {
+  const active = links.filter(({ active }) => active).map(({ link_id }) => link_id);
+  const imagesOf = (id: string) => manual_changes[id]?.images ?? [];
+  const isDrawn = ({ request }: ImageChange) =>
+    request.state === 'generating' || request.state === 'querying';
+  return {
+    drawn: active.flatMap(imagesOf).filter(isDrawn).length,
+    undecided: active.flatMap(id => {
+      const { title, sku } = manual_changes[id] ?? {};
+      const images = imagesOf(id).filter(image => !isDrawn(image));
+      return [title, sku, ...images].filter(Boolean).map(() => id);
+    }),
+  };
+}
+
+/** The buttons that decide stand above the images of a link, out of sight of who works in its tools. */
+function Undecided({ undecided }: Changes) {
+  const [first] = undecided;
+  if (!first) return null;
+  return (
+    <ActionButton type="link" size="small" icon={null} onClick={() => goToLink(first)}>
+      {`${undecided.length} 处修改还没有采用`}
+    </ActionButton>
+  );
+}
+
+function nextStep({ phase, links }: Standing, { drawn, undecided }: Changes): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
-  const all = Object.values(manual_changes);
-  const images = all.flatMap(({ images = [] }) => images);
-  const drawn = images.filter(
-    ({ request: { state } }) => state === 'generating' || state === 'querying',
-  ).length;
-  const texts = all.flatMap(({ title, sku }) => [title, sku]).filter(Boolean).length;
-  const undecided = texts + images.length - drawn;
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
     drawn > 0 && `正在重画 ${drawn} 张图片。`,
-    undecided > 0 && `还有 ${undecided} 处修改没有采用。`,
-    images.length + texts === 0 && '请核对，不满意的可以单独改。',
+    drawn + undecided.length === 0 && '请核对，不满意的可以单独改。',
   ]
     .filter(Boolean)
     .join('');
