@@ -1,10 +1,10 @@
 import { Select } from 'antd';
-import type { ImageChange, ImageSlot, WorkState } from '../../../contract/rounds/state.ts';
+import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { useClosedReason } from '../review/closed-reason.ts';
-import { MissingImage, WayOut } from '../review/link-images.tsx';
+import { changeTag, MissingImage, WayOut } from '../review/link-images.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
@@ -17,17 +17,6 @@ interface Props {
   /** A new image for this place, which isn't adopted yet. */
   change: ImageChange | undefined;
 }
-
-const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
-  waiting: ['等待重画', 'neutral'],
-  generating: ['重画中', 'info'],
-  completed: ['待采用', 'warning'],
-  failed: ['重画失败', 'error'],
-  unknown: ['结果未知', 'warning'],
-  querying: ['查询中', 'info'],
-  not_found: ['没有找到', 'warning'],
-  stopped: ['已停止', 'neutral'],
-};
 
 /** A main image with all that can be done with it. */
 export function ImageCard({ linkId, slots, place, change }: Props) {
@@ -79,7 +68,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const [text, tone] = CHANGE_TAGS[change.request.state];
+    const [text, tone] = changeTag(change);
     return (
       <>
         <span className="hint">{label}</span>

@@ -58,9 +58,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
           )}
         </div>
         <p className="hint">
-          {hasFailed && status.error
-            ? userErrorText(status.error)
-            : '写好后按回车。新标题先放在链接上方，采用后才会换。'}
+          {hasFailed && status.error ? userErrorText(status.error) : '写好后按回车。采用后才会换成新标题。'}
         </p>
       </section>
       {versions.length > 1 && (

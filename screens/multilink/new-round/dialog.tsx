@@ -59,13 +59,16 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         )
       }
     >
-      {round ? (
-        <RoundContext key={round.planId} value={round}>
-          <MultiLinkReviewPanel />
-        </RoundContext>
-      ) : (
-        <Choice {...{ choice, state }} />
-      )}
+      {/* Another one for each round, so that it begins at its top. */}
+      <div key={round?.planId} className="round-body">
+        {round ? (
+          <RoundContext value={round}>
+            <MultiLinkReviewPanel />
+          </RoundContext>
+        ) : (
+          <Choice {...{ choice, state }} />
+        )}
+      </div>
     </ActionModal>
   );
 }
@@ -74,7 +77,6 @@ function Choice({ choice, state }: ChoiceProps) {
   const { failure } = state;
   return (
     <>
-      {failure && <Failure {...failure} />}
       <div className="round-choice">
         <div className="round-wishes">
           <Stores {...{ choice, state }} />
@@ -82,6 +84,7 @@ function Choice({ choice, state }: ChoiceProps) {
         </div>
         <Source {...{ choice, state }} />
       </div>
+      {failure && <Failure {...failure} />}
     </>
   );
 }
@@ -97,7 +100,7 @@ function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
   const inDoubt = leavesDoubt(reason);
   return (
     <Alert
-      className="round-failure"
+      className="alert-line round-last-failure"
       type={inDoubt ? 'warning' : 'error'}
       showIcon
       title={inDoubt ? '结果未知' : FAILED[step]}

@@ -30,20 +30,23 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
               const { plan_id, copyable } = round;
               const time = shortTime(round.created_at);
               return (
-                <li key={plan_id} className="controls">
-                  {time} · {contentText(round, stores)}
-                  <RunButton {...busy} aria-label={`打开 ${time}`} run={() => choice.openRound(plan_id)}>
-                    打开
-                  </RunButton>
-                  <RunButton
-                    {...busy}
-                    aria-label={`复制后修改 ${time}`}
-                    disabled={busy.disabled || !copyable}
-                    disabledReason={running ? busy.disabledReason : '还在生成，或没有内容，请先打开看看'}
-                    run={() => choice.copyRound(plan_id)}
-                  >
-                    复制后修改
-                  </RunButton>
+                <li key={plan_id}>
+                  <div className="controls">
+                    {time}
+                    <RunButton {...busy} aria-label={`打开 ${time}`} run={() => choice.openRound(plan_id)}>
+                      打开
+                    </RunButton>
+                    <RunButton
+                      {...busy}
+                      aria-label={`复制后修改 ${time}`}
+                      disabled={busy.disabled || !copyable}
+                      disabledReason={running ? busy.disabledReason : '还在生成，或没有内容，请先打开看看'}
+                      run={() => choice.copyRound(plan_id)}
+                    >
+                      复制后修改
+                    </RunButton>
+                  </div>
+                  <p className="hint">{contentText(round, stores)}</p>
                 </li>
               );
             })}

@@ -58,7 +58,9 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
             )}
           </dd>
           <dt>SKU</dt>
-          <dd className="round-long">{skus.map(skuText).join('；') || '没有SKU'}</dd>
+          <dd className="round-long">
+            {skus.length > 0 ? skus.map(sku => <span key={sku.id}>{skuText(sku)}</span>) : '没有SKU'}
+          </dd>
         </dl>
       </details>
       <Readiness {...{ choice, state, source }} />

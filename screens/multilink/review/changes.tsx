@@ -7,7 +7,7 @@ import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
 import { imageFailureText } from './failures.ts';
 import { MissingImage } from './link-images.tsx';
-import { changesPlace } from './places.ts';
+import { changesPlace, newImagePlace } from './places.ts';
 import { nextStep } from './redraw.ts';
 
 /** What was changed in a link and isn't adopted yet: how it would look, and the only buttons that decide about it. */
@@ -30,6 +30,7 @@ export function LinkChanges({ linkId }: { linkId: string }) {
 
 interface BandProps {
   linkId: string;
+  id?: string;
   /** What it is, and that it isn't adopted. */
   title: string;
   hint: string;
@@ -42,11 +43,11 @@ interface BandProps {
   action?: ReactNode;
 }
 
-function Band({ linkId, title, hint, children, decide, canAdopt = true, action }: BandProps) {
+function Band({ linkId, id, title, hint, children, decide, canAdopt = true, action }: BandProps) {
   const closedReason = useClosedReason(linkId);
   const closed = { disabled: closedReason !== '', disabledReason: closedReason };
   return (
-    <div className="round-change">
+    <div className="round-change" id={id}>
       {children}
       <div>
         <h4>{title}</h4>
@@ -116,6 +117,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   return (
     <Band
       {...{ linkId, title, hint }}
+      id={newImagePlace(linkId, slot_id)}
       canAdopt={version_id !== ''}
       // An image that may be paid isn't given up before it was asked for.
       decide={

@@ -104,7 +104,7 @@ function refusalText(error: string): string {
 }
 
 function sentence(error: string): string {
-  const refused = serviceCode(error) ? '图片服务没有接受这张图，' : '';
-  const text = refused + userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
-  return text && `${text}。`;
+  const text = userErrorText(withoutServiceCode(error)).replace(/[。；，\s]+$/, '');
+  const refused = serviceCode(error) && !text.includes('图片服务') ? '图片服务没有接受这张图，' : '';
+  return text && `${refused}${text}。`;
 }

@@ -9,12 +9,12 @@ import type {
   ImageSlotRequest,
   WorkState,
 } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
-import { StatusTag } from '../../kit/tones.tsx';
+import { ActionButton, RunButton } from '../../kit/actions/index.ts';
+import { StatusTag, type Tone } from '../../kit/tones.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { useClosedReason } from './closed-reason.ts';
-import { changesPlace } from './places.ts';
+import { changesPlace, goTo, newImagePlace } from './places.ts';
 import { nextStep } from './redraw.ts';
 
 const PLACE_TEXTS: Record<WorkState, string> = {
@@ -27,6 +27,22 @@ const PLACE_TEXTS: Record<WorkState, string> = {
   not_found: '没有找到',
   stopped: '已停止',
 };
+
+const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
+  waiting: ['等待重画', 'neutral'],
+  generating: ['重画中', 'info'],
+  completed: ['待采用', 'warning'],
+  failed: ['重画失败', 'error'],
+  unknown: ['结果未知', 'warning'],
+  querying: ['查询中', 'info'],
+  not_found: ['没有找到', 'warning'],
+  stopped: ['已停止', 'neutral'],
+};
+
+/** What has become of a new image. */
+export function changeTag({ request }: ImageChange): [text: string, tone: Tone] {
+  return CHANGE_TAGS[request.state];
+}
 
 /** The main images of a link in one row, in the order of the listing. */
 export function LinkImages({ linkId }: { linkId: string }) {
@@ -71,11 +87,27 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       )}
       <div className="round-image-foot">
         <span title={label}>{`图片${display_index}`}</span>
-        <WayOut {...{ linkId, slot, change, closedReason }} />
+        {change ? <ToChange {...{ linkId, slot, change }} /> : <WayOut {...{ linkId, slot, closedReason }} />}
       </div>
     </li>
   );
 });
+
+/** The seller decides about a new image in its band, which can be out of sight. */
+function ToChange({ linkId, slot, change }: Required<Omit<PlaceProps, 'closedReason'>>) {
+  if (!change.version_id) return <span>{changeTag(change)[0]}</span>;
+  return (
+    <ActionButton
+      type="text"
+      size="small"
+      icon={null}
+      aria-label={`去采用图片${slot.display_index}`}
+      onClick={() => goTo(newImagePlace(linkId, slot.slot_id), 'nearest')}
+    >
+      去采用
+    </ActionButton>
+  );
+}
 
 /** Says why there is no image yet, in its place. */
 export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {

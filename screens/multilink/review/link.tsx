@@ -19,7 +19,7 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   if (!link) return null;
   return (
     <section
-      className="reviewed-link"
+      className="reviewed-link steady-buttons"
       id={linkPlace(linkId)}
       data-off={!link.active}
       aria-label={`链接 ${link.display_index}`}
@@ -30,8 +30,9 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
         <LinkTitle linkId={linkId} />
         <LinkSwitch linkId={linkId} isActive={link.active} />
       </header>
-      <LinkChanges linkId={linkId} />
       <LinkImages linkId={linkId} />
+      {/* Below the images, so that the one that was clicked stays where it is. */}
+      <LinkChanges linkId={linkId} />
       <SkuTexts linkId={linkId} />
       <LinkTools linkId={linkId} />
     </section>
@@ -134,27 +135,29 @@ function SkuTexts({ linkId }: { linkId: string }) {
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
-      {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
-      {status === 'failed' && (
-        <span>
-          <StatusTag kind="error">失败</StatusTag>
-          <RunButton
-            type="text"
-            size="small"
-            icon={null}
-            aria-label="重试SKU文案"
-            disabled={closedReason !== ''}
-            disabledReason={closedReason}
-            run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
-          >
-            重试
-          </RunButton>
-        </span>
-      )}
-      {rows.slice(0, SHOWN_ROWS).map((row, index) => (
-        <ChangedText key={index} row={row} />
-      ))}
-      {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+      <div>
+        {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
+        {status === 'failed' && (
+          <span>
+            <StatusTag kind="error">失败</StatusTag>
+            <RunButton
+              type="text"
+              size="small"
+              icon={null}
+              aria-label="重试SKU文案"
+              disabled={closedReason !== ''}
+              disabledReason={closedReason}
+              run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
+            >
+              重试
+            </RunButton>
+          </span>
+        )}
+        {rows.slice(0, SHOWN_ROWS).map((row, index) => (
+          <ChangedText key={index} row={row} />
+        ))}
+        {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+      </div>
     </div>
   );
 }

@@ -43,7 +43,9 @@ export function StandingLine() {
       ) : (
         <>
           {counts(standing).map(count => (
-            <span key={count}>{count}</span>
+            <span key={count} data-widest={count.replace(/\d+\/(\d+)/, '$1/$1')}>
+              {count}
+            </span>
           ))}
           {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
           <Steering {...{ round, standing, phase }} />
@@ -80,7 +82,7 @@ function changesOf({ links, manual_changes }: MultiLinkPlanState): Changes {
   };
 }
 
-/** The buttons that decide stand above the images of a link, out of sight of who works in its tools. */
+/** The buttons that decide stand below the images of a link, which can be out of sight. */
 function Undecided({ undecided }: Changes) {
   const [first] = undecided;
   if (!first) return null;

@@ -81,6 +81,7 @@ export function designTokens(colors: ColorSet, chosen = colors.primary): ThemeCo
       },
       Card: { colorBgContainer: colors.panel },
       Input: FIELD,
+      InputNumber: FIELD,
       Select: {
         ...FIELD,
         selectorBg: FIELD.colorBgContainer,
