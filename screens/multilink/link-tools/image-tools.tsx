@@ -1,8 +1,8 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
 import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';

@@ -4,7 +4,7 @@ import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
+import { useClosedReason } from '../closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 
 const READ_AGAIN_MS = 2000;

@@ -10,7 +10,7 @@ import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
 import { Cost } from './cost.tsx';
 import { EarlierRounds } from './earlier-rounds.tsx';
-import { createRoundChoice, type RoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
+import { type ChoiceProps, createRoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
 import { Source } from './source.tsx';
 import type { TaskStore } from './store-choices.ts';
 import { Stores } from './stores.tsx';
@@ -21,11 +21,6 @@ interface Props {
   /** As they are when the dialog opens. */
   taskStores: TaskStore[];
   onClose(): void;
-}
-
-export interface ChoiceProps {
-  choice: RoundChoice;
-  state: RoundChoiceState;
 }
 
 /** From a product of the day, the seller has several listings made, or opens those that were made before. */

@@ -54,6 +54,12 @@ export interface RoundChoice extends Followed<RoundChoiceState> {
   backToChoice(): void;
 }
 
+/** For the parts of the dialog. */
+export interface ChoiceProps {
+  choice: RoundChoice;
+  state: RoundChoiceState;
+}
+
 const CREATE_LIMIT = { unanswered: '软件没有回应，是否已经开始还未知。请再点一次“生成”，不会重复生成。' };
 const COPY_LIMIT = { unanswered: '软件没有回应，是否已经复制还未知。请再点一次，不会重复复制。' };
 

@@ -2,13 +2,13 @@ import { ArrowRightOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
 import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../closed-reason.ts';
+import { MissingImage } from '../image-place.tsx';
+import { nextStep } from '../next-step.ts';
+import { changesPlace, newImagePlace } from '../places.ts';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
-import { useClosedReason } from './closed-reason.ts';
 import { imageFailureText } from './failures.ts';
-import { MissingImage } from './link-images.tsx';
-import { changesPlace, newImagePlace } from './places.ts';
-import { nextStep } from './redraw.ts';
 
 /** What was changed in a link and isn't adopted yet: how it would look, and the only buttons that decide about it. */
 export function LinkChanges({ linkId }: { linkId: string }) {

@@ -2,12 +2,12 @@ import { memo } from 'react';
 import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { roundClosedReason, useClosedReason } from '../closed-reason.ts';
 import { LinkTools } from '../link-tools/index.tsx';
+import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
-import { roundClosedReason, useClosedReason } from './closed-reason.ts';
 import { LinkImages } from './link-images.tsx';
-import { linkPlace } from './places.ts';
 import { type Phase, phaseOfLink } from './standing.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */

@@ -1,6 +1,6 @@
-import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
-import { ask } from '../../kit/actions/index.ts';
-import type { OpenRound } from '../open-round/index.ts';
+import type { ImageChange, ImageSlot } from '../../contract/rounds/state.ts';
+import { ask } from '../kit/actions/index.ts';
+import type { OpenRound } from './open-round/index.ts';
 
 interface Step {
   /** What its button says. */
