@@ -89,3 +89,5 @@ export const KEY_REFUSED = '密钥被拒绝';
 /** The next two: the channel makes no more images for now, and has charged nothing. Another one can. */
 export const QUOTA_USED_UP = '今天的额度已用完';
 export const SERVICE_BUSY = '请核对余额或请求频率';
+/** Nothing has left this computer: the same request can be sent later. */
+export const OUT_OF_REACH = '连不上图片服务';

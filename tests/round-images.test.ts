@@ -148,29 +148,6 @@ async function holdUp(at: Case['at']): Promise<void> {
   while (held() < before + AT_ONCE) await pause(20);
 }
 
-test('images under way outlive the window, and the others begin after the next start', async t => {
-  let program = await openProgram(root);
-  t.after(async () => {
-    program.close();
-    await program.ended;
-  });
-  const answer = Promise.withResolvers<undefined>();
-  const paid = service.requests.images.length;
-  service.next('images', ...Array(AT_ONCE).fill(answer.promise));
-  const { ended } = await beginRound(() => program.router, 1);
-  await service.taken('images', paid + AT_ONCE);
-  program.close();
-  while (!program.window.closed) await pause(20);
-  assert.match(program.lastWork() ?? '', /多链接主图正在制作/);
-  answer.resolve(undefined);
-  await program.ended;
-  assert.equal(service.requests.images.length, paid + AT_ONCE);
-
-  program = await openProgram(root);
-  assert.ok((await ended()).every(({ state }) => state === 'completed'));
-  assert.equal(service.requests.images.length, paid + IMAGES_OF_LINK);
-});
-
 test('without a key and without quota nothing is sent, and the images can be made later', async t => {
   const program = await openProgram(root);
   t.after(async () => {

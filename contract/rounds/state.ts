@@ -65,7 +65,7 @@ export interface RoundLink {
 
 export interface ComponentStatus {
   status: WorkState;
-  /** Why it has failed; empty otherwise. */
+  /** Why it has failed, or comes later. Empty otherwise. */
   error: string;
 }
 
@@ -140,6 +140,7 @@ export interface ImageSlotRequest {
   /** Empty before the first request. */
   request_id: string;
   state: WorkState;
+  /** Why it has failed, or waits while `state` is generating: then it is sent again by itself. */
   error: string;
   /** The image is paid, and the host keeps the service's answer: a query fetches it. */
   answered: boolean;

@@ -2,6 +2,7 @@ import { LoadingOutlined } from '@ant-design/icons';
 import { slotState } from '../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
 import { RunButton } from '../kit/actions/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
 import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
@@ -39,12 +40,18 @@ export function MissingImage({ linkId, request }: { linkId: string; request: Ima
   const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
   const { state } = request;
   const isWorking = state === 'generating' || state === 'querying';
+  // The service is too busy or out of reach.
+  const isLater = state === 'generating' && request.error !== '';
   // Without a key, nothing comes however long the seller waits.
   const isMissing = state === 'waiting' && isIdle;
   return (
-    <div className="round-image" data-state={isWorking ? 'generating' : state}>
-      {isWorking && <LoadingOutlined aria-hidden />}
-      {isMissing ? '还没有图片' : PLACE_TEXTS[state]}
+    <div
+      className="round-image"
+      data-state={isWorking ? 'generating' : state}
+      title={isLater ? userErrorText(request.error) : undefined}
+    >
+      {isWorking && !isLater && <LoadingOutlined aria-hidden />}
+      {isMissing ? '还没有图片' : isLater ? '稍后自动重试' : PLACE_TEXTS[state]}
     </div>
   );
 }

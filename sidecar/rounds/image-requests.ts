@@ -4,6 +4,7 @@ import { requiredText } from '../../contract/payload.ts';
 import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
@@ -21,9 +22,11 @@ import {
 
 /** An image service may take five minutes. */
 const SILENCE_LIMIT_MS = 6 * 60_000;
-/** When the service was too busy. */
+/** When the service was too busy, or out of reach. */
 const MOST_REPEATS = 3;
 const REPEAT_MS = 30_000;
+/** Then an image that is paid but couldn't be fetched is tried again. */
+const FETCH_AGAIN_MS = 5 * 60_000;
 const LATE = 'AI图后来也做好了，在“高级”的“图片工具”里可以换回';
 
 /**
@@ -47,6 +50,11 @@ function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
 export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: StoredRequest, isPaused: boolean) {
   if (leaves_after_ms === null || (isPaused && (renewed || rate_limits > 0))) return false;
   return hasPassed(leaves_after_ms, heard_at);
+}
+
+/** Whether it is time to ask once more for an image that may be there by now. This is never charged. */
+export function isToFetch(request: StoredRequest): boolean {
+  return !request.open && isAwaited({ request }) && hasPassed(FETCH_AGAIN_MS, request.heard_at);
 }
 
 /** Sends a request to the host, or asks what has become of it. */
@@ -107,15 +115,20 @@ type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
   const ended = { ...request, open: null, error: failure.error };
   const failed = { ...ended, state: 'failed' } as const;
+  const repeated = (after_ms: number) =>
+    request.rate_limits >= MOST_REPEATS
+      ? failed
+      : { ...queued(request, after_ms), rate_limits: request.rate_limits + 1, error: failure.error };
   switch (failure.state) {
     case 'failed':
       return failed;
     case 'failed_before_submit':
       // When it was asked for, it had never left, whatever has interrupted it.
-      return request.open === 'order' ? failed : queued(request);
+      if (request.open !== 'order') return queued(request);
+      // A network that is gone for some minutes must not end a whole round.
+      return failure.error.includes(OUT_OF_REACH) ? repeated(REPEAT_MS * 4 ** request.rate_limits) : failed;
     case 'rate_limited_not_accepted':
-      if (request.rate_limits >= MOST_REPEATS) return failed;
-      return { ...queued(request, REPEAT_MS), rate_limits: request.rate_limits + 1 };
+      return repeated(REPEAT_MS);
     default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
       if (failure.not_found) return { ...ended, state: 'not_found', answered: false };
@@ -144,7 +157,7 @@ export function isInDoubt({ state }: StoredRequest): boolean {
 
 /** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
 export function stopped(request: StoredRequest): StoredRequest {
-  if (request.open) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
+  if (isAwaited({ request })) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
   const isWaiting = request.state === 'waiting' || request.state === 'generating';
   return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
 }
@@ -171,13 +184,13 @@ function changeRequest(
   };
   const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
   const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  const superseded = images.superseded.map(changed).filter(isAwaited);
   saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
 }
 
-/** Nothing follows on a request that was superseded. */
-export function isUnderWay({ request }: { request: StoredRequest }): boolean {
-  return request.open !== null;
+/** Whether an image may still come of a request, which may be paid. Nothing else follows on one that was superseded. */
+export function isAwaited({ request }: { request: StoredRequest }): boolean {
+  return request.open !== null || request.state === 'unknown';
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
 import { slotState } from '../../contract/rounds/slots.ts';
+import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
 import { type ImageLine, withRound } from './test-round.ts';
@@ -13,6 +14,7 @@ const BUSY: RoundImageResult = {
   ...{ state: 'rate_limited_not_accepted', accepted: false, http_status: 429, rate_limit_count: 1 },
   error: '图片服务繁忙',
 };
+const OFFLINE: RoundImageResult = { state: 'failed_before_submit', error: `${OUT_OF_REACH}，没有提交请求` };
 
 test('all images of all links are ordered once each, three at a time', async t => {
   const { orders, deliver, furtherOrders, state, plan_id } = await withRound(t, {
@@ -55,12 +57,12 @@ test('only what has cost nothing is asked for again by itself', async t => {
   await answer(second, { state: 'failed', error: '内容不合规' });
   assert.deepEqual([(await first())?.state, (await first())?.error], ['failed', '内容不合规']);
 
-  // The service is too busy: the same request, three times, each after a while.
+  // The service is out of reach, or too busy: the same request, three times, each after a while.
   await redraw();
   let [busy] = (await orders()) as [ImageLine];
   const { request_id } = busy.payload;
   for (let repeat = 0; repeat < 3; repeat += 1) {
-    await answer(busy, BUSY);
+    await answer(busy, repeat === 0 ? OFFLINE : BUSY);
     if (repeat === 0) assert.deepEqual(await furtherOrders(), []);
     later(30_000);
     [busy] = (await orders()) as [ImageLine];
@@ -157,27 +159,9 @@ test('the seller lets images wait, gives them up, and goes on without paying for
   assert.deepEqual(places, ['image-2', 'image-3', 'image-4']);
 });
 
-test('an image that is paid and couldn’t be fetched comes when the seller puts another one in its place', async t => {
-  const { root, act, send, orders, answer, deliver, state, plan_id, slot } = await withRound(t);
-  const asset = { path: join(root, 'own.png'), sha256: 'a', mime: 'image/png' };
-  const replace = () => send({ action: 'v2_image_manual_replace', ...slot, asset });
-  await replace();
-  await act('v2_image', { ...slot, operation: 'redraw' });
-  for (let asked = 0; asked < 2; asked += 1) {
-    const [line] = (await orders()) as [ImageLine];
-    await answer(line, { state: 'unknown', error: '图片暂时取不到', not_found: false });
-  }
-  await replace();
-  const [question] = (await orders()) as [ImageLine];
-  assert.equal(question.payload.query_only, true);
-  await deliver(question);
-  const shown = (await state(plan_id)).images.links['link-1']?.slots[0];
-  assert.equal(shown?.versions.at(-1)?.version_id, question.payload.request_id);
-});
-
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
-  const { root, act, send, orders, deliver, restart, state, plan_id, link, slot } = round;
+  const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;
   const file = (name: string) => {
     const path = join(writeFiles(join(root, 'own'), { [name]: png(name) }), name);
     return { path, sha256: bytesDigest(png(name)), mime: 'image/png' };
@@ -211,11 +195,15 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await act('v2_image', { ...slot, operation: 'restore_ai' });
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, line.payload.request_id);
 
-  // What was ordered before isn't lost when the program ends meanwhile.
+  // What was ordered before isn't lost when it is paid but can't be fetched for a while.
   await act('v2_image', { ...slot, operation: 'redraw' });
-  await orders();
+  const [paid] = (await orders()) as [ImageLine];
   await replace('image-1', 'b.png');
+  const unfetched: RoundImageResult = { state: 'unknown', error: '下载失败', not_found: false };
+  await answer(paid, unfetched);
+  for (const again of await orders()) await answer(again, unfetched);
   await restart();
+  later(5 * MINUTE_MS);
   const [question] = (await orders()) as [ImageLine];
   assert.equal(question.payload.query_only, true);
   await deliver(question);

@@ -3,7 +3,7 @@ import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions
 import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { isAwaited, isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
 import { begin, findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
@@ -83,7 +83,7 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
   const next = order(link, slot, sidecar);
   const changed = isFirst
     ? withSlot(images, { ...slot, request: next, notice: '' })
-    : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next }, sidecar);
+    : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next });
   return { ...link, images: { ...images, ...changed } };
 }
 
@@ -98,9 +98,8 @@ function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
 export function replaceByHand(
   link: StoredLink,
   content: OfSlot & { asset: { path: string; sha256: string } },
-  sidecar: Sidecar,
+  { root, records }: Sidecar,
 ): StoredLink {
-  const { root, records } = sidecar;
   const slot = findSlot(link, content);
   const { path, sha256 } = content.asset;
   const version_id = records.nextId('own-');
@@ -109,7 +108,7 @@ export function replaceByHand(
   if (!slot.current_version_id) return changed;
   const request = { ...NOTHING_ASKED, state: 'completed' as const };
   const change = { slot_id: slot.slot_id, version_id, request };
-  return { ...changed, images: { ...changed.images, ...withChange(changed.images, change, sidecar) } };
+  return { ...changed, images: { ...changed.images, ...withChange(changed.images, change) } };
 }
 
 /** Takes a new image into the link, or drops it. It stays among the slot's versions. */
@@ -157,19 +156,15 @@ function withVersionInUse(
 }
 
 /** There is one for each slot. An earlier image that is paid, or may be, is fetched all the same. */
-function withChange(
-  images: Images,
-  change: Change,
-  sidecar: Sidecar,
-): Pick<Images, 'changes' | 'superseded'> {
+function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);
-  const request = earlier?.request.state === 'unknown' ? ask(earlier, sidecar) : earlier?.request;
   return {
     changes: [...images.changes.filter(other => other !== earlier), change],
-    superseded: request?.open
-      ? [...images.superseded, { slot_id, request: stopped(request) }]
-      : images.superseded,
+    superseded:
+      earlier && isAwaited(earlier)
+        ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
+        : images.superseded,
   };
 }
 

@@ -82,7 +82,7 @@ export interface StoredRequest extends ImageSlotRequest {
   leaves_after_ms: number | null;
   /** It takes the place of one that the service has refused. When it is refused, too, no other one follows. */
   renewed: boolean;
-  /** How often the service was too busy. */
+  /** How often the service was too busy, or out of reach. */
   rate_limits: number;
 }
 

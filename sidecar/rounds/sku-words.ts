@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
-import { REVISION_CONFLICT } from '../../contract/phrases.ts';
+import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import {
   COLUMN_TOUCHED,
@@ -159,8 +159,9 @@ export function takeSkuResult(
   if (!link?.sku.asked) return;
   const { sku } = link;
   const error = result.state === 'failed' ? result.error : '规格文字没有改成';
-  // The seller has changed the link meanwhile, or switched it off: it is tried again with what there is then.
-  if (!link.active || error === REVISION_CONFLICT) {
+  // The seller has changed the link meanwhile, or switched it off, or this process was started anew: it is tried again with
+  // what there is then.
+  if (!link.active || error === REVISION_CONFLICT || leavesDoubt(error)) {
     saveLink(records, { ...link, sku: { ...sku, asked: null } });
     return;
   }

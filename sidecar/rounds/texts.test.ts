@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { DraftForm } from '../../contract/drafts.ts';
+import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
 import { sku } from '../drafts/test-draft.ts';
 import { writeScript } from '../test-process.ts';
@@ -120,10 +121,14 @@ test('the texts of the SKUs get words that hold for all, and sizes stay as they 
   const { send, words, state, plan_id } = await withRound(t, { components: ['sku'], form });
   const texts = async () =>
     (await state(plan_id)).sku.links['link-1']?.rows.map(row => [row.value1, row.value2]);
-  const [first] = (await words()) as [Line<SkuApplyRequest>];
+  // The sidecar has ended while the host put them in.
+  const [{ token, payload }] = (await words()) as [Line<SkuApplyRequest>];
+  const result = { state: 'failed', error: SIDECAR_ENDED };
+  await send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
+  const [, first] = (await words(2)) as [Line<SkuApplyRequest>, Line<SkuApplyRequest>];
   await putIn(first, send);
   await assert.rejects(putIn(first, send), /已结束/);
-  const [, second] = (await words(2)) as [Line<SkuApplyRequest>, Line<SkuApplyRequest>];
+  const [second] = (await words(3)).slice(2) as [Line<SkuApplyRequest>];
   await putIn(second, send);
   assert.notEqual(first.payload.candidate.prefix, second.payload.candidate.prefix);
   for (const { payload } of [first, second]) assert.match(payload.candidate.prefix ?? '', /^(?:纯棉|柔软)$/);

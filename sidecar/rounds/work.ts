@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isDue, isUnderWay, order, send } from './image-requests.ts';
+import { afterRestart, afterSilence, isAwaited, isDue, isToFetch, order, send } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -73,7 +73,7 @@ function workingRounds({ records }: Sidecar): StoredRound[] {
 function hasWork(link: StoredLink): boolean {
   const { active, begun, images, sku } = link;
   const requests = requestsOf(link);
-  if (sku.asked || requests.some(({ open }) => open !== null)) return true;
+  if (sku.asked || requests.some(request => isAwaited({ request }))) return true;
   if (!active) return false;
   return (
     isTitleOpen(link) ||
@@ -88,9 +88,10 @@ function advance(link: StoredLink, room: { free: number }, sidecar: Sidecar): St
   const asked = withRequests(link, request => afterSilence(request, sidecar));
   if (!link.active) return asked;
   const ordered = withRequests(asked, request => {
-    if (room.free <= 0 || !isDue(request, link.images.paused)) return request;
+    const isOrder = isDue(request, link.images.paused);
+    if (room.free <= 0 || !(isOrder || isToFetch(request))) return request;
     room.free -= 1;
-    return send(request, 'order', sidecar);
+    return send(request, isOrder ? 'order' : 'query', sidecar);
   });
   // The others follow the title.
   if (isTitleOpen(ordered)) return isWriting ? ordered : beginWriting(ordered, sidecar);
@@ -161,6 +162,6 @@ function withRequests(link: StoredLink, change: (request: StoredRequest) => Stor
   };
   const slots = images.slots.map(changed);
   const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isUnderWay);
+  const superseded = images.superseded.map(changed).filter(isAwaited);
   return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }

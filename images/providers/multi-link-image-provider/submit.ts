@@ -1,4 +1,5 @@
 import { asText } from '../../../contract/payload.ts';
+import { OUT_OF_REACH } from '../../../contract/single-image.ts';
 import { ProviderError, type ServiceReply } from '../provider-error.ts';
 import type { ImageTransport } from '../transport.ts';
 import type { UsageEvent } from '../usage-log.ts';
@@ -39,7 +40,7 @@ export async function submit(
     const message =
       cause instanceof ProviderError
         ? cause.message
-        : '连不上图片服务，没有提交请求，也没有扣费。请检查网络后再试';
+        : `${OUT_OF_REACH}，没有提交请求，也没有扣费。请检查网络后再试`;
     await records.keep({ ...record, state: 'not_sent', error: message });
     ended('failure', 'PROVIDER_NOT_SUBMITTED');
     throw new ProviderError(message, 'PROVIDER_NOT_SUBMITTED', { cause });
