@@ -14,15 +14,14 @@ import { blockFile, runProgramsAsScripts } from '../platform/test-system.ts';
 import { openBackground } from './background.ts';
 import { openProductReader } from './product-reader.ts';
 import { createSidecar, type Sidecar } from './sidecar/index.ts';
-import { standInHost } from './test-host.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'host-background-'));
 after(() => rmSync(root, { recursive: true }));
 
 const unused = async () => {};
 const notAsked = () => Promise.reject(new Error('not asked'));
-const roundImages = standInHost().host.roundImages;
-const sourcing = { load: notAsked, underWay: () => 0, close: unused };
+const roundImages = { underWay: () => 0, close: unused };
+const sourcing = { ...roundImages, load: notAsked };
 
 const INSTALLER = Buffer.from('// an installer\n');
 const keys = generateKeyPairSync('ed25519', {

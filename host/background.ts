@@ -4,10 +4,9 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import { traceOf } from '../platform/failure.ts';
 import { BlockedFileError } from '../platform/files.ts';
 import { type ImageServices, openImageServices } from './image-services.ts';
-import { type AllLastingWork, allLastingWork } from './lasting-work.ts';
+import { type AllLastingWork, allLastingWork, type LastingWork } from './lasting-work.ts';
 import { isImageSimulation, type Paths } from './paths.ts';
 import type { HostReader } from './product-reader.ts';
-import type { RoundImages } from './rounds/image-requests.ts';
 import type { Router } from './router/index.ts';
 import type { Sidecar } from './sidecar/index.ts';
 import { STEP_LIMIT_MS } from './sop-api/time-limit.ts';
@@ -40,7 +39,7 @@ export interface BackgroundOptions {
   invoke: Router['invoke'];
   productReader: HostReader;
   sourcing: HostSourcing;
-  roundImages: RoundImages;
+  roundImages: LastingWork;
   log: Log;
   onUpdate(state: UpdateState): void;
 }

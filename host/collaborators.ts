@@ -20,7 +20,6 @@ import type { Desktop } from '../platform/desktop/index.ts';
 import type { Approve } from '../workbench/preparation/work.ts';
 import type { ImageServices } from './image-services.ts';
 import type { HostReader } from './product-reader.ts';
-import type { RoundImages } from './rounds/image-requests.ts';
 import type { Router } from './router/index.ts';
 import type { ScreenRequests } from './router/screen-requests.ts';
 import type { Jobs } from './sop-api/jobs.ts';
@@ -54,7 +53,6 @@ export interface Host {
   workbench(): Promise<Workbench | undefined>;
   productReader: HostReader;
   sourcing: HostSourcing;
-  roundImages: RoundImages;
 }
 
 /** A function for each command of the host. Each subsystem writes its own with `satisfies Partial<HostAnswers>`. */

@@ -1,7 +1,7 @@
 import type { Host, Workbench } from './collaborators.ts';
 
 /** The parts of the program that are open so far. */
-type Open = Partial<Workbench & Pick<Host, 'productReader' | 'sourcing' | 'roundImages'>>;
+type Open = Partial<Workbench & Pick<Host, 'productReader' | 'sourcing'> & { roundImages: LastingWork }>;
 
 /** Work that an update waits for. What is paid also outlives the window: it is brought to its end. */
 export interface LastingWork {

@@ -103,7 +103,6 @@ export async function startHost(desktop: Desktop, paths: Paths, log: Log): Promi
   const router = createRouter({
     productReader,
     sourcing,
-    roundImages,
     root,
     resources,
     appInfo: { name: APP_TITLE, version, image_simulation: isImageSimulation() },

@@ -73,12 +73,6 @@ export function standInHost(changes: Partial<Host> = {}) {
       close: async () => {},
     },
     sourcing: { load: noted('load offers'), underWay: () => 0, close: async () => {} },
-    roundImages: {
-      handleMultiLinkImage: async () => {},
-      underWay: () => 0,
-      pauseAll: () => ({ resume() {} }),
-      close: async () => {},
-    },
     ...changes,
   };
   return { host, calls };

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RoundActions, RoundAnswer, RoundContent } from '../contract/rounds/actions.ts';
-import { type SlotState, slotState } from '../contract/rounds/slots.ts';
-import { IMAGES_OF_LINK } from '../contract/rounds/state.ts';
+import { slotState } from '../contract/rounds/slots.ts';
+import { IMAGES_OF_LINK, type WorkState } from '../contract/rounds/state.ts';
 import type { Provisioning } from '../images/providers/builtin-image-provider/provisioning.ts';
 import type { Rule } from '../sidecar/protocol/script.ts';
 import { writeScript } from '../sidecar/test-process.ts';
@@ -78,7 +78,7 @@ async function beginRound(program: () => Pick<SeparateProgram, 'invoke'>, link_c
   };
 }
 
-const OPEN: SlotState[] = ['waiting', 'generating', 'unknown'];
+const OPEN: WorkState[] = ['waiting', 'generating', 'querying'];
 
 /** What is killed while images are made, and when. */
 interface Case {

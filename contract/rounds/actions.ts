@@ -1,4 +1,3 @@
-import type { Payload } from '../commands/index.ts';
 import type { SkuCopyCandidates } from '../sku-copy.ts';
 import type { RoundImageProgress, RoundImageResult } from './images.ts';
 import type {
@@ -6,6 +5,7 @@ import type {
   ReplacedLinkState,
   SharedSkuResult,
   SharedSkuWork,
+  ShownRevisions,
   SkuRequestResult,
 } from './sku-texts.ts';
 import type { RoundSource } from './source.ts';
@@ -68,13 +68,13 @@ interface SentOn {
   v2_sku_shared: OfLink & (SharedSkuWork | SharedSkuCommit);
 }
 
-export type SharedSkuCommit = Payload & {
+export interface SharedSkuCommit extends ShownRevisions {
   operation: 'shared_commit';
   _trusted_shared_result: SharedSkuResult;
   /** From the host itself, which answers this request with it. */
   _sku_bridge_token?: string;
   _sku_bridge_request_id?: string;
-};
+}
 
 /** A function of the sidecar for each action. */
 export type RoundAnswers<Surroundings> = {

@@ -62,7 +62,7 @@ export type SharedSkuWork =
   | ({ operation: 'sku_claims_import' } & ShownRevisions)
   | ({ operation: 'save_and_adopt' | 'discard' } & ShownRevisions);
 
-interface ShownRevisions {
+export interface ShownRevisions {
   revision: number;
   preparation_revision: number;
 }

@@ -17,8 +17,12 @@ export type WorkState =
   | 'completed'
   /** It costs nothing, and can be tried again. */
   | 'failed'
-  /** Nobody knows whether it was made and paid. */
+  /** Nobody knows whether it was made and paid. A query may tell. */
   | 'unknown'
+  /** The query is under way. */
+  | 'querying'
+  /** The query has found nothing. Only a new request helps, and that may be charged once more. */
+  | 'not_found'
   /** The seller has stopped it before it began. */
   | 'stopped';
 
@@ -42,8 +46,6 @@ export interface MultiLinkPlanState {
   links: RoundLink[];
   /** By link. */
   generation: { links: Record<string, Record<RoundComponent, ComponentStatus>> };
-  /** Whether all links that are switched on are complete. */
-  review: { complete: boolean };
   title: { links: Record<string, TitleEntry> };
   images: { links: Record<string, ImageEntry> };
   sku: { links: Record<string, SkuEntry> };
@@ -63,7 +65,7 @@ export interface RoundLink {
 
 export interface ComponentStatus {
   status: WorkState;
-  /** Why it has failed; empty otherwise. */
+  /** Why it has failed, or comes later. Empty otherwise. */
   error: string;
 }
 
@@ -142,10 +144,6 @@ export interface ImageSlotRequest {
   error: string;
   /** The image is paid, and the host keeps the service's answer: a query fetches it. */
   answered: boolean;
-  /** A query has found nothing. Only a new request helps, and that may be charged once more. */
-  not_found: boolean;
-  /** What has become of it is being asked just now. */
-  querying?: true;
 }
 
 export interface SkuEntry {

@@ -1,6 +1,6 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
-import type { LinkState, ReplacedLinkState } from '../../contract/rounds/sku-texts.ts';
+import type { LinkState } from '../../contract/rounds/sku-texts.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { create, type SharedSkuRound } from '../../workbench/sources/multi-link-sku-shared.ts';
 import type { Host } from '../collaborators.ts';
@@ -35,13 +35,7 @@ export async function shareSku(payload: Payload, host: Host): Promise<unknown> {
   }
   const answer = create({
     state: () => send({ action, plan_id, link_id, operation: 'get' }) as Promise<LinkState>,
-    action: send,
-    commit: (change, result) =>
-      send({
-        ...change,
-        operation: 'shared_commit',
-        _trusted_shared_result: result,
-      }) as Promise<ReplacedLinkState>,
+    send,
     trusted,
   });
   return answer(payload);

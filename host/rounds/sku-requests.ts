@@ -66,15 +66,8 @@ export async function handleMultiLinkSkuPreview(
     requireProposal(state, payload);
     const handle = create({
       state: async () => state,
-      action: send,
-      commit: (change, result) =>
-        send({
-          ...change,
-          operation: 'shared_commit',
-          _trusted_shared_result: result,
-          _sku_bridge_token: token,
-          _sku_bridge_request_id: request_id,
-        }) as Promise<LinkState>,
+      send,
+      line: { _sku_bridge_token: token, _sku_bridge_request_id: request_id },
     });
     const { prefix = '', suffix = '', conditions } = candidate;
     const rule = { dimension, prefix, suffix, conditions: conditions || USUAL_CONDITIONS };

@@ -38,7 +38,6 @@ export function testRound(
         sku: { status: sku ?? 'completed', error: '' },
       })),
     },
-    review: { complete: links.filter(({ active }) => active !== false).every(isComplete) },
     title: {
       links: byLink(({ title }, index) => ({
         current_title: title ? '' : `标题${index + 1}`,
@@ -58,7 +57,7 @@ export function testRound(
   };
 }
 
-export function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): ImageSlot {
+function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): ImageSlot {
   const version_id = `version-${display_index}`;
   return {
     ...{ slot_id: `image-${display_index}`, display_index, label: '', similarity_reminder: '', notice: '' },
@@ -69,6 +68,6 @@ export function testSlot(display_index: number, missing?: Partial<ImageSlotReque
 }
 
 export function testRequest(part: Partial<ImageSlotRequest> = {}): ImageSlotRequest {
-  const outcome = { state: 'completed', error: '', answered: false, not_found: false } as const;
+  const outcome = { state: 'completed', error: '', answered: false } as const;
   return { request_id: 'request', ...outcome, ...part };
 }

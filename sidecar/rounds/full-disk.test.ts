@@ -7,7 +7,7 @@ import type { MultiLinkPlanState } from '../../contract/rounds/state.ts';
 import { openRecords, type Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { roundsCommands } from './index.ts';
-import { withRound } from './test-round.ts';
+import { until, withRound } from './test-round.ts';
 import { goOn } from './work.ts';
 
 test('on a full disk nothing is ordered, and nothing is shown that isn’t stored', async t => {
@@ -15,11 +15,13 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
   await end();
   const stored = await openRecords(join(root, 'runtime/app.db'));
   let isFull = true;
+  let refused = 0;
   const change: Records['change'] = work =>
     stored.change(() => {
       const result = work();
-      if (isFull) throw new Error('database or disk is full');
-      return result;
+      if (!isFull) return result;
+      refused += 1;
+      throw new Error('database or disk is full');
     });
   const lines: SidecarEvent[] = [];
   const sidecar: Sidecar = {
@@ -42,7 +44,8 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
   await send('v2_generate');
   isFull = true;
   // The title is written, but can't be stored.
-  await pause(50);
+  const earlier = refused;
+  await until(() => refused > earlier);
   goOn(sidecar);
   await pause(50);
   assert.deepEqual(lines, []);
@@ -50,7 +53,7 @@ test('on a full disk nothing is ordered, and nothing is shown that isn’t store
 
   isFull = false;
   goOn(sidecar);
-  await pause(50);
+  await until(() => lines.length > 0);
   const { title } = (await send('v2_state')).state;
   assert.equal([...(title.links['link-1']?.current_title ?? '')].length, 30);
   assert.equal(lines.filter(({ type }) => type === 'multi_link.image_request').length, 3);

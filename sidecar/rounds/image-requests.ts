@@ -1,12 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { relative, sep } from 'node:path';
 import { requiredText } from '../../contract/payload.ts';
-import type {
-  RoundImageProgress,
-  RoundImageRequest,
-  RoundImageResult,
-} from '../../contract/rounds/images.ts';
-import { requestState } from '../../contract/rounds/slots.ts';
+import type { RoundContent } from '../../contract/rounds/actions.ts';
+import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
 import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -47,7 +43,7 @@ export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sid
 
 function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
   const waits = { open: null, heard_at: Date.now(), leaves_after_ms };
-  return { ...request, ...waits, state: 'generating', error: '', not_found: false };
+  return { ...request, ...waits, state: 'generating', error: '' };
 }
 
 /** Whether its turn has come. While the link pauses, nothing follows by itself on what was refused. */
@@ -83,17 +79,14 @@ export function send(
     const payload = { ...sent.order, reference_paths, ...(as === 'query' && { query_only: true as const }) };
     emit({ type: 'multi_link.image_request', token, payload });
   });
-  const state = as === 'order' ? 'generating' : 'unknown';
+  const state = as === 'order' ? 'generating' : 'querying';
   const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
-  return { ...request, ...waits, state, error: '', not_found: false };
+  return { ...request, ...waits, state, error: '' };
 }
 
-export function takeProgress(
-  { token, request_id, progress }: { token: string; request_id: string; progress: RoundImageProgress },
-  sidecar: Sidecar,
-): null {
-  const answered = progress.type === 'response_cached';
-  const sent = findSent(request_id, token, sidecar);
+export function takeProgress(content: RoundContent<'v2_provider_progress'>, sidecar: Sidecar): null {
+  const answered = content.progress.type === 'response_cached';
+  const sent = findSent(content, sidecar);
   if (sent)
     changeRequest(sent.order, sidecar, request =>
       request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
@@ -101,17 +94,15 @@ export function takeProgress(
   return null;
 }
 
-export function takeResult(
-  { token, request_id, result }: { token: string; request_id: string; result: RoundImageResult },
-  sidecar: Sidecar,
-): void {
-  const sent = findSent(request_id, token, sidecar);
+export function takeResult(content: RoundContent<'v2_image_result'>, sidecar: Sidecar): void {
+  const { token, result } = content;
+  const sent = findSent(content, sidecar);
   if (sent && result.state === 'completed') addImage(sent.order, result.asset, sidecar);
   // An earlier line may have failed before anything left, while the newest one makes it leave.
   if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
   changeRequest(sent.order, sidecar, (request, link, slot) => {
     // The same answer can come twice.
-    if (!request.open && request.state !== 'unknown') return request;
+    if (!request.open && !isInDoubt(request)) return request;
     if (result.state === 'failed' && !request.renewed)
       return { ...order(link, slot, sidecar), renewed: true };
     return afterFailure(request, result, sidecar);
@@ -123,7 +114,7 @@ type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
 /** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
 function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
   const ended = { ...request, open: null, error: failure.error };
-  const failed = { ...ended, state: 'failed', not_found: false } as const;
+  const failed = { ...ended, state: 'failed' } as const;
   const repeated = (after_ms: number) =>
     request.rate_limits >= MOST_REPEATS
       ? failed
@@ -140,8 +131,8 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       return repeated(REPEAT_MS);
     default: {
       if (request.open === 'order') return send(request, 'query', sidecar);
-      const { not_found } = failure;
-      return { ...ended, state: 'unknown', not_found, answered: request.answered && !not_found };
+      if (failure.not_found) return { ...ended, state: 'not_found', answered: false };
+      return { ...ended, state: 'unknown' };
     }
   }
 }
@@ -149,12 +140,19 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
 /** Asks once for what the host hasn't been heard of for long. */
 export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRequest {
   if (!request.open || !hasPassed(SILENCE_LIMIT_MS, request.heard_at)) return request;
-  return request.open === 'order' ? send(request, 'query', sidecar) : { ...request, open: null };
+  return request.open === 'order'
+    ? send(request, 'query', sidecar)
+    : { ...request, open: null, state: 'unknown' };
 }
 
 /** After a restart, nobody waits for the answers any more. */
 export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
   return request.open ? send(request, 'query', sidecar) : request;
+}
+
+/** Whether it may be paid although there is no image. */
+export function isInDoubt({ state }: StoredRequest): boolean {
+  return state === 'unknown' || state === 'not_found';
 }
 
 /** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
@@ -192,7 +190,7 @@ function changeRequest(
 
 /** Whether an image may still come of a request, which may be paid. Nothing else follows on one that was superseded. */
 export function isAwaited({ request }: { request: StoredRequest }): boolean {
-  return request.open !== null || requestState(request) === 'unknown';
+  return request.open !== null || request.state === 'unknown';
 }
 
 /** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
@@ -229,7 +227,7 @@ export function withVersion(
     const { request } = holder;
     if (request.request_id !== version_id) return holder;
     const ended = { state: 'completed', open: null, leaves_after_ms: null, error: '' } as const;
-    return { ...holder, request: { ...request, ...ended, not_found: false } };
+    return { ...holder, request: { ...request, ...ended } };
   };
   const isAwaited = images.changes.some(({ request }) => request.request_id === version_id);
   const changed = completed<StoredSlot>({
@@ -253,7 +251,7 @@ export function pathBelow(root: string, path: string): string {
 }
 
 /** Undefined when the answer isn't one to a line of ours. */
-function findSent(requestId: string, token: string, { records }: Sidecar): SentOrder | undefined {
-  const sent = readOrder(records, requiredText({ requestId }, 'requestId'));
-  return sent?.tokens.includes(token) ? sent : undefined;
+function findSent(content: { token: string }, { records }: Sidecar): SentOrder | undefined {
+  const sent = readOrder(records, requiredText(content, 'request_id'));
+  return sent?.tokens.includes(content.token) ? sent : undefined;
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { RoundImageResult } from '../../contract/rounds/images.ts';
-import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
 import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { png, writeFiles } from '../drafts/test-draft.ts';
@@ -78,7 +78,7 @@ test('only what has cost nothing is asked for again by itself', async t => {
   const [question] = (await orders()) as [ImageLine];
   assert.deepEqual(question.payload, { ...silent.payload, query_only: true });
   await answer(question, { state: 'unknown', error: '没有找到', not_found: true });
-  assert.equal((await first())?.not_found, true);
+  assert.equal((await first())?.state, 'not_found');
   later(60 * MINUTE_MS);
   assert.deepEqual(await furtherOrders(), []);
   await assert.rejects(redraw(), /再收一次/);
@@ -200,7 +200,7 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await deliver(line);
   const { changes, entry: unchanged } = await entry();
   assert.deepEqual(
-    changes.map(({ version_id, request }) => [version_id, requestState(request)]),
+    changes.map(({ version_id, request }) => [version_id, request.state]),
     [[line.payload.request_id, 'completed']],
   );
   assert.equal(unchanged?.slots[0]?.current_version_id, own?.version_id);

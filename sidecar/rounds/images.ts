@@ -1,10 +1,10 @@
 import { asList } from '../../contract/payload.ts';
 import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions.ts';
-import { requestState, slotState } from '../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { isAwaited, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
-import { findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+import { isAwaited, isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { begin, findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -43,15 +43,14 @@ export function workOnImage(link: StoredLink, content: ImageWork, sidecar: Sidec
 
 /** Begins the missing images of a link, lets them wait, or gives them up as far as they haven't begun. */
 export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredLink {
-  const { images, begun } = link;
+  const { images } = link;
   switch (operation) {
     case 'generate': {
       const slots = images.slots.map(slot => {
         const isOver = slot.request.state === 'stopped' || slot.request.state === 'failed';
         return isOver && !slot.current_version_id ? { ...slot, request: NOTHING_ASKED } : slot;
       });
-      const all = [...new Set([...begun, 'images' as const])];
-      return { ...link, begun: all, images: { ...images, slots, paused: false } };
+      return { ...begin(link, ['images']), images: { ...images, slots, paused: false } };
     }
     case 'stop': {
       const slots = images.slots.map(slot =>
@@ -74,10 +73,11 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
   if (!active) throw refuse('这个链接已停用，请先恢复', 'inactive');
   const change = images.changes.find(({ slot_id }) => slot_id === slot.slot_id);
   const isFirst = !slot.current_version_id;
-  const state = requestState((change ?? slot).request);
+  const { state } = (change ?? slot).request;
   const comesAnyway = isFirst && state === 'waiting' && begun.includes('images') && !images.paused;
   if (state === 'generating' || comesAnyway) throw refuse('这张图片正在制作，请等它完成', 'busy');
-  if (state === 'unknown') throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
+  if (state === 'unknown' || state === 'querying')
+    throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
   if (state === 'not_found' && !again)
     throw refuse('上一张图片可能已经收费，再画一张会再收一次', 'unknown_outcome');
   const next = order(link, slot, sidecar);
@@ -89,8 +89,9 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
 
 /** Asks the host once more for an image whose outcome nobody knows. */
 function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
-  if (request.state !== 'unknown') throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
-  return request.open ? request : send(request, 'query', sidecar);
+  if (request.open === 'query') return request;
+  if (!isInDoubt(request)) throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
+  return send(request, 'query', sidecar);
 }
 
 /** An image of the seller's own. Where there is none yet, it is used at once. */
@@ -123,9 +124,10 @@ export function decideOnImage(
       if (!change.version_id) throw refuse('新图片还没有做好', 'not_found');
       return { ...link, images: { ...images, ...withVersionInUse(images, slot, change.version_id) } };
     case 'discard': {
-      const state = requestState(change.request);
+      const { state } = change.request;
       if (state === 'generating') throw refuse('新图片正在制作，请等它完成', 'busy');
-      if (state === 'unknown') throw refuse('新图片的结果未知，请先查询', 'unknown_outcome');
+      if (state === 'unknown' || state === 'querying')
+        throw refuse('新图片的结果未知，请先查询', 'unknown_outcome');
       return { ...link, images: { ...images, changes: images.changes.filter(other => other !== change) } };
     }
     default:
@@ -153,7 +155,7 @@ function withVersionInUse(
   return { ...withSlot(images, { ...slot, current_version_id, notice: '', accepted: false }), changes };
 }
 
-/** There is one for each slot. */
+/** There is one for each slot. An earlier image that is paid, or may be, is fetched all the same. */
 function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);

@@ -12,14 +12,14 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { takeProgress, takeResult } from './image-requests.ts';
 import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
 import { copyRound, createRound } from './new-round.ts';
-import { findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
+import { begin, findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
 import { workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource } from './source.ts';
 import { stateOf } from './state.ts';
 import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
-import { begin, goOn, retry } from './work.ts';
+import { goOn, retry } from './work.ts';
 
 export { prepareRounds } from './work.ts';
 

@@ -128,7 +128,6 @@ export const NOTHING_ASKED: StoredRequest = {
   state: 'waiting',
   error: '',
   answered: false,
-  not_found: false,
   open: null,
   heard_at: 0,
   leaves_after_ms: null,
@@ -188,6 +187,11 @@ export function saveLink(records: Records, link: StoredLink): void {
 
 export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts: StoredTexts): void {
   records.write(TEXTS, `${plan_id}:${link_id}`, texts);
+}
+
+/** Begins what was asked for and still waits. What has begun isn't begun again. */
+export function begin(link: StoredLink, components: readonly RoundComponent[]): StoredLink {
+  return { ...link, begun: [...new Set([...link.begun, ...components])] };
 }
 
 /** Whether a component still comes by itself, once it was asked for. */

@@ -1,4 +1,3 @@
-import type { Payload } from '../../contract/commands/index.ts';
 import type { OfLink, RoundAnswer, SharedSkuCommit } from '../../contract/rounds/actions.ts';
 import {
   COLUMN_TOUCHED,
@@ -6,6 +5,7 @@ import {
   type LinkState,
   type ReplacedLinkState,
   type SharedSkuWork,
+  type ShownRevisions,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidates, SkuCopyOrder } from '../../contract/sku-copy.ts';
 import { DIMENSIONS, report } from '../../contract/sop-sku-limits.ts';
@@ -36,16 +36,16 @@ export function workOnTexts(
   const texts = readTexts(records, link);
   const { operation = 'get' } = content;
   if (operation === 'get') return linkState(link, sidecar);
-  const { revision, preparation_revision } = content as Payload;
+  const { revision, preparation_revision } = content as ShownRevisions;
   if (revision !== texts.revision || preparation_revision !== texts.preparation_revision)
     throw revisionConflict();
   switch (content.operation) {
     case 'shared_commit':
-      return commit(content as OfLink & SharedSkuCommit, link, texts, sidecar);
+      return commit(content, link, texts, sidecar);
     case 'sku_copy_candidates':
-      return propose((content as { request: SkuCopyOrder['request'] }).request, texts, sidecar);
+      return propose(content.request, texts, sidecar);
     case 'draft_changed': {
-      const { change, editor_state } = content as Extract<SharedSkuWork, { operation: 'draft_changed' }>;
+      const { change, editor_state } = content;
       const dimension = DIMENSIONS.find(dimension => dimension === Object(change).dimension);
       const touched = dimension && { [dimension]: true };
       const preparation: LinkPreparation = {

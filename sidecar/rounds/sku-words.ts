@@ -16,6 +16,7 @@ import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { hasPassed } from './image-requests.ts';
 import {
+  begin,
   findRound,
   isOpen,
   linksOf,
@@ -54,13 +55,12 @@ export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
 
 /** Looks for words once more: for the texts that have failed, else for all. */
 export function retryTexts(link: StoredLink, records: Records): StoredLink {
-  const { sku, begun } = link;
+  const { sku } = link;
   if (sku.asked) return link;
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
   const status = { status: 'waiting', error: '' } as const;
-  const all = [...new Set([...begun, 'sku' as const])];
-  return { ...link, begun: all, sku: { status, left, failures: [], asked: null } };
+  return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
 }
 
 /** The texts of the SKUs that can get words: the second one only when every SKU has it. */

@@ -21,7 +21,7 @@ const CONFIRMED: Kind<{ source_digest: string; selling_points: string[] }> = { n
 const MOST_REFERENCES = 3;
 
 /** The listing that a product was published from. */
-export function productDraft(records: Records, payload: object): Draft {
+function productDraft(records: Records, payload: object): Draft {
   const record = requiredText(payload, 'parent_record_id');
   const listed = listedDrafts(records).find(({ product_id }) => product_id === record);
   if (!listed) throw notFound();

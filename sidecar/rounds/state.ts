@@ -8,6 +8,7 @@ import type {
   MultiLinkPlanState,
   RoundComponent,
   SkuTextRow,
+  WorkState,
 } from '../../contract/rounds/state.ts';
 import type { Records } from '../database.ts';
 import {
@@ -26,9 +27,6 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
   const links = linksOf(records, round);
   const texts = new Map(links.map(link => [link.link_id, readTexts(records, link)]));
   const generation = byLink(links, link => componentsOf(link));
-  const isComplete = ({ link_id }: StoredLink) =>
-    Object.values(generation[link_id] ?? {}).every(({ status }) => status === 'completed');
-  const active = links.filter(link => link.active);
   const images = links.flatMap(usedImages);
   return {
     plan_id: round.plan_id,
@@ -43,10 +41,9 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
       link_id: link.link_id,
       display_index: link.display_index,
       active: link.active,
-      complete: isComplete(link),
+      complete: Object.values(generation[link.link_id] ?? {}).every(({ status }) => status === 'completed'),
     })),
     generation: { links: generation },
-    review: { complete: active.length > 0 && active.every(isComplete) },
     title: {
       links: byLink(links, ({ title: { status: _, staged: __, ...title } }) => title),
     },
@@ -71,20 +68,22 @@ function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<s
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
 }
 
+/** What the images of a link are said to be when they differ. */
+const WORST_FIRST: readonly WorkState[] = [
+  'unknown',
+  'not_found',
+  'failed',
+  'querying',
+  'generating',
+  'stopped',
+  'waiting',
+];
+
 function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent, ComponentStatus> {
-  const states = images.slots.map(slotState);
-  const worst = (['unknown', 'not_found', 'failed', 'generating', 'stopped', 'waiting'] as const).find(
-    state => states.includes(state),
-  );
-  const error = images.slots.find(({ request }) => request.error && !request.open)?.request.error ?? '';
-  return {
-    title: title.status,
-    images: {
-      status: worst === 'not_found' ? 'unknown' : (worst ?? 'completed'),
-      error: worst === 'failed' || worst === 'unknown' || worst === 'not_found' ? error : '',
-    },
-    sku: sku.status,
-  };
+  const missing = images.slots.flatMap(slot => (slot.current_version_id ? [] : slot.request));
+  const worst = WORST_FIRST.flatMap(wanted => missing.find(({ state }) => state === wanted) ?? [])[0];
+  const { state: status, error } = worst ?? { state: 'completed', error: '' };
+  return { title: title.status, images: { status, error }, sku: sku.status };
 }
 
 function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
@@ -107,16 +106,8 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({
-  open,
-  request_id,
-  state,
-  error,
-  answered,
-  not_found,
-}: StoredRequest): ImageSlotRequest {
-  const querying = open === 'query' && { querying: true as const };
-  return { request_id, state, error, answered, not_found, ...querying };
+function shownRequest({ request_id, state, error, answered }: StoredRequest): ImageSlotRequest {
+  return { request_id, state, error, answered };
 }
 
 interface UsedImage {

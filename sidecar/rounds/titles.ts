@@ -9,7 +9,7 @@ import { ordinaryWords } from '../drafts/composed-titles.ts';
 import { type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { isOpen, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
+import { begin, isOpen, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 import { factsOf } from './source.ts';
 import { partsOf, productName, unlikeTitle } from './unlike-titles.ts';
 
@@ -78,7 +78,7 @@ export function isTitleOpen({ title, begun }: StoredLink): boolean {
 /** The title is written when its turn comes. The one before stays until then. */
 export function beginTitle(link: StoredLink): StoredLink {
   const title = { ...link.title, status: { status: 'waiting', error: '' } as const };
-  return { ...link, begun: [...new Set([...link.begun, 'title' as const])], title };
+  return { ...begin(link, ['title']), title };
 }
 
 export function withTitle(title: StoredLink['title'], version: TitleVersion): StoredLink['title'] {

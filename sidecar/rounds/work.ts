@@ -28,11 +28,6 @@ const CHECK_INTERVAL_MS = 1000;
 /** Whether a title is being written. A model takes one request at a time. */
 let isWriting = false;
 
-/** Begins what was asked for and still waits. What has begun isn't begun again. */
-export function begin(link: StoredLink, components: readonly RoundComponent[]): StoredLink {
-  return { ...link, begun: [...new Set([...link.begun, ...components])] };
-}
-
 /** Begins a component once more: all of it that isn't there. */
 export function retry(link: StoredLink, component: RoundComponent, records: Records): StoredLink {
   if (component === 'title') return beginTitle(link);

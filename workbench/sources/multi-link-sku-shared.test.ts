@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
-import type { ReplacedLinkState } from '../../contract/rounds/sku-texts.ts';
+import type { ReplacedLinkState, SharedSkuResult } from '../../contract/rounds/sku-texts.ts';
 import { create, initialColumn, type SharedSkuRound } from './multi-link-sku-shared.ts';
 import { testLink } from './test-link.ts';
 
@@ -12,8 +12,10 @@ function opened(link: ReturnType<typeof testLink>, trusted?: SharedSkuRound['tru
   const passedOn: Payload[] = [];
   const handle = create({
     state: link.state,
-    commit: (_, result) => link.commit(result),
-    action: async payload => passedOn.push(payload),
+    send: async payload =>
+      payload.operation === 'shared_commit'
+        ? link.commit(payload._trusted_shared_result as SharedSkuResult)
+        : passedOn.push(payload),
     trusted,
   });
   const shown = () => {

@@ -2,12 +2,8 @@ import type { Payload } from '../../contract/commands/index.ts';
 import { areOfSkus, entryOf } from '../../contract/original-sku-texts.ts';
 import { isRecord } from '../../contract/payload.ts';
 import { REVISION_CONFLICT } from '../../contract/phrases.ts';
-import type {
-  LinkJob,
-  LinkState,
-  ReplacedLinkState,
-  SharedSkuResult,
-} from '../../contract/rounds/sku-texts.ts';
+import type { SharedSkuCommit } from '../../contract/rounds/actions.ts';
+import type { LinkJob, LinkState, SharedSkuResult } from '../../contract/rounds/sku-texts.ts';
 import type { SkuDimension } from '../../contract/sku-copy.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -16,9 +12,9 @@ import { type CopiedDraft, create as createEngine } from './sop-sku-copy/index.t
 /** With this, one link of a round is read and changed. The sidecar keeps it, and decides about each change. */
 export interface SharedSkuRound {
   state(payload: Payload): Promise<LinkState>;
-  /** Lets the sidecar answer by itself. */
-  action(payload: Payload): Promise<unknown>;
-  commit(payload: Payload, result: SharedSkuResult): Promise<ReplacedLinkState>;
+  send(payload: Payload): Promise<unknown>;
+  /** Names the line of the sidecar that is answered. */
+  line?: Pick<SharedSkuCommit, '_sku_bridge_token' | '_sku_bridge_request_id'>;
   /** What the seller chose in a dialog of the host. It never comes from a payload. */
   trusted?: { import_record?: unknown };
 }
@@ -37,7 +33,16 @@ const engine = createEngine<CopiedDraft>({
  * Works on the SKU texts of a link by the same rules as on those of a draft. The engine gets a copy, and only what has come of
  * it goes to the sidecar.
  */
-export function create({ state, action, commit, trusted = {} }: SharedSkuRound) {
+export function create({ state, send, line, trusted = {} }: SharedSkuRound) {
+  const commit = (payload: Payload, result: SharedSkuResult) => {
+    // The payload has the revisions that it is for.
+    const change: Partial<SharedSkuCommit> = {
+      operation: 'shared_commit',
+      _trusted_shared_result: result,
+      ...line,
+    };
+    return send({ ...payload, ...change });
+  };
   return async (payload: Payload): Promise<unknown> => {
     const { operation = 'get' } = payload;
     const shown = await state(payload);
@@ -47,7 +52,7 @@ export function create({ state, action, commit, trusted = {} }: SharedSkuRound) 
     const job = structuredClone(shown.job);
     if (payload.revision !== job.revision || payload.preparation_revision !== job.preparation_revision)
       throw refuse(REVISION_CONFLICT);
-    if (PASSED_ON.includes(operation)) return action(payload);
+    if (PASSED_ON.includes(operation)) return send(payload);
 
     const { revision, form, preparation } = job;
     const draft = { revision, form };

@@ -3,11 +3,11 @@ import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useClosedReason } from '../review/closed-reason.ts';
-import { changeTag, MissingImage, WayOut } from '../review/link-images.tsx';
+import { useClosedReason } from '../closed-reason.ts';
+import { changeTag, MissingImage, WayOut } from '../image-place.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
+import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
-import { canQueryFirst, canRestoreAi, movedOrder } from './slot-work.ts';
 
 interface Props {
   linkId: string;

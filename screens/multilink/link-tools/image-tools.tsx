@@ -1,12 +1,11 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import { RunButton } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
-import { PLACE_TEXTS } from '../review/link-images.tsx';
+import { useClosedReason } from '../closed-reason.ts';
+import { useImagePayer } from '../image-payer.ts';
+import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
-import { useImagePayer } from './image-payer.ts';
-import { missingImages, shownSlots } from './slot-work.ts';
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
 export function ImageTools({ linkId }: { linkId: string }) {
@@ -14,23 +13,15 @@ export function ImageTools({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const entry = useRound(({ images }) => images.links[linkId]);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
-  const status = useRound(({ generation }) => generation.links[linkId]?.images.status ?? 'waiting');
   const isWorking = useRoundState(({ running }) => running === 'v2_image');
   if (!entry) return null;
   const slots = shownSlots(entry);
-  const flow = entry.scheduler.state;
-  const state =
-    flow === 'paused'
-      ? '已暂停'
-      : status === 'completed'
-        ? '已完成'
-        : status === 'waiting' && flow === 'idle'
-          ? '未完成'
-          : PLACE_TEXTS[status];
+  const ready = slots.filter(slot => slot.current_version_id).length;
+  const count = ready === slots.length ? '已完成' : `${ready}/${slots.length}`;
   return (
     <div className="link-image-tools">
       <div className="controls">
-        <span>主图：{state}</span>
+        <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : count}</span>
         <FlowButtons linkId={linkId} />
         {slots.length > 1 && (
           <div className="controls-end">

@@ -1,7 +1,7 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
 import { ClosedReasonContext } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
+import { useClosedReason } from '../closed-reason.ts';
 import { ImageTools } from './image-tools.tsx';
 import { LinkSkuCopyPanel } from './sku-copy-panel.tsx';
 import { TitleTools } from './title-tools.tsx';

@@ -4,7 +4,7 @@ import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
+import { useClosedReason } from '../closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 
 const READ_AGAIN_MS = 2000;
@@ -15,7 +15,7 @@ const FIRST: readonly SkuDimension[] = ['value1'];
 export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
   const closed = useClosedReason(linkId) !== '';
   const texts = useOpenRound().texts(linkId);
-  const { job, readFailure, failure, round } = useSyncExternalStore(texts.subscribe, texts.state);
+  const { job, readFailure, failure, restarts } = useSyncExternalStore(texts.subscribe, texts.state);
   const revision = useRound(({ sku }) => sku.links[linkId]?.revision ?? 0);
   // It only reads when there is something new, or after a failed read.
   useEffect(
@@ -32,7 +32,7 @@ export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
       {job => (
         <>
           <SkuCopyEditor
-            key={round}
+            key={restarts}
             job={job}
             form={job.form}
             disabled={closed}

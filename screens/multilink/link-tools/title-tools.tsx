@@ -5,7 +5,7 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
-import { useClosedReason } from '../review/closed-reason.ts';
+import { useClosedReason } from '../closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 

@@ -1,49 +1,44 @@
 import { IMAGES_OF_LINK } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
-import { payerOf, useSimulation } from '../../kit/payer.ts';
-import type { ChoiceProps } from './dialog.tsx';
+import type { ImagePayer } from '../image-payer.ts';
 
 /** So many images are made at once, each in about a minute. */
 const IMAGES_A_MINUTE = 3;
 
 /** What will be made, who pays for it and how long it takes. The seller reads it before the click. */
-export function Cost({ choice, state: { linkCount, channel, channelFailure } }: ChoiceProps) {
-  const isSimulated = useSimulation();
+export function Cost({ linkCount, payer }: { linkCount: number; payer: ImagePayer }) {
   const images = linkCount * IMAGES_OF_LINK;
   const links = `${linkCount} 个链接`;
-  if (!channel)
+  if (!payer.isKnown)
     return (
       <p className="round-cost">
         <b>{links}</b>
-        {channelFailure && (
+        {payer.failure && (
           <>
-            <span data-missing title={channelFailure}>
+            <span data-missing title={payer.failure}>
               图片渠道没有读取成功，还不知道谁付费。
             </span>
-            <ActionButton size="small" onClick={() => void choice.readChannel()}>
+            <ActionButton size="small" onClick={payer.read}>
               重新读取
             </ActionButton>
           </>
         )}
       </p>
     );
-  if (!channel.has_key)
+  if (payer.lacksKey)
     return (
       <p className="round-cost">
         <b>{links}</b>
         <span data-missing>图片服务没有密钥，只生成标题和SKU文案。主图可以用自己的文件。</span>
       </p>
     );
+  const minutes = Math.ceil(images / IMAGES_A_MINUTE);
   return (
     <p className="round-cost">
       <b>
         {links} · {images} 张主图
       </b>
-      <span>
-        {isSimulated
-          ? '模拟图片，不会真的生成，也不收费'
-          : `${payerOf(channel)} · 约 ${Math.ceil(images / IMAGES_A_MINUTE)} 分钟`}
-      </span>
+      <span>{payer.isSimulated ? payer.payer : `${payer.payer} · 约 ${minutes} 分钟`}</span>
     </p>
   );
 }

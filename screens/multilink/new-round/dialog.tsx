@@ -4,12 +4,13 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
+import { type ImagePayer, useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
 import { Cost } from './cost.tsx';
 import { EarlierRounds } from './earlier-rounds.tsx';
-import { createRoundChoice, type RoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
+import { type ChoiceProps, createRoundChoice, type RoundChoiceState, type Step } from './round-choice.ts';
 import { Source } from './source.tsx';
 import type { TaskStore } from './store-choices.ts';
 import { Stores } from './stores.tsx';
@@ -22,11 +23,6 @@ interface Props {
   onClose(): void;
 }
 
-export interface ChoiceProps {
-  choice: RoundChoice;
-  state: RoundChoiceState;
-}
-
 /** From a product of the day, the seller has several listings made, or opens those that were made before. */
 export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }: Props) {
   const [choice] = useState(() => createRoundChoice(parentRecordId, taskStores));
@@ -34,6 +30,7 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
   useFocusAfter();
   const state = useSyncExternalStore(choice.subscribe, choice.state);
   const { round } = state;
+  const payer = useImagePayer();
   useEffect(() => round?.open(), [round]);
   /** What was typed into a link is kept. A text that was refused leads the seller back to it. */
   const leave = (go: () => void) => () => {
@@ -53,7 +50,7 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         round ? (
           <ReviewFoot key={round.planId} {...{ round, close }} goBack={leave(choice.backToChoice)} />
         ) : (
-          <ChoiceFoot {...{ choice, state, close }} />
+          <ChoiceFoot {...{ choice, state, payer, close }} />
         )
       }
     >
@@ -107,12 +104,12 @@ function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
   );
 }
 
-function ChoiceFoot({ choice, state, close }: ChoiceProps & { close(): void }) {
+function ChoiceFoot({ choice, state, payer, close }: ChoiceProps & { payer: ImagePayer; close(): void }) {
   const { running } = state;
-  const missing = missingFor(state);
+  const missing = missingFor(state, payer);
   return (
     <div className="controls">
-      <Cost {...{ choice, state }} />
+      <Cost linkCount={state.linkCount} payer={payer} />
       {/* A seller who presses Enter at once has not read what will be paid. */}
       <ActionButton autoFocus onClick={close}>
         关闭
@@ -123,7 +120,7 @@ function ChoiceFoot({ choice, state, close }: ChoiceProps & { close(): void }) {
         loading={running === 'generate'}
         disabled={running !== null || missing !== ''}
         disabledReason={running ? '正在处理，请稍候' : missing}
-        onClick={() => void choice.generate()}
+        onClick={() => void choice.generate(!payer.lacksKey)}
       >
         生成
       </ActionButton>
@@ -132,11 +129,11 @@ function ChoiceFoot({ choice, state, close }: ChoiceProps & { close(): void }) {
 }
 
 /** Why no round can be made yet. */
-function missingFor({ chosen, source, sourceFailure, channel, channelFailure }: RoundChoiceState): string {
+function missingFor({ chosen, source, sourceFailure }: RoundChoiceState, payer: ImagePayer): string {
   if (chosen.length === 0) return '请先勾选目标店铺';
   if (!source) return sourceFailure ? '商品资料没有读取成功，请重新读取' : '正在读取商品资料，请稍候';
   if (source.blockers.length > 0) return '当前资料不足，暂不能生成';
-  if (!channel) return channelFailure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
+  if (!payer.isKnown) return payer.failure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
   return '';
 }
 

@@ -1,7 +1,7 @@
 import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
-import type { ChoiceProps } from './dialog.tsx';
+import type { ChoiceProps } from './round-choice.ts';
 import type { StoreChoice } from './store-choices.ts';
 
 /** Each can be opened as it is: what it still waits for comes only there. Of an older one, the seller also gets a copy. */

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { BUILTIN_IMAGE_PROFILE } from '../../../contract/image-profiles.ts';
 import type { RoundSource } from '../../../contract/rounds/source.ts';
 import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
 import { createRoundChoice } from './round-choice.ts';
@@ -17,7 +16,6 @@ interface Order {
 let sent: Order[];
 let rounds: MultiLinkRound[];
 let source: Partial<RoundSource>;
-let has_key: boolean;
 /** Takes the place of the usual answers to an action, one after the other. */
 let answers: Record<string, (() => unknown)[]>;
 
@@ -41,8 +39,7 @@ function plan(plan_id: string) {
   return { plan_id, state: { plan_id, revision: 1, generation: { links: {} } } };
 }
 
-async function invoke(type: string, order: Order): Promise<unknown> {
-  if (type === 'sop.image_profiles') return [{ id: BUILTIN_IMAGE_PROFILE, has_key }];
+async function invoke(_: string, order: Order): Promise<unknown> {
   sent.push(order);
   const planned = answers[order.action]?.shift();
   return planned ? planned() : HOST[order.action]?.(order);
@@ -50,7 +47,7 @@ async function invoke(type: string, order: Order): Promise<unknown> {
 Object.assign(window, { listingApp: { invoke } });
 
 beforeEach(() => {
-  [sent, rounds, source, has_key, answers] = [[], [], {}, true, {}];
+  [sent, rounds, source, answers] = [[], [], {}, {}];
 });
 
 const store = (id: string, published = false): TaskStore => ({
@@ -98,7 +95,7 @@ test('no store is chosen for the seller while nobody knows the earlier rounds', 
   const { choice } = await openChoice();
   assert.deepEqual(choice.state().chosen, []);
   assert.match(choice.state().roundsFailure, /磁盘已满/);
-  await choice.generate();
+  await choice.generate(true);
   assert.ok(!actions().includes('v2_create'));
   await choice.readRounds();
   assert.equal(choice.state().chosen.length, 5);
@@ -122,23 +119,23 @@ test('late answers change neither the stores that the seller has chosen nor the 
 test('a round whose answer was lost isn’t made a second time, and the next one is another', async () => {
   const { choice } = await openChoice();
   answers.v2_create = [fail];
-  await choice.generate();
+  await choice.generate(true);
   assert.deepEqual(choice.state().failure, { step: 'generate', reason: '磁盘已满' });
   const key = lastSent('v2_create')?.request_key;
 
   // This time it is made, and can't begin.
   answers.v2_generate = [fail];
-  await choice.generate();
+  await choice.generate(true);
   await pause(5);
   assert.equal(choice.state().round?.planId, key);
   assert.match(choice.state().round?.state().failure ?? '', /磁盘已满/);
   choice.backToChoice();
-  await choice.generate();
+  await choice.generate(true);
   assert.equal(choice.state().round?.planId, key);
   await pause(5);
 
   choice.backToChoice();
-  await choice.generate();
+  await choice.generate(true);
   assert.notEqual(choice.state().round?.planId, key);
 });
 
@@ -148,7 +145,7 @@ test('other stores or another number make another round', async () => {
   for (const change of [() => {}, () => choice.setLinkCount(25), () => choice.chooseStore('a', false)]) {
     answers.v2_create = [fail];
     change();
-    await choice.generate();
+    await choice.generate(true);
     keys.add(lastSent('v2_create')?.request_key);
   }
   assert.equal(keys.size, 3);
@@ -156,13 +153,12 @@ test('other stores or another number make another round', async () => {
 });
 
 test('without a key for images, only titles and SKU texts begin', async () => {
-  for (const [key, components] of [
+  for (const [withImages, components] of [
     [true, undefined],
     [false, ['title', 'sku']],
   ] as const) {
-    has_key = key;
     const { choice } = await openChoice();
-    await choice.generate();
+    await choice.generate(withImages);
     assert.deepEqual(lastSent('v2_generate')?.components, components);
   }
 });
@@ -172,10 +168,10 @@ test('a product that has changed since is read again before the seller tries onc
   const { choice } = await openChoice();
   source = { confirmation_required: true, source_digest: 'new' };
   answers.v2_source_confirm = [fail];
-  await choice.generate();
+  await choice.generate(true);
   assert.equal(choice.state().source?.source_digest, 'new');
   assert.equal(choice.state().round, null);
-  await choice.generate();
+  await choice.generate(true);
   assert.deepEqual(actions().slice(-3), ['v2_source_confirm', 'v2_create', 'v2_generate']);
 });
 
@@ -184,7 +180,7 @@ test('after the dialog was closed, no round is made', async () => {
   const { choice, close } = await openChoice();
   const confirmed = Promise.withResolvers();
   answers.v2_source_confirm = [() => confirmed.promise];
-  const generated = choice.generate();
+  const generated = choice.generate(true);
   close();
   confirmed.resolve({ blockers: [] });
   await generated;

@@ -1,4 +1,3 @@
-import { BUILTIN_IMAGE_PROFILE, type ImageChannel } from '../../../contract/image-profiles.ts';
 import type { NewRound, RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { RoundSource } from '../../../contract/rounds/source.ts';
 import {
@@ -29,9 +28,6 @@ export interface RoundChoiceState {
   /** Null until it is read. It stays while it is read for other stores. */
   source: RoundSource | null;
   sourceFailure: string;
-  /** The channel that makes the images. Null until it is read. */
-  channel: ImageChannel | null;
-  channelFailure: string;
   /** What runs for the seller. Until it ends, nothing else can be chosen. */
   running: Step | null;
   /** It stays until the next step. */
@@ -48,15 +44,20 @@ export interface RoundChoice extends Followed<RoundChoiceState> {
   setLinkCount(count: number | null): void;
   readRounds(): Promise<void>;
   readSource(): Promise<unknown>;
-  readChannel(): Promise<void>;
   /** Has the selling points of the product read again. */
   reextract(): Promise<void>;
-  /** Makes a round and begins it. */
-  generate(): Promise<void>;
+  /** Makes a round and begins it. Without a key for them, it gets no images. */
+  generate(withImages: boolean): Promise<void>;
   openRound(planId: string): Promise<void>;
   /** Opens a new round with the content of an earlier one. */
   copyRound(planId: string): Promise<void>;
   backToChoice(): void;
+}
+
+/** For the parts of the dialog. */
+export interface ChoiceProps {
+  choice: RoundChoice;
+  state: RoundChoiceState;
 }
 
 const CREATE_LIMIT = { unanswered: '软件没有回应，是否已经开始还未知。请再点一次“生成”，不会重复生成。' };
@@ -71,8 +72,6 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     roundsFailure: '',
     source: null,
     sourceFailure: '',
-    channel: null,
-    channelFailure: '',
     running: null,
     failure: null,
     round: null,
@@ -136,18 +135,6 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     }
   }
 
-  async function readChannel(): Promise<void> {
-    change({ channelFailure: '' });
-    try {
-      const channels = await invokeInBackground('sop.image_profiles', {}, READ_LIMIT);
-      const channel = channels.find(({ id }) => id === BUILTIN_IMAGE_PROFILE);
-      if (!channel) throw new Error('没有找到软件自带的图片渠道');
-      change({ channel });
-    } catch (failure) {
-      change({ channelFailure: userErrorText(failure) });
-    }
-  }
-
   /** Only one step runs at a time. */
   async function run(step: Step, carryOut: () => Promise<void>): Promise<void> {
     if (state().running) return;
@@ -201,10 +188,9 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
   }
 
   /** When it fails, the round itself says so, and offers to begin. */
-  async function begin(round: OpenRound): Promise<void> {
+  async function begin(round: OpenRound, withImages: boolean): Promise<void> {
     const key = createKey;
-    const hasKey = state().channel?.has_key;
-    const begun = await round.act('v2_generate', hasKey ? {} : { components: ['title', 'sku'] });
+    const begun = await round.act('v2_generate', withImages ? {} : { components: ['title', 'sku'] });
     if (begun && createKey === key) createKey = '';
   }
 
@@ -213,12 +199,10 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     subscribe,
     readRounds,
     readSource,
-    readChannel,
 
     open() {
       isOpen = true;
       void readRounds();
-      void readChannel();
       return () => {
         isOpen = false;
         roundReads.dropOpen();
@@ -255,15 +239,15 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
         if (isNewest()) change({ source: read });
       }),
 
-    generate: () =>
+    generate: withImages =>
       run('generate', async () => {
-        if (!state().channel || state().chosen.length === 0) return;
+        if (state().chosen.length === 0) return;
         const source = await currentSource();
         if (!source || source.blockers.length > 0 || !isOpen) return;
         if (source.confirmation_required) await adoptSellingPoints(source);
         if (!isOpen) return;
         made = show(await createRound());
-        void begin(made);
+        void begin(made, withImages);
       }),
 
     openRound: plan_id =>

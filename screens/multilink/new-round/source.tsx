@@ -7,7 +7,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { localImageUrl } from '../../kit/local-image.ts';
 import { FailedState, LoadingState } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import type { ChoiceProps } from './dialog.tsx';
+import type { ChoiceProps } from './round-choice.ts';
 
 /** In a lower window, the seller unfolds the facts of the product. */
 const HIGH_WINDOW = 800;

@@ -2,8 +2,7 @@ import { Checkbox, InputNumber } from 'antd';
 import { useState } from 'react';
 import { MAX_ROUND_STORES } from '../../../contract/rounds/state.ts';
 import { FailedNotice } from '../../kit/page/index.ts';
-import type { ChoiceProps } from './dialog.tsx';
-import type { RoundChoiceState } from './round-choice.ts';
+import type { ChoiceProps, RoundChoiceState } from './round-choice.ts';
 import { isFree, type StoreChoice } from './store-choices.ts';
 
 /** For which stores links are made, and how many. */

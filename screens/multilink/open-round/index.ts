@@ -4,6 +4,7 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
+import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { createLinkTexts, type LinkTexts } from './link-texts.ts';
@@ -65,14 +66,8 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
   const texts = new Map<string, LinkTexts>();
   const thumbnails = new Map<string, Promise<string>>();
   /** Actions are sent one after the other: a click that leaves a field comes after what was typed there. */
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
   let openActions = 0;
-
-  function inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(task);
-    lastTurn = turn.catch(() => {});
-    return turn;
-  }
 
   function send<A extends RoundAction>(
     action: A,

@@ -103,7 +103,7 @@ test('the seller adopts the texts that are on screen, and not what has come sinc
   const { texts, sent, change } = openLink();
   change();
   assert.equal(await texts.saveLinkSkuChanges('save_and_adopt'), true);
-  assert.deepEqual([texts.state().round, sent], [1, ['save_and_adopt2']]);
+  assert.deepEqual([texts.state().restarts, sent], [1, ['save_and_adopt2']]);
   assert.equal(await texts.saveLinkSkuChanges('save_and_adopt'), false);
-  assert.equal(texts.state().round, 1);
+  assert.equal(texts.state().restarts, 1);
 });

@@ -6,6 +6,7 @@ import type { RunSkuCopy } from '../../builder/sku-copy/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
+import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { failureText } from '../../kit/ui-report.ts';
 
@@ -16,8 +17,8 @@ export interface LinkTextsState {
   readFailure: string;
   /** Why the last change in the editor could not be kept. The next one takes all of them along. */
   failure: string;
-  /** Rises when the editor has to begin afresh: its texts were adopted or dropped. */
-  round: number;
+  /** How often the editor had to begin afresh, because its texts were adopted or dropped. */
+  restarts: number;
 }
 
 /** The SKU texts of a link, as the editor for them needs them. */
@@ -59,18 +60,14 @@ const LIMITS: Partial<Record<Work['operation'], TimeLimit>> = {
 
 export function createLinkTexts({ send, decide, shown }: Surroundings): LinkTexts {
   const { state, subscribe, change } = followedState<LinkTextsState>({
-    ...{ job: null, readFailure: '', failure: '' },
-    round: 0,
+    job: null,
+    readFailure: '',
+    failure: '',
+    restarts: 0,
   });
   /** Each change names the revisions that the one before has left. */
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
   let reading = false;
-
-  function inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(task);
-    lastTurn = turn.catch(() => {});
-    return turn;
-  }
 
   function accept(answer: unknown): void {
     const { job } = Object(answer) as Partial<LinkState>;
@@ -139,7 +136,7 @@ export function createLinkTexts({ send, decide, shown }: Surroundings): LinkText
       const answer = await inTurn(() => decide({ operation, revision, preparation_revision }));
       if (!answer) return false;
       accept(answer);
-      change({ round: state().round + 1, failure: '' });
+      change({ restarts: state().restarts + 1, failure: '' });
       return true;
     },
   };

@@ -1,15 +1,14 @@
 import { ArrowRightOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
-import { requestState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
+import { useClosedReason } from '../closed-reason.ts';
+import { MissingImage } from '../image-place.tsx';
+import { nextStep } from '../next-step.ts';
+import { changesPlace, newImagePlace } from '../places.ts';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
-import { useClosedReason } from './closed-reason.ts';
 import { imageFailureText } from './failures.ts';
-import { MissingImage } from './link-images.tsx';
-import { changesPlace, newImagePlace } from './places.ts';
-import { queryImage, redrawImage } from './redraw.ts';
 
 /** What was changed in a link and isn't adopted yet: how it would look, and the only buttons that decide about it. */
 export function LinkChanges({ linkId }: { linkId: string }) {
@@ -111,9 +110,9 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   const closedReason = useClosedReason(linkId);
   const { slot_id, current_version_id } = slot;
   const { version_id, request } = change;
-  const state = request.querying ? 'generating' : requestState(request);
+  const isWorking = request.state === 'generating' || request.state === 'querying';
   const isOwn = slot.versions.find(version => version.version_id === version_id)?.source === 'seller';
-  const isUnknown = state === 'unknown';
+  const step = nextStep(round, linkId, slot, change);
   const [title, hint] = sayingOf(`图片${slot.display_index}`, change, isOwn);
   return (
     <Band
@@ -122,21 +121,16 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
       canAdopt={version_id !== ''}
       // An image that may be paid isn't given up before it was asked for.
       decide={
-        state === 'generating' || isUnknown
+        isWorking || request.state === 'unknown'
           ? undefined
           : operation =>
               round.act('v2_manual_changes', { link_id: linkId, component: 'images', operation, slot_id })
       }
       action={
         version_id === '' &&
-        state !== 'generating' && (
-          <RunButton
-            size="small"
-            disabled={closedReason !== ''}
-            disabledReason={closedReason}
-            run={() => (isUnknown ? queryImage(round, linkId, slot_id) : redrawImage(round, linkId, slot))}
-          >
-            {isUnknown ? '查询' : state === 'not_found' ? '再画一张' : '重画'}
+        !isWorking && (
+          <RunButton size="small" disabled={closedReason !== ''} disabledReason={closedReason} run={step.run}>
+            {step.text}
           </RunButton>
         )
       }
@@ -164,7 +158,7 @@ function sayingOf(
     return isOwn
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]
       : [`${name}重画好了，还没有采用`, `${kept}，不会再收费。`];
-  if (request.querying) return [`正在查询${name}的重画结果`, '现在的图片不变。'];
+  if (request.state === 'querying') return [`正在查询${name}的重画结果`, '现在的图片不变。'];
   const reason = imageFailureText(request);
   return reason
     ? [`${name}没有重画好`, reason]

@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
 import { ActionButton } from '../../kit/actions/index.ts';
+import { goToLink } from '../places.ts';
 import { useRound } from '../use-round.ts';
 import { collectLinkFailures, type LinkFailure } from './failures.ts';
-import { goToLink } from './places.ts';
 
 /** All that needs the seller, before the links. It is red only when nothing in it is unclear. */
 export function FailuresNotice() {

@@ -11,10 +11,10 @@ test('each failure says why and what helps, and only an unclear one speaks of mo
     {
       missing: {
         1: { state: 'unknown', error: 'token=abc123456' },
-        2: { state: 'unknown', not_found: true },
+        2: { state: 'not_found' },
       },
     },
-    { missing: { 1: { state: 'unknown', querying: true }, 2: overdue } },
+    { missing: { 1: { state: 'querying' }, 2: overdue } },
     { active: false, missing: { 1: refused } },
   ]);
   assert.deepEqual(

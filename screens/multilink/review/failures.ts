@@ -1,4 +1,3 @@
-import { requestState } from '../../../contract/rounds/slots.ts';
 import {
   IMAGES_OF_LINK,
   type ImageSlot,
@@ -63,7 +62,7 @@ function textFailure(place: string, reason: string): Failure {
 }
 
 function imageFailures(slots: readonly ImageSlot[]): Failure[] {
-  const failed = slots.filter(slot => !slot.current_version_id && !slot.request.querying && reasonOf(slot));
+  const failed = slots.filter(slot => !slot.current_version_id && reasonOf(slot));
   return [...Map.groupBy(failed, reasonOf)].map(([reason, same]) => ({
     place: `主图（${namesOf(same)}）`,
     reason,
@@ -83,7 +82,7 @@ function namesOf(slots: readonly ImageSlot[]): string {
 
 /** Why there is no image, and the way out. Empty when nothing has failed. */
 export function imageFailureText(request: ImageSlotRequest): string {
-  switch (requestState(request)) {
+  switch (request.state) {
     case 'failed':
       return `失败：${refusalText(request.error)}没有收费，可以重画，或在“高级”里换成自己的图片。`;
     case 'unknown':

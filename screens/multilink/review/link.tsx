@@ -1,20 +1,14 @@
 import { memo } from 'react';
-import { slotState } from '../../../contract/rounds/slots.ts';
-import type {
-  MultiLinkPlanState,
-  SkuEntry,
-  SkuTextRow,
-  TitleEntry,
-  WorkState,
-} from '../../../contract/rounds/state.ts';
+import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { roundClosedReason, useClosedReason } from '../closed-reason.ts';
 import { LinkTools } from '../link-tools/index.tsx';
+import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
-import { roundClosedReason, useClosedReason } from './closed-reason.ts';
 import { LinkImages } from './link-images.tsx';
-import { linkPlace } from './places.ts';
+import { type Phase, phaseOfLink } from './standing.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
 const SHOWN_ROWS = 2;
@@ -45,36 +39,29 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   );
 });
 
-function LinkState({ linkId }: { linkId: string }) {
-  // As one text, so that news of other links draw nothing here.
-  const [text = '', tone] = useRound(round => standingOfLink(round, linkId).join('|')).split('|');
-  return <StatusTag kind={tone as Tone}>{text}</StatusTag>;
-}
+const TAGS: Record<Phase, [text: string, tone: Tone]> = {
+  off: ['已停用', 'neutral'],
+  complete: ['已完成', 'success'],
+  generating: ['处理中', 'info'],
+  paused: ['已暂停', 'warning'],
+  faulty: ['待处理', 'warning'],
+  waiting: ['未完成', 'warning'],
+};
 
-function standingOfLink(round: MultiLinkPlanState, linkId: string): [text: string, tone: Tone] {
-  const link = round.links.find(({ link_id }) => link_id === linkId);
-  const { slots = [] } = round.images.links[linkId] ?? {};
-  if (!link?.active) return ['已停用', 'neutral'];
-  if (link.complete) {
-    const similar = slots.filter(({ similarity_reminder }) => similarity_reminder).length;
-    return similar > 0 ? [`${similar} 张相似度提醒`, 'warning'] : ['已完成', 'success'];
-  }
-  const states = [
-    ...Object.values(round.generation.links[linkId] ?? {}).map(({ status }) => status),
-    ...slots.map(slotState),
-  ];
-  const isWorking =
-    states.includes('generating') ||
-    slots.some(({ current_version_id, request }) => !current_version_id && request.querying) ||
-    round.images.links[linkId]?.scheduler.state === 'running';
-  if (isWorking) return ['处理中', 'info'];
-  if (round.images.links[linkId]?.scheduler.state === 'paused') return ['已暂停', 'warning'];
-  if (states.some(state => state === 'failed' || state === 'unknown' || state === 'not_found'))
-    return ['待处理', 'warning'];
-  const { title, sku } = round.generation.links[linkId] ?? {};
-  return title?.status === 'waiting' || sku?.status === 'waiting'
-    ? ['等待', 'neutral']
-    : ['未完成', 'warning'];
+function LinkState({ linkId }: { linkId: string }) {
+  const phase = useRound(round => phaseOfLink(round, linkId));
+  const similar = useRound(
+    ({ images }) => images.links[linkId]?.slots.filter(slot => slot.similarity_reminder).length ?? 0,
+  );
+  const isNext = useRound(({ generation }) => {
+    const { title, sku } = generation.links[linkId] ?? {};
+    return title?.status === 'waiting' || sku?.status === 'waiting';
+  });
+  const [text, tone] = TAGS[phase];
+  if (phase === 'complete' && similar > 0)
+    return <StatusTag kind="warning">{`${similar} 张相似度提醒`}</StatusTag>;
+  if (phase === 'waiting' && isNext) return <StatusTag kind="neutral">等待</StatusTag>;
+  return <StatusTag kind={tone}>{text}</StatusTag>;
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {

@@ -48,7 +48,7 @@ async function press(label: string, within?: ParentNode): Promise<void> {
 }
 
 test('an image whose answer was lost can only be asked for, and is paid again only after a question', async () => {
-  await show(testRound([{ missing: { 1: { state: 'unknown' }, 2: { state: 'unknown', not_found: true } } }]));
+  await show(testRound([{ missing: { 1: { state: 'unknown' }, 2: { state: 'not_found' } } }]));
   assert.equal(button('重画图片1'), undefined);
   await press('查询图片1');
   await press('再画一张图片2');

@@ -5,11 +5,11 @@ import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/s
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { useImagePayer } from '../link-tools/image-payer.ts';
+import { roundClosedReason } from '../closed-reason.ts';
+import { useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
+import { goToLink } from '../places.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
-import { roundClosedReason } from './closed-reason.ts';
-import { goToLink } from './places.ts';
 import { type Phase, type Standing, standingOf } from './standing.ts';
 
 const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
@@ -70,7 +70,8 @@ interface Changes {
 function changesOf({ links, manual_changes }: MultiLinkPlanState): Changes {
   const active = links.filter(({ active }) => active).map(({ link_id }) => link_id);
   const imagesOf = (id: string) => manual_changes[id]?.images ?? [];
-  const isDrawn = ({ request }: ImageChange) => request.state === 'generating' || request.querying;
+  const isDrawn = ({ request }: ImageChange) =>
+    request.state === 'generating' || request.state === 'querying';
   return {
     drawn: active.flatMap(imagesOf).filter(isDrawn).length,
     undecided: active.flatMap(id => {

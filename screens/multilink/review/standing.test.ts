@@ -22,7 +22,7 @@ const CASES: { name: string; links: TestLink[]; phase: Phase; open?: string[] }[
   { name: 'images are being made', links: [{ missing: waits, flow: 'running' }, {}], phase: 'generating' },
   {
     name: 'it is being asked what has become of an image',
-    links: [{ missing: { 2: { state: 'unknown', querying: true } } }],
+    links: [{ missing: { 2: { state: 'querying' } } }],
     phase: 'generating',
   },
   { name: 'images are paused', links: [{ missing: waits, flow: 'paused' }], phase: 'paused' },
@@ -45,7 +45,7 @@ test('what was stopped or has failed can begin again, but no image that may be p
   const { openImages, isRetry } = standingOf(
     testRound([
       { missing: { 1: { state: 'failed' }, 2: { state: 'unknown' } } },
-      { missing: { 1: { state: 'unknown', not_found: true } } },
+      { missing: { 1: { state: 'not_found' } } },
       { active: false, missing: { 1: { state: 'failed' } } },
     ]),
   );

@@ -1,12 +1,14 @@
-import { type SlotState, slotState } from '../../../contract/rounds/slots.ts';
+import { slotState } from '../../../contract/rounds/slots.ts';
 import {
+  type ImageEntry,
   type MultiLinkPlanState,
   ROUND_COMPONENTS,
   type RoundComponent,
   type WorkState,
 } from '../../../contract/rounds/state.ts';
+import { missingImages } from '../slot-work.ts';
 
-/** How far a round is, as its seller needs to know it. */
+/** How far a round or one of its links is, as the seller needs to know it. */
 export type Phase =
   | 'off'
   | 'complete'
@@ -33,29 +35,28 @@ export interface Standing {
   isRetry: boolean;
 }
 
-/** These cost nothing yet. */
-const OPEN_IMAGES: readonly SlotState[] = ['waiting', 'stopped', 'failed'];
-const FAULTS: readonly SlotState[] = ['failed', 'unknown', 'not_found'];
+const FAULTS: readonly WorkState[] = ['failed', 'unknown', 'not_found'];
+
+export function phaseOfLink(round: MultiLinkPlanState, linkId: string): Phase {
+  const isActive = round.links.some(({ link_id, active }) => link_id === linkId && active);
+  return phaseOf(round, isActive ? [linkId] : []);
+}
 
 export function standingOf(round: MultiLinkPlanState): Standing {
   const { generation, images, links } = round;
   const active = links.filter(({ active }) => active).map(({ link_id }) => link_id);
-  const slotsOf = (id: string) => images.links[id]?.slots ?? [];
-  const slots = active.flatMap(slotsOf);
+  const slots = active.flatMap(id => images.links[id]?.slots ?? []);
   const countOf = (component: RoundComponent, status: WorkState) =>
     active.filter(id => generation.links[id]?.[component].status === status).length;
 
   const phase = phaseOf(round, active);
   const isResting = phase !== 'generating' && phase !== 'paused';
-  const openImages = new Map(
-    (isResting ? active : [])
-      .map(id => [id, slotsOf(id).filter(slot => OPEN_IMAGES.includes(slotState(slot))).length] as const)
-      .filter(([, count]) => count > 0),
-  );
+  const missing = (isResting ? active : [])
+    .map(id => ({ id, ...missingImages(images.links[id] as ImageEntry) }))
+    .filter(({ missing }) => missing > 0);
   const open = ROUND_COMPONENTS.filter(component =>
-    component === 'images' ? openImages.size > 0 : isResting && countOf(component, 'waiting') > 0,
+    component === 'images' ? missing.length > 0 : isResting && countOf(component, 'waiting') > 0,
   );
-  const hasUntried = slots.some(slot => ['waiting', 'stopped'].includes(slotState(slot)));
   return {
     phase,
     links: active.length,
@@ -64,24 +65,22 @@ export function standingOf(round: MultiLinkPlanState): Standing {
     images: slots.filter(slot => slotState(slot) === 'completed').length,
     wantedImages: slots.length,
     open,
-    openImages,
-    isRetry: open.join() === 'images' && !hasUntried,
+    openImages: new Map(missing.map(({ id, missing }) => [id, missing])),
+    isRetry: open.join() === 'images' && missing.every(({ missing, failed }) => missing === failed),
   };
 }
 
-function phaseOf({ generation, images, review }: MultiLinkPlanState, active: readonly string[]): Phase {
+/** Of these links, which are switched on. */
+function phaseOf({ links, generation, images }: MultiLinkPlanState, active: readonly string[]): Phase {
   if (active.length === 0) return 'off';
-  if (review.complete) return 'complete';
+  if (links.every(({ link_id, complete }) => complete || !active.includes(link_id))) return 'complete';
   const flows = active.map(id => images.links[id]?.scheduler.state);
   if (flows.includes('running')) return 'generating';
   if (flows.includes('paused')) return 'paused';
-  const missing = active
-    .flatMap(id => images.links[id]?.slots ?? [])
-    .filter(({ current_version_id }) => !current_version_id);
-  const states = [
-    ...active.flatMap(id => Object.values(generation.links[id] ?? {}).map(({ status }) => status)),
-    ...missing.map(slotState),
-  ];
-  if (states.includes('generating') || missing.some(({ request }) => request.querying)) return 'generating';
+  const states = active.flatMap(id => [
+    ...Object.values(generation.links[id] ?? {}).map(({ status }) => status),
+    ...(images.links[id]?.slots ?? []).map(slotState),
+  ]);
+  if (states.includes('generating') || states.includes('querying')) return 'generating';
   return states.some(state => FAULTS.includes(state)) ? 'faulty' : 'waiting';
 }

@@ -11,6 +11,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import type { Followed } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import type { Guarded } from '../../kit/keep-window-open.ts';
+import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import {
   NO_LIMIT,
@@ -117,18 +118,13 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   const reads = onlyNewest();
   let lastRead: Promise<void> | undefined;
   /** Commands on the product are sent one after the other. */
-  let lastTurn: Promise<unknown> = Promise.resolve();
+  const inTurn = oneAtATime();
+  const earlierTurns = () => inTurn(async () => {});
   let saving: Promise<void> | undefined;
   /** What was sent in saves without an answer. A read may show that it was stored. */
   let unanswered: Content[] = [];
   /** The same for actions that save what the seller has typed for them. */
   let unansweredActions: { place: string; isStored(job: PlannedJob): boolean; end(): void }[] = [];
-
-  function inTurn<T>(task: () => Promise<T>): Promise<T> {
-    const turn = lastTurn.then(task);
-    lastTurn = turn.catch(() => {});
-    return turn;
-  }
 
   /** Takes over an answer. What the seller has edited since the content of `saved` is made to it again. */
   function accept(view: JobView, saved?: Content): void {
@@ -268,7 +264,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
       await edits;
       const send = () => sendShown(type, content, limit ?? (own ? NO_LIMIT : STEP_LIMIT));
       // Later commands don't wait for long work: the seller may go on without it.
-      const answer = own ? await lastTurn.then(send) : await inTurn(send);
+      const answer = own ? await earlierTurns().then(send) : await inTurn(send);
       if (isView(answer)) accept(answer);
       end();
       // What would follow isn't wanted any more when the seller has gone on meanwhile.
@@ -332,7 +328,7 @@ export function createOpenProduct(id: string, ask: Ask): OpenProduct {
   async function mayLeave(): Promise<boolean> {
     if (!(await mayLeaveTyping(ask))) return false;
     // A text that the seller has just left may be on its way, too.
-    const saved = saveEdits().then(() => lastTurn);
+    const saved = saveEdits().then(earlierTurns);
     const isSaved = await withTimeLimit(saved, { limitMs: LEAVE_MS }).then(
       () => true,
       () => facts().edited === null,

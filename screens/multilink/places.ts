@@ -1,4 +1,4 @@
-import { focusPart } from '../../kit/actions/index.ts';
+import { focusPart } from '../kit/actions/index.ts';
 
 /** The id of the element with a link, to which the notices lead. */
 export function linkPlace(linkId: string): string {

@@ -1,10 +1,11 @@
-import { type SlotState, slotState } from '../../../contract/rounds/slots.ts';
+import { slotState } from '../../contract/rounds/slots.ts';
 import {
   IMAGES_OF_LINK,
   type ImageChange,
   type ImageEntry,
   type ImageSlot,
-} from '../../../contract/rounds/state.ts';
+  type WorkState,
+} from '../../contract/rounds/state.ts';
 
 /** What can be done with the main images of a link right now. Nothing else is offered. */
 
@@ -25,7 +26,7 @@ export function movedOrder(slots: readonly ImageSlot[], place: number, by: 1 | -
 /** How many images are made when the seller asks for those that are missing, how many of them have failed, and how many come. */
 export function missingImages({ slots, scheduler }: Pick<ImageEntry, 'slots' | 'scheduler'>) {
   const states = slots.map(slotState);
-  const countOf = (state: SlotState) => states.filter(other => other === state).length;
+  const countOf = (state: WorkState) => states.filter(other => other === state).length;
   const [failed, waiting] = [countOf('failed'), countOf('waiting')];
   // While images are made, those that wait come by themselves, or with “继续”.
   const isIdle = scheduler.state === 'idle';
@@ -41,7 +42,7 @@ export function missingImages({ slots, scheduler }: Pick<ImageEntry, 'slots' | '
  * was found, or when another image has been ordered since.
  */
 export function canQueryFirst({ request }: ImageSlot, change: ImageChange | undefined): boolean {
-  return request.state === 'unknown' && !request.querying && (request.not_found || change !== undefined);
+  return request.state === 'not_found' || (request.state === 'unknown' && change !== undefined);
 }
 
 /** Whether the seller's own image stands where a model has made one, too. */

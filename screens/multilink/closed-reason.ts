@@ -1,5 +1,5 @@
-import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
-import { useRound } from '../use-round.ts';
+import type { MultiLinkPlanState } from '../../contract/rounds/state.ts';
+import { useRound } from './use-round.ts';
 
 /** Why a link can't be changed now. Empty when it can. */
 export function useClosedReason(linkId: string): string {

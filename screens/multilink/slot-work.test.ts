@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ImageSlot, WorkState } from '../../../contract/rounds/state.ts';
+import type { ImageSlot, WorkState } from '../../contract/rounds/state.ts';
 import { missingImages, movedOrder, shownSlots } from './slot-work.ts';
 
 const slot = (slot_id: string, state: WorkState = 'completed') =>

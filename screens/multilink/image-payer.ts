@@ -1,0 +1,34 @@
+import { BUILTIN_IMAGE_PROFILE } from '../../contract/image-profiles.ts';
+import { invokeInBackground } from '../kit/command.ts';
+import { payerOf, useSimulation } from '../kit/payer.ts';
+import { READ_LIMIT } from '../kit/time-limit.ts';
+import { useAnswer } from '../kit/use-answer.ts';
+
+export interface ImagePayer {
+  /** For the seller, also that nobody pays. */
+  payer: string;
+  /** Without a key, no images can be made. */
+  lacksKey: boolean;
+  isSimulated: boolean;
+  /** Until then, the other values are those of the usual case. */
+  isKnown: boolean;
+  failure: string | undefined;
+  read(): void;
+}
+
+/** Who pays for the images of a link. They always come from the channel that is built in. */
+export function useImagePayer(): ImagePayer {
+  const isSimulated = useSimulation();
+  const { content, failure, read } = useAnswer('sop.image_profiles', () =>
+    invokeInBackground('sop.image_profiles', {}, READ_LIMIT),
+  );
+  const channel = content?.find(({ id }) => id === BUILTIN_IMAGE_PROFILE);
+  return {
+    payer: isSimulated ? '模拟图片，不收费' : payerOf(channel ?? { id: BUILTIN_IMAGE_PROFILE, name: '' }),
+    lacksKey: !isSimulated && content !== undefined && !channel?.has_key,
+    isSimulated,
+    isKnown: content !== undefined,
+    failure,
+    read,
+  };
+}

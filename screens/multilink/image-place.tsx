@@ -1,0 +1,89 @@
+import { LoadingOutlined } from '@ant-design/icons';
+import { slotState } from '../../contract/rounds/slots.ts';
+import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
+import { RunButton } from '../kit/actions/index.ts';
+import { userErrorText } from '../kit/error-text.ts';
+import type { Tone } from '../kit/tones.tsx';
+import { nextStep } from './next-step.ts';
+import { changesPlace } from './places.ts';
+import { useOpenRound, useRound } from './use-round.ts';
+
+const PLACE_TEXTS: Record<WorkState, string> = {
+  waiting: '等待',
+  generating: '生成中',
+  completed: '已完成',
+  failed: '失败',
+  unknown: '结果未知',
+  querying: '查询中',
+  not_found: '没有找到',
+  stopped: '已停止',
+};
+
+const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
+  waiting: ['等待重画', 'neutral'],
+  generating: ['重画中', 'info'],
+  completed: ['待采用', 'warning'],
+  failed: ['重画失败', 'error'],
+  unknown: ['结果未知', 'warning'],
+  querying: ['查询中', 'info'],
+  not_found: ['没有找到', 'warning'],
+  stopped: ['已停止', 'neutral'],
+};
+
+/** What has become of a new image. */
+export function changeTag({ request }: ImageChange): [text: string, tone: Tone] {
+  return CHANGE_TAGS[request.state];
+}
+
+/** Says why there is no image yet, in its place. */
+export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
+  const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
+  const { state } = request;
+  const isWorking = state === 'generating' || state === 'querying';
+  // The service is too busy or out of reach.
+  const isLater = state === 'generating' && request.error !== '';
+  // Without a key, nothing comes however long the seller waits.
+  const isMissing = state === 'waiting' && isIdle;
+  return (
+    <div
+      className="round-image"
+      data-state={isWorking ? 'generating' : state}
+      title={isLater ? userErrorText(request.error) : undefined}
+    >
+      {isWorking && !isLater && <LoadingOutlined aria-hidden />}
+      {isMissing ? '还没有图片' : isLater ? '稍后自动重试' : PLACE_TEXTS[state]}
+    </div>
+  );
+}
+
+export interface PlaceProps {
+  linkId: string;
+  slot: ImageSlot;
+  /** A new image for this place, which isn't adopted yet. */
+  change?: ImageChange;
+  closedReason: string;
+}
+
+/** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
+export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+  const round = useOpenRound();
+  const { state } = (change ?? slot).request;
+  const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';
+  if (isComing || (change && !change.version_id)) return null;
+  const { text, run } = nextStep(round, linkId, slot, change);
+  return (
+    <RunButton
+      type="text"
+      size="small"
+      icon={null}
+      aria-label={`${text}图片${slot.display_index}`}
+      // The button goes with the click, and the new image has its band there.
+      data-next-place={changesPlace(linkId)}
+      disabled={closedReason !== ''}
+      disabledReason={closedReason}
+      run={run}
+    >
+      {text}
+    </RunButton>
+  );
+}
