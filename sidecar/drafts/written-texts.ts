@@ -37,6 +37,8 @@ export const FEATURE_FIELD = /^商品资料$|特[点色性]|卖点|功[能效]|�
 /** Limits speak for no product, and neither does "见规格". */
 const NO_POINT = /^[见详按只仅]|规格|不含|[禁慎忌勿]|不[可能要宜]|请/;
 const FIGURE = /^约?[\dA-Z]/;
+/** What no selling point says. */
+const UNFIT = [NO_POINT, FOR_NO_BUYER, CLAIMS];
 
 /** What a name tells about buyers and uses when no fact does. */
 const PEOPLE = /学生|上班族|初学者|新手|宝宝|儿童|老人|情侣|女士|男士/g;
@@ -46,8 +48,8 @@ const USES = /客厅|卧室|厨房|浴室|阳台|桌面|办公室?|宿舍|露营
 export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoint[] {
   const general = toldFacts(facts, skus);
   const { isThere } = skuNames(skus);
-  const statementsOf = (chosen: ProductFact[]) =>
-    inTurn(chosen.map(fact => pointsOf(fact, isThere))).slice(0, MOST_SELLING_POINTS);
+  const statementsOf = (chosen: ProductFact[], unfit = [PLAIN, ...UNFIT]) =>
+    inTurn(chosen.map(fact => pointsOf(fact, isThere, unfit))).slice(0, MOST_SELLING_POINTS);
   const isAsked = (fact: ProductFact) => wanted.some(word => isRepeated(word, fact.field + fact.value));
   const rank = (fact: ProductFact) => {
     if (isAsked(fact)) return -2;
@@ -60,17 +62,15 @@ export function sellingPoints({ facts, skus, wanted }: ToldProduct): SellingPoin
   );
   const points = statementsOf(telling.toSorted((one, other) => rank(one) - rank(other)));
   if (points.length > 0) return points;
-  // The name is a selling point only when nothing else is known.
-  const others = statementsOf(general.filter(fact => topicOf(fact) === 'other' && fact.field !== NAME_FIELD));
+  // "材质：塑料" and the name are selling points only when nothing else is known.
+  const rest = general.filter(fact => topicOf(fact) === 'other' && fact.field !== NAME_FIELD);
+  const others = [statementsOf(rest), statementsOf(telling, UNFIT)].find(({ length }) => length > 0) ?? [];
   const [named] = general.filter(({ field }) => field === NAME_FIELD);
   return others.length > 0 || !named ? others : [{ text: named.value, fact_ids: [named.id] }];
 }
 
-function pointsOf(fact: ProductFact, isThere: (part: string) => boolean): SellingPoint[] {
-  const isPoint = (text: string) =>
-    fitsLine(text) &&
-    isThere(text) &&
-    ![PLAIN, NO_POINT, FOR_NO_BUYER, CLAIMS].some(words => words.test(text));
+function pointsOf(fact: ProductFact, isThere: (part: string) => boolean, unfit: RegExp[]): SellingPoint[] {
+  const isPoint = (text: string) => fitsLine(text) && isThere(text) && !unfit.some(words => words.test(text));
   const whole = written(fact.value);
   const pieces = factPieces(fact.value).map(written);
   // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none.

@@ -9,7 +9,7 @@ import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
-import { skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
+import { PLAIN, skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
 import { findDraft, listedDrafts } from '../drafts/records.ts';
 import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
@@ -123,6 +123,7 @@ export function storesOf(payload: object): string[] {
 
 /** Whether a fact is worth a line on an image: "领型：圆领" isn't, but "扭矩：60N·m" and "口感：脆甜多汁" are. */
 function speaksForProduct(fact: ProductFact): boolean {
+  if (PLAIN.test(fact.value)) return false;
   const topic = topicOf(fact);
   if (topic === 'feature') return FEATURE_FIELD.test(fact.field) || /\d|\p{Script=Han}{4}/u.test(fact.value);
   return TOPICS.some(known => known === topic);
