@@ -41,5 +41,5 @@ export type RoundImageResult =
     }
   /** The service has refused it, and charges nothing. */
   | { state: 'failed'; error: string }
-  /** It may be paid. `not_found`: there is no picture of it, neither at the service nor on this computer. */
+  /** It may be paid. `not_found`: there is no picture of it, and none will come. Otherwise a query may bring it later. */
   | { state: 'unknown'; error: string; not_found: boolean };

@@ -167,7 +167,7 @@ test('after a failure, the sidecar hears what that means for the seller’s mone
     [
       'a picture that is not there',
       { storage: () => new Response('', { status: 404 }) },
-      { state: 'unknown', not_found: true },
+      { state: 'unknown', not_found: false },
       { state: 'completed' },
     ],
     [

@@ -8,7 +8,7 @@ import type {
   ProductionEvent,
   RequestOutcome,
 } from '../../images/providers/multi-link-image-provider/request.ts';
-import { type ProviderCode, ProviderError } from '../../images/providers/provider-error.ts';
+import { ProviderError } from '../../images/providers/provider-error.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { waitAtMost } from '../../platform/wait.ts';
@@ -40,8 +40,6 @@ export interface RoundImages extends Required<LastingWork> {
 }
 
 const LONGEST_ERROR = 800;
-/** The service has answered, but there is no picture in the answer, or none where it should lie. */
-const WITHOUT_PICTURE: readonly ProviderCode[] = ['PROVIDER_IMAGE_MISSING', 'PROVIDER_OUTCOME_UNKNOWN'];
 /** A sidecar that doesn't answer must not hold up the end of the program. */
 const REPORT_LIMIT_MS = 60_000;
 
@@ -149,7 +147,8 @@ function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
     case 'rate_limited':
       return { state: 'rate_limited_not_accepted', accepted: false, http_status, rate_limit_count, error };
     case 'answered':
-      return { state: 'unknown', error, not_found: code !== undefined && WITHOUT_PICTURE.includes(code) };
+      // Where a paid picture should lie, it can be later than the answer. An answer without one stays as it is.
+      return { state: 'unknown', error, not_found: code === 'PROVIDER_OUTCOME_UNKNOWN' };
     case 'unreadable':
       return { state: 'unknown', error, not_found: false };
     default:

@@ -4,11 +4,11 @@ import { requiredText } from '../../contract/payload.ts';
 import type { RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { ImageVersion } from '../../contract/rounds/state.ts';
-import { OUT_OF_REACH } from '../../contract/single-image.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
   findRound,
+  findSlot,
   keepOrder,
   NOTHING_ASKED,
   readLink,
@@ -19,20 +19,9 @@ import {
   type StoredSlot,
   saveLink,
 } from './records.ts';
+import { afterFailure, isAwaited, isWithHost, queued, sent, stopped } from './request-steps.ts';
 
-/** An image service may take five minutes. */
-const SILENCE_LIMIT_MS = 6 * 60_000;
-/** When the service was too busy, or out of reach. */
-const MOST_REPEATS = 3;
-const REPEAT_MS = 30_000;
-/** Then an image that is paid but couldn't be fetched is tried again. */
-const FETCH_AGAIN_MS = 5 * 60_000;
 const LATE = 'AI图后来也做好了，在“高级”的“图片工具”里可以换回';
-
-/**
- * The requests for the images of a link. An image is paid when its request leaves the host, so nothing that may have left is
- * ever ordered again by itself: after silence or a restart, the host is asked what has become of it.
- */
 
 /** Makes a request for the image of a slot, which has none or gets another one. It leaves when its turn comes. */
 export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
@@ -41,131 +30,49 @@ export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sid
   return queued({ ...NOTHING_ASKED, request_id: order.request_id });
 }
 
-function queued(request: StoredRequest, leaves_after_ms = 0): StoredRequest {
-  const waits = { open: null, heard_at: Date.now(), leaves_after_ms };
-  return { ...request, ...waits, state: 'generating', error: '' };
-}
-
-/** Whether its turn has come. While the link pauses, nothing follows by itself on what was refused. */
-export function isDue({ heard_at, leaves_after_ms, renewed, rate_limits }: StoredRequest, isPaused: boolean) {
-  if (leaves_after_ms === null || (isPaused && (renewed || rate_limits > 0))) return false;
-  return hasPassed(leaves_after_ms, heard_at);
-}
-
-/** Whether it is time to ask once more for an image that may be there by now. This is never charged. */
-export function isToFetch(request: StoredRequest): boolean {
-  return !request.open && isAwaited({ request }) && hasPassed(FETCH_AGAIN_MS, request.heard_at);
-}
-
 /** Sends a request to the host, or asks what has become of it. */
 export function send(
   request: StoredRequest,
-  as: 'order' | 'query',
+  line: 'order' | 'query',
   { records, emit, root }: Sidecar,
 ): StoredRequest {
   const { request_id } = request;
-  const sent = readOrder(records, request_id);
-  if (!sent) {
-    const error = '没有这张图片的请求记录，请重画';
-    return { ...request, state: 'failed', error, open: null, leaves_after_ms: null };
-  }
+  const { order, tokens } = readOrder(records, request_id) as SentOrder;
   const token = randomUUID();
-  keepOrder(records, { ...sent, tokens: [...sent.tokens, token] });
+  keepOrder(records, { order, tokens: [...tokens, token] });
   // Only when it is safely stored: otherwise it would leave twice, or nobody would take the paid image.
   setImmediate(() => {
     if (readOrder(records, request_id)?.tokens.at(-1) !== token) return;
     // The project folder may have been moved since the request was made.
-    const reference_paths = photoPaths(findRound(records, sent.order).source, root);
-    const payload = { ...sent.order, reference_paths, ...(as === 'query' && { query_only: true as const }) };
+    const reference_paths = photoPaths(findRound(records, order).source, root);
+    const payload = { ...order, reference_paths, ...(line === 'query' && { query_only: true as const }) };
     emit({ type: 'multi_link.image_request', token, payload });
   });
-  const state = as === 'order' ? 'generating' : 'querying';
-  const waits = { open: as, heard_at: Date.now(), leaves_after_ms: null };
-  return { ...request, ...waits, state, error: '' };
+  return sent(request, line);
 }
 
 export function takeProgress(content: RoundContent<'v2_provider_progress'>, sidecar: Sidecar): null {
   const answered = content.progress.type === 'response_cached';
-  const sent = findSent(content, sidecar);
-  if (sent)
-    changeRequest(sent.order, sidecar, request =>
-      request.open ? { ...request, heard_at: Date.now(), answered: request.answered || answered } : request,
+  const known = findSent(content, sidecar);
+  if (known)
+    changeRequest(known.order, sidecar, request =>
+      isWithHost(request)
+        ? { ...request, heard_at: Date.now(), answered: request.answered || answered }
+        : request,
     );
   return null;
 }
 
 export function takeResult(content: RoundContent<'v2_image_result'>, sidecar: Sidecar): void {
   const { token, result } = content;
-  const sent = findSent(content, sidecar);
-  if (sent && result.state === 'completed') addImage(sent.order, result.asset, sidecar);
+  const known = findSent(content, sidecar);
+  if (known && result.state === 'completed') addImage(known.order, result.asset, sidecar);
   // An earlier line may have failed before anything left, while the newest one makes it leave.
-  if (result.state === 'completed' || token !== sent?.tokens.at(-1)) return;
-  changeRequest(sent.order, sidecar, (request, link, slot) => {
+  if (result.state === 'completed' || token !== known?.tokens.at(-1)) return;
+  changeRequest(known.order, sidecar, (request, link, slot) =>
     // The same answer can come twice.
-    if (!request.open && !isInDoubt(request)) return request;
-    if (result.state === 'failed' && !request.renewed)
-      return { ...order(link, slot, sidecar), renewed: true };
-    return afterFailure(request, result, sidecar);
-  });
-}
-
-type Failure = Exclude<RoundImageResult, { state: 'completed' }>;
-
-/** What follows by itself. Each step costs nothing, or takes the place of a request that has cost nothing. */
-function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar): StoredRequest {
-  const ended = { ...request, open: null, error: failure.error };
-  const failed = { ...ended, state: 'failed' } as const;
-  const repeated = (after_ms: number) =>
-    request.rate_limits >= MOST_REPEATS
-      ? failed
-      : { ...queued(request, after_ms), rate_limits: request.rate_limits + 1, error: failure.error };
-  switch (failure.state) {
-    case 'failed':
-      return failed;
-    case 'failed_before_submit':
-      // When it was asked for, it had never left, whatever has interrupted it.
-      if (request.open !== 'order') return queued(request);
-      // A network that is gone for some minutes must not end a whole round.
-      return failure.error.includes(OUT_OF_REACH) ? repeated(REPEAT_MS * 4 ** request.rate_limits) : failed;
-    case 'rate_limited_not_accepted':
-      return repeated(REPEAT_MS);
-    default: {
-      if (request.open === 'order') return send(request, 'query', sidecar);
-      if (failure.not_found) return { ...ended, state: 'not_found', answered: false };
-      return { ...ended, state: 'unknown' };
-    }
-  }
-}
-
-/** Asks once for what the host hasn't been heard of for long. */
-export function afterSilence(request: StoredRequest, sidecar: Sidecar): StoredRequest {
-  if (!request.open || !hasPassed(SILENCE_LIMIT_MS, request.heard_at)) return request;
-  return request.open === 'order'
-    ? send(request, 'query', sidecar)
-    : { ...request, open: null, state: 'unknown' };
-}
-
-/** After a restart, nobody waits for the answers any more. */
-export function afterRestart(request: StoredRequest, sidecar: Sidecar): StoredRequest {
-  return request.open ? send(request, 'query', sidecar) : request;
-}
-
-/** Whether it may be paid although there is no image. */
-export function isInDoubt({ state }: StoredRequest): boolean {
-  return state === 'unknown' || state === 'not_found';
-}
-
-/** What hasn't left is given up. What is under way may be paid already, so it comes, but no other one follows it. */
-export function stopped(request: StoredRequest): StoredRequest {
-  if (isAwaited({ request })) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
-  const isWaiting = request.state === 'waiting' || request.state === 'generating';
-  return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
-}
-
-/** Also when the clock was set back. Otherwise the work could wait for hours. */
-export function hasPassed(limit: number, since: number): boolean {
-  const passed = Date.now() - since;
-  return passed < 0 || passed >= limit;
+    isWithHost(request) ? afterFailure(request, result, () => order(link, slot, sidecar)) : request,
+  );
 }
 
 /** Changes the request wherever it belongs now: to a slot, or to a new image that waits for the seller. */
@@ -176,28 +83,30 @@ function changeRequest(
 ): void {
   const link = readLink(records, plan_id, link_id);
   if (!link) return;
+  const changed = withRequests(link, (request, holder) =>
+    request.request_id === request_id ? change(request, link, findSlot(link, holder)) : request,
+  );
+  if (changed !== link) saveLink(records, changed);
+}
+
+/** Changes all requests for images of a link. Returns the same object when none has changed. */
+export function withRequests(
+  link: StoredLink,
+  change: (request: StoredRequest, holder: { slot_id: string }) => StoredRequest,
+): StoredLink {
   const { images } = link;
+  let isChanged = false;
   const changed = <Holder extends { slot_id: string; request: StoredRequest }>(holder: Holder): Holder => {
-    const slot = images.slots.find(({ slot_id }) => slot_id === holder.slot_id);
-    const isIts = slot && holder.request.request_id === request_id;
-    return isIts ? { ...holder, request: change(holder.request, link, slot) } : holder;
+    const request = change(holder.request, holder);
+    if (request === holder.request) return holder;
+    isChanged = true;
+    return { ...holder, request };
   };
-  const slots = images.slots.map(slot => withoutNeedless(changed(slot)));
-  const changes = images.changes.map(changed);
+  const slots = images.slots.map(changed);
+  // Where there is an image, one that was never ordered leaves nothing to decide.
+  const changes = images.changes.map(changed).filter(({ request }) => request.state !== 'stopped');
   const superseded = images.superseded.map(changed).filter(isAwaited);
-  saveLink(records, { ...link, images: { ...images, slots, changes, superseded } });
-}
-
-/** Whether an image may still come of a request, which may be paid. Nothing else follows on one that was superseded. */
-export function isAwaited({ request }: { request: StoredRequest }): boolean {
-  return request.open !== null || request.state === 'unknown';
-}
-
-/** Where there is an image meanwhile, such as one of the seller's own, the first one isn't ordered any more. */
-function withoutNeedless(slot: StoredSlot): StoredSlot {
-  const { current_version_id, request } = slot;
-  if (!current_version_id || request.leaves_after_ms === null) return slot;
-  return { ...slot, request: { ...request, state: 'stopped', leaves_after_ms: null } };
+  return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }
 
 /** Every image that was paid becomes a version of its slot, also when nobody waits for it any more. */
@@ -223,27 +132,21 @@ export function withVersion(
   const { version_id } = image;
   const { images } = link;
   const isFirst = !slot.current_version_id;
-  const completed = <Holder extends { request: StoredRequest }>(holder: Holder): Holder => {
-    const { request } = holder;
-    if (request.request_id !== version_id) return holder;
-    const ended = { state: 'completed', open: null, leaves_after_ms: null, error: '' } as const;
-    return { ...holder, request: { ...request, ...ended } };
-  };
-  const isAwaited = images.changes.some(({ request }) => request.request_id === version_id);
-  const changed = completed<StoredSlot>({
+  const isExpected = images.changes.some(({ request }) => request.request_id === version_id);
+  const filled: StoredSlot = {
     ...slot,
     versions: [...slot.versions, image],
     current_version_id: slot.current_version_id || version_id,
-    notice: isFirst || isAwaited || image.source === 'seller' ? slot.notice : LATE,
-  });
+    notice: isFirst || isExpected || image.source === 'seller' ? slot.notice : LATE,
+    request: isFirst ? stopped(slot.request) : slot.request,
+  };
+  const slots = images.slots.map(other => (other.slot_id === slot.slot_id ? filled : other));
   const changes = images.changes.map(change =>
-    change.request.request_id === version_id ? completed({ ...change, version_id }) : change,
+    change.request.request_id === version_id ? { ...change, version_id } : change,
   );
-  const slots = images.slots.map(other =>
-    other.slot_id === slot.slot_id ? withoutNeedless(changed) : other,
+  return withRequests({ ...link, images: { ...images, slots, changes } }, request =>
+    request.request_id === version_id ? { ...request, state: 'completed', next: null, error: '' } : request,
   );
-  const superseded = images.superseded.filter(({ request }) => request.request_id !== version_id);
-  return { ...link, images: { ...images, slots, changes, superseded } };
 }
 
 export function pathBelow(root: string, path: string): string {

@@ -64,7 +64,7 @@ test('only what has cost nothing is asked for again by itself', async t => {
   for (let repeat = 0; repeat < 3; repeat += 1) {
     await answer(busy, repeat === 0 ? OFFLINE : BUSY);
     if (repeat === 0) assert.deepEqual(await furtherOrders(), []);
-    later(30_000);
+    later(30_000 * 4 ** repeat);
     [busy] = (await orders()) as [ImageLine];
     assert.equal(idOf(busy), request_id);
   }
@@ -77,7 +77,13 @@ test('only what has cost nothing is asked for again by itself', async t => {
   later(6 * MINUTE_MS);
   const [question] = (await orders()) as [ImageLine];
   assert.deepEqual(question.payload, { ...silent.payload, query_only: true });
-  await answer(question, { state: 'unknown', error: '没有找到', not_found: true });
+  // It is paid, but its picture isn't there yet. The service keeps it for a day.
+  const missing: RoundImageResult = { state: 'unknown', error: '没有这张图片', not_found: false };
+  await answer(question, missing);
+  assert.equal((await first())?.state, 'unknown');
+  await assert.rejects(redraw(true), /请先查询/);
+  later(24 * 60 * MINUTE_MS);
+  await answer(((await orders()) as [ImageLine])[0], missing);
   assert.equal((await first())?.state, 'not_found');
   later(60 * MINUTE_MS);
   assert.deepEqual(await furtherOrders(), []);
@@ -149,7 +155,7 @@ test('no simulation goes on with images that cost money, and no other start with
 
 test('the seller lets images wait, gives them up, and goes on without paying for any of them twice', async t => {
   const round = await withRound(t, { components: ['images'] });
-  const { act, orders, furtherOrders, answer, deliver, state, plan_id, link } = round;
+  const { act, orders, furtherOrders, answer, deliver, restart, state, plan_id, link } = round;
   const flow = async () => (await state(plan_id)).images.links['link-1']?.scheduler.state;
   const open = await orders(3);
   await act('v2_image', { ...link, operation: 'pause' });
@@ -159,7 +165,10 @@ test('the seller lets images wait, gives them up, and goes on without paying for
   assert.deepEqual(await furtherOrders(), []);
 
   await act('v2_image', { ...link, operation: 'stop' });
-  await answer(open[2] as ImageLine, { state: 'failed', error: '内容不合规' });
+  await restart();
+  const [question] = (await orders()) as [ImageLine];
+  assert.equal(question.payload.request_id, open[2]?.payload.request_id);
+  await answer(question, { state: 'failed_before_submit', error: '没有提交' });
   assert.deepEqual(await furtherOrders(), []);
   assert.equal(await flow(), 'idle');
 
@@ -214,9 +223,8 @@ test('a new image waits until the seller takes it, and the one before stays', as
   await replace('image-1', 'b.png');
   const unfetched: RoundImageResult = { state: 'unknown', error: '下载失败', not_found: false };
   await answer(paid, unfetched);
-  for (const again of await orders()) await answer(again, unfetched);
   await restart();
-  later(5 * MINUTE_MS);
+  later(30_000);
   const [question] = (await orders()) as [ImageLine];
   assert.equal(question.payload.query_only, true);
   await deliver(question);

@@ -3,8 +3,9 @@ import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions
 import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { isAwaited, isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
+import { order, pathBelow, send, withRequests, withVersion } from './image-requests.ts';
 import { begin, findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+import { isAwaited, isInDoubt, stopped } from './request-steps.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -47,21 +48,14 @@ export function steerImages(link: StoredLink, { operation }: ImageFlow): StoredL
   switch (operation) {
     case 'generate': {
       const slots = images.slots.map(slot => {
+        if (slot.current_version_id) return slot;
         const isOver = slot.request.state === 'stopped' || slot.request.state === 'failed';
-        return isOver && !slot.current_version_id ? { ...slot, request: NOTHING_ASKED } : slot;
+        return { ...slot, request: isOver ? NOTHING_ASKED : { ...slot.request, given_up: false } };
       });
       return { ...begin(link, ['images']), images: { ...images, slots, paused: false } };
     }
-    case 'stop': {
-      const slots = images.slots.map(slot =>
-        slot.current_version_id ? slot : { ...slot, request: stopped(slot.request) },
-      );
-      // Where there is an image, one that was never ordered leaves nothing to decide.
-      const changes = images.changes
-        .filter(({ request }) => request.leaves_after_ms === null)
-        .map(change => ({ ...change, request: stopped(change.request) }));
-      return { ...link, images: { ...images, slots, changes, paused: false } };
-    }
+    case 'stop':
+      return withRequests({ ...link, images: { ...images, paused: false } }, stopped);
     default:
       return { ...link, images: { ...images, paused: operation === 'pause' } };
   }
@@ -89,7 +83,7 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
 
 /** Asks the host once more for an image whose outcome nobody knows. */
 function ask({ request }: StoredSlot | Change, sidecar: Sidecar) {
-  if (request.open === 'query') return request;
+  if (request.state === 'querying') return request;
   if (!isInDoubt(request)) throw refuse('这张图片的结果是清楚的，不用查询', 'invalid_payload');
   return send(request, 'query', sidecar);
 }

@@ -74,16 +74,17 @@ export interface StoredVersion extends ImageVersion {
 }
 
 export interface StoredRequest extends ImageSlotRequest {
-  /** The line that the host hasn't answered yet. */
-  open: 'order' | 'query' | null;
+  /** What the host gets when nothing is heard for `wait_ms`: it orders the image, or looks what has become of it. */
+  next: 'order' | 'query' | null;
+  wait_ms: number;
   /** When it was made, or the host was last heard of it, in Unix milliseconds. */
   heard_at: number;
-  /** How long after that it leaves; null when it doesn't wait for that. */
-  leaves_after_ms: number | null;
-  /** It takes the place of one that the service has refused. When it is refused, too, no other one follows. */
-  renewed: boolean;
-  /** How often the service was too busy, or out of reach. */
-  rate_limits: number;
+  /** When it last left. */
+  ordered_at: number;
+  /** How often something has kept it from its image, or the one whose place it takes. */
+  tries: number;
+  /** The seller doesn't want the image any more, unless it is paid already. */
+  given_up: boolean;
 }
 
 /** Proposed words on their way into a link's texts. */
@@ -128,11 +129,12 @@ export const NOTHING_ASKED: StoredRequest = {
   state: 'waiting',
   error: '',
   answered: false,
-  open: null,
+  next: null,
+  wait_ms: 0,
   heard_at: 0,
-  leaves_after_ms: null,
-  renewed: false,
-  rate_limits: 0,
+  ordered_at: 0,
+  tries: 0,
+  given_up: false,
 };
 
 /** Oldest first. */

@@ -14,7 +14,6 @@ import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { hasPassed } from './image-requests.ts';
 import {
   begin,
   findRound,
@@ -29,6 +28,7 @@ import {
   saveLink,
   saveTexts,
 } from './records.ts';
+import { hasPassed } from './request-steps.ts';
 
 /** Ids of the host's own checks, in their form. */
 const AUTO = { request: 'sku-auto-', apply: 'sku-auto.', candidate: 'sku-shared.' };

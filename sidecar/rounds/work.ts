@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { afterRestart, afterSilence, isAwaited, isDue, isToFetch, order, send } from './image-requests.ts';
+import { order, send, withRequests } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -18,6 +18,7 @@ import {
   saveLink,
   saveRound,
 } from './records.ts';
+import { hasPassed, isWithHost } from './request-steps.ts';
 import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
@@ -40,7 +41,10 @@ export function prepareRounds(sidecar: Sidecar): void {
   for (const round of workingRounds(sidecar)) {
     changeInBackground(records, () => {
       for (const link of linksOf(records, round)) {
-        const next = withRequests(sendWords(link, sidecar), request => afterRestart(request, sidecar));
+        // Nobody waits for the answers any more.
+        const next = withRequests(sendWords(link, sidecar), request =>
+          isWithHost(request) ? send(request, 'query', sidecar) : request,
+        );
         if (next !== link) saveLink(records, next);
       }
     });
@@ -52,7 +56,9 @@ export function prepareRounds(sidecar: Sidecar): void {
 export function goOn(sidecar: Sidecar): void {
   const { records } = sidecar;
   const rounds = workingRounds(sidecar).map(round => ({ round, links: linksOf(records, round) }));
-  const taken = rounds.flatMap(({ links }) => links.flatMap(withPlace));
+  const taken = rounds.flatMap(({ links }) =>
+    links.flatMap(link => requestsOf(link).filter(request => hasPlace(request, link))),
+  );
   const room = { free: MOST_AT_ONCE - taken.length };
   for (const { round, links } of rounds)
     changeInBackground(records, () => {
@@ -72,28 +78,27 @@ function workingRounds({ records }: Sidecar): StoredRound[] {
 /** Whether something happens by itself before anybody changes the link. */
 function hasWork(link: StoredLink): boolean {
   const { active, begun, images, sku } = link;
-  const requests = requestsOf(link);
-  if (sku.asked || requests.some(request => isAwaited({ request }))) return true;
+  if (sku.asked || requestsOf(link).some(request => goesOn(request, link))) return true;
   if (!active) return false;
   return (
     isTitleOpen(link) ||
     (begun.includes('sku') && isOpen(sku.status)) ||
-    requests.some(({ leaves_after_ms }) => leaves_after_ms !== null) ||
     (begun.includes('images') && !images.paused && images.slots.some(isMissing))
   );
 }
 
 /** Returns the same object when nothing has changed. */
 function advance(link: StoredLink, room: { free: number }, sidecar: Sidecar): StoredLink {
-  const asked = withRequests(link, request => afterSilence(request, sidecar));
-  if (!link.active) return asked;
-  const ordered = withRequests(asked, request => {
-    const isOrder = isDue(request, link.images.paused);
-    const hasPlace = isOrder && request.rate_limits > 0;
-    if ((room.free <= 0 && !hasPlace) || !(isOrder || isToFetch(request))) return request;
-    if (!hasPlace) room.free -= 1;
-    return send(request, isOrder ? 'order' : 'query', sidecar);
+  const ordered = withRequests(link, request => {
+    const { next, wait_ms, heard_at } = request;
+    if (!next || !goesOn(request, link) || !hasPassed(wait_ms, heard_at)) return request;
+    if (!hasPlace(request, link)) {
+      if (room.free <= 0) return request;
+      room.free -= 1;
+    }
+    return send(request, next, sidecar);
   });
+  if (!link.active) return ordered;
   // The others follow the title.
   if (isTitleOpen(ordered)) return isWriting ? ordered : beginWriting(ordered, sidecar);
   return orderImages(advanceTexts(ordered, sidecar), room, sidecar);
@@ -148,32 +153,17 @@ function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   }
 }
 
-/**
- * What is under way, and what the service was too busy for, or out of reach: else all others would be refused meanwhile, too.
- */
-function withPlace(link: StoredLink): StoredRequest[] {
-  const comesAgain = link.active && !link.images.paused;
-  return requestsOf(link).filter(
-    ({ open, rate_limits, leaves_after_ms }) =>
-      open !== null || (comesAgain && rate_limits > 0 && leaves_after_ms !== null),
-  );
+/** Whether anything follows by itself. While a link pauses, nothing is ordered again. */
+function goesOn({ next, tries }: StoredRequest, { active, images }: StoredLink): boolean {
+  if (next !== 'order') return next !== null;
+  return active && !(images.paused && tries > 0);
+}
+
+/** What was refused for a while keeps its place: else all others would be refused meanwhile, too. */
+function hasPlace(request: StoredRequest, link: StoredLink): boolean {
+  return isWithHost(request) || (request.next === 'order' && request.tries > 0 && goesOn(request, link));
 }
 
 function requestsOf({ images }: StoredLink): StoredRequest[] {
   return [...images.slots, ...images.changes, ...images.superseded].map(({ request }) => request);
-}
-
-/** Changes all requests for images of a link. Returns the same object when none has changed. */
-function withRequests(link: StoredLink, change: (request: StoredRequest) => StoredRequest): StoredLink {
-  const { images } = link;
-  let isChanged = false;
-  const changed = <Holder extends { request: StoredRequest }>(holder: Holder): Holder => {
-    const request = change(holder.request);
-    isChanged ||= request !== holder.request;
-    return request === holder.request ? holder : { ...holder, request };
-  };
-  const slots = images.slots.map(changed);
-  const changes = images.changes.map(changed);
-  const superseded = images.superseded.map(changed).filter(isAwaited);
-  return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }
