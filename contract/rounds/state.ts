@@ -17,7 +17,7 @@ export type WorkState =
   | 'completed'
   /** It costs nothing, and can be tried again. */
   | 'failed'
-  /** Nobody knows whether it was made and paid. A query may tell. */
+  /** It may be made and paid, but isn't here yet. A query may bring it, and is repeated by itself. */
   | 'unknown'
   /** The query is under way. */
   | 'querying'
@@ -142,8 +142,6 @@ export interface ImageSlotRequest {
   state: WorkState;
   /** Why it has failed, or waits while `state` is generating: then it is sent again by itself. */
   error: string;
-  /** The image is paid, and the host keeps the service's answer: a query fetches it. */
-  answered: boolean;
 }
 
 export interface SkuEntry {

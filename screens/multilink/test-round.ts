@@ -68,6 +68,6 @@ function testSlot(display_index: number, missing?: Partial<ImageSlotRequest>): I
 }
 
 export function testRequest(part: Partial<ImageSlotRequest> = {}): ImageSlotRequest {
-  const outcome = { state: 'completed', error: '', answered: false } as const;
+  const outcome = { state: 'completed', error: '' } as const;
   return { request_id: 'request', ...outcome, ...part };
 }

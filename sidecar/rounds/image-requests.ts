@@ -52,13 +52,10 @@ export function send(
 }
 
 export function takeProgress(content: RoundContent<'v2_provider_progress'>, sidecar: Sidecar): null {
-  const answered = content.progress.type === 'response_cached';
   const known = findSent(content, sidecar);
   if (known)
     changeRequest(known.order, sidecar, request =>
-      isWithHost(request)
-        ? { ...request, heard_at: Date.now(), answered: request.answered || answered }
-        : request,
+      isWithHost(request) ? { ...request, heard_at: Date.now() } : request,
     );
   return null;
 }

@@ -128,7 +128,6 @@ export const NOTHING_ASKED: StoredRequest = {
   request_id: '',
   state: 'waiting',
   error: '',
-  answered: false,
   next: null,
   wait_ms: 0,
   heard_at: 0,

@@ -76,9 +76,7 @@ export function afterFailure(
   const later = { ...ended, heard_at: Date.now(), wait_ms, tries: tries + 1 };
   if (failure.state === 'unknown') {
     const isGone = failure.not_found || Date.now() > request.ordered_at + KEPT_MS;
-    return isGone
-      ? { ...ended, state: 'not_found', answered: false }
-      : { ...later, state: 'unknown', next: 'query' };
+    return isGone ? { ...ended, state: 'not_found' } : { ...later, state: 'unknown', next: 'query' };
   }
   // From here on, it has cost nothing.
   if (request.given_up) return STOPPED;

@@ -106,8 +106,8 @@ function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): Ima
   };
 }
 
-function shownRequest({ request_id, state, error, answered }: StoredRequest): ImageSlotRequest {
-  return { request_id, state, error, answered };
+function shownRequest({ request_id, state, error }: StoredRequest): ImageSlotRequest {
+  return { request_id, state, error };
 }
 
 interface UsedImage {

@@ -86,9 +86,7 @@ export function imageFailureText(request: ImageSlotRequest): string {
     case 'failed':
       return `失败：${refusalText(request.error)}没有收费，可以重画，或在“高级”里换成自己的图片。`;
     case 'unknown':
-      return request.answered
-        ? '结果未知：图片已经付费，还没有取回来。软件过几分钟会再取，也可以点“查询”，不会再收费。'
-        : '结果未知：图片服务没有答复，可能已经收费。请点“查询”。';
+      return '结果未知：图片可能已经收费，还没有取回来。软件过几分钟会再取，也可以点“查询”，不会再收费。';
     case 'not_found':
       return '没有找到：图片服务没有上次的结果，上次可能已经收费。可以再画一张，或在“高级”里换成自己的图片。';
     default:
