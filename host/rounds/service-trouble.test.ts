@@ -18,6 +18,7 @@ test('while the service gives no clear answers, only one image at a time is risk
   isHeld();
   t.mock.timers.tick(40_000);
   trouble.check();
+  t.mock.timers.tick(4 * 60_000);
   isHeld();
   trouble.learn(lost);
   isHeld();

@@ -18,6 +18,8 @@ const REFUSAL_HOLDS_MS = 10_000;
  */
 const MOST_UNCLEAR = 2;
 const TRIAL_AFTER_MS = 20_000;
+/** An image service may take so long. */
+const LONGEST_TRIAL_MS = 5 * 60_000;
 
 const CLEAR: readonly (ProviderCode | undefined)[] = [
   'PROVIDER_REJECTED',
@@ -42,20 +44,19 @@ export function watchService(): ServiceTrouble {
   return {
     check() {
       if (trouble) throw trouble;
-      if (unclear >= MOST_UNCLEAR) hold(outOfOrder(), unclear * TRIAL_AFTER_MS);
+      if (unclear >= MOST_UNCLEAR) hold(outOfOrder(), LONGEST_TRIAL_MS);
     },
     learn(failure) {
       // It is one that wasn't sent.
       if (failure && failure === trouble) return;
       const { code, http_status } = Object(failure) as Partial<ProviderError>;
-      if (code === 'PROVIDER_RESULT_UNKNOWN') {
-        unclear += 1;
-        if (unclear >= MOST_UNCLEAR) hold(outOfOrder(), unclear * TRIAL_AFTER_MS);
-      } else if (!failure || CLEAR.includes(code)) {
+      if (code === 'PROVIDER_RESULT_UNKNOWN') unclear += 1;
+      else if (!failure || CLEAR.includes(code)) {
         unclear = 0;
         clearTimeout(end);
         trouble = undefined;
       }
+      if (unclear >= MOST_UNCLEAR) hold(outOfOrder(), unclear * TRIAL_AFTER_MS);
       if (code === 'PROVIDER_REJECTED' && !ABOUT_IMAGE.includes(http_status)) hold(failure, REFUSAL_HOLDS_MS);
     },
   };
