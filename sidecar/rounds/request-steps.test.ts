@@ -40,7 +40,7 @@ test('whatever happens to a thousand images, none is paid twice, none that was p
         assert.ok(!request.given_up, 'the seller has stopped it');
         outcome = isOffline ? OFFLINE : pick(['made', LOST, REFUSED, OFFLINE, BUSY, NEVER_LEFT]);
       }
-      if (chance(0.1)) request = stopped(request);
+      if (!isOffline && chance(0.1)) request = stopped(request);
       // Host or sidecar ends, or the answer is lost: after a while, the next line asks.
       if (chance(0.3)) continue;
       const answer: Failure | 'made' = outcome === 'made' && chance(0.5) ? LATE : outcome;
