@@ -193,7 +193,11 @@ test('a new image waits until the seller takes it, and the one before stays', as
   const [own] = (await entry()).entry?.slots[0]?.versions ?? [];
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, own?.version_id);
 
+  // An earlier pause says nothing about it: no other image waits, so nobody could end the pause.
+  await act('v2_image', { ...link, operation: 'pause' });
   await act('v2_image', { ...slot, operation: 'redraw' });
+  const [refused] = (await orders()) as [ImageLine];
+  await answer(refused, { state: 'failed', error: '内容不合规' });
   const [line] = (await orders()) as [ImageLine];
   await assert.rejects(decide('discard'), /正在制作/);
   await assert.rejects(decide('save_and_adopt'), /还没有做好/);
