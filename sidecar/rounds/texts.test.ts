@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
@@ -71,10 +72,19 @@ for (const { says, never, ...form } of PRODUCTS)
 
 test('a name that fits into no title is not cut into that of another product', async t => {
   const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
-  const { state, plan_id } = await withRound(t, { components: ['title'], form });
+  const { root, act, state, plan_id, link } = await withRound(t, { components: ['title'], form });
   const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
   await until(async () => (await written())?.status === 'failed');
   assert.match((await written())?.error ?? '', /请自己填写/);
+
+  // The seller does so while it is tried again.
+  writeScript(root, { model_ms: 300 });
+  const manual = { ...link, component: 'title' } as const;
+  await act('v2_title', { ...link, operation: 'regenerate' });
+  await act('v2_manual_changes', { ...manual, operation: 'stage', title: 'iPhone 15 手机壳' });
+  await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
+  await pause(600);
+  assert.equal((await written())?.status, 'completed');
 });
 
 test('a title that the seller adopts stays when the ordered one comes later', async t => {

@@ -139,14 +139,13 @@ async function write({ plan_id, link_id }: StoredLink, sidecar: Sidecar): Promis
 
 function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   const { title } = link;
+  // A title that the seller has adopted meanwhile stays.
+  const isAwaited = isTitleOpen(link);
   try {
     const version = { version_id: sidecar.records.nextId('title-'), ...writeTitle(link, sidecar) };
-    // A title that the seller has adopted meanwhile stays.
-    return isTitleOpen(link)
-      ? withTitle(title, version)
-      : { ...title, versions: [...title.versions, version] };
+    return isAwaited ? withTitle(title, version) : { ...title, versions: [...title.versions, version] };
   } catch (error) {
-    return { ...title, status: { status: 'failed', error: messageOf(error) } };
+    return isAwaited ? { ...title, status: { status: 'failed', error: messageOf(error) } } : title;
   }
 }
 
