@@ -124,7 +124,7 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       return failed;
     case 'failed_before_submit':
       // When it was asked for, it had never left, whatever has interrupted it.
-      if (request.open !== 'order') return queued(request);
+      if (request.open !== 'order') return isGivenUp(request) ? stopped(queued(request)) : queued(request);
       // A network that is gone for some minutes must not end a whole round.
       return failure.error.includes(OUT_OF_REACH) ? repeated(REPEAT_MS * 4 ** request.rate_limits) : failed;
     case 'rate_limited_not_accepted':
@@ -160,6 +160,10 @@ export function stopped(request: StoredRequest): StoredRequest {
   if (isAwaited({ request })) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
   const isWaiting = request.state === 'waiting' || request.state === 'generating';
   return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
+}
+
+function isGivenUp({ renewed, rate_limits }: StoredRequest): boolean {
+  return renewed && rate_limits >= MOST_REPEATS;
 }
 
 /** Also when the clock was set back. Otherwise the work could wait for hours. */

@@ -172,6 +172,20 @@ test('the seller lets images wait, gives them up, and goes on without paying for
   assert.deepEqual(places, ['image-2', 'image-3', 'image-4']);
 });
 
+test('what the seller gives up while it is asked for is not ordered when it has never left', async t => {
+  const { act, orders, furtherOrders, answer, restart, state, plan_id, link } = await withRound(t, {
+    components: ['images'],
+  });
+  await orders(3);
+  await restart();
+  const asked = await orders(3);
+  await act('v2_image', { ...link, operation: 'stop' });
+  for (const line of asked) await answer(line, { state: 'failed_before_submit', error: '没有提交' });
+  assert.deepEqual(await furtherOrders(), []);
+  const { slots = [] } = (await state(plan_id)).images.links['link-1'] ?? {};
+  assert.ok(slots.every(slot => slotState(slot) === 'stopped'));
+});
+
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
   const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;

@@ -75,7 +75,7 @@ test('a name that fits into no title is not cut into that of another product', a
   const { root, act, state, plan_id, link } = await withRound(t, { components: ['title'], form });
   const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
   await until(async () => (await written())?.status === 'failed');
-  assert.match((await written())?.error ?? '', /请自己填写/);
+  assert.match((await written())?.error ?? '', /没有写出/);
 
   // The seller does so while it is tried again.
   writeScript(root, { model_ms: 300 });

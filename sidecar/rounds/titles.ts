@@ -26,7 +26,7 @@ export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersio
     ordinary: ordinaryWords(name, skus, categories, category1),
   };
   const text = unlikeTitle(material, [name, title, ...usedTitles(link, sidecar)], categories);
-  if (!text) throw refuse('没有写出新的标题，请自己填写', 'no_title');
+  if (!text) throw refuse('没有写出新的标题', 'no_title');
   return { text, analysis: analysisOf(form, partsOf(name, categories).product, words) };
 }
 
