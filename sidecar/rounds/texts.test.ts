@@ -151,6 +151,16 @@ test('the texts of the SKUs get words that hold for all, and sizes stay as they 
   await until(async () => (await state(plan_id)).generation.links['link-1']?.sku.status === 'completed');
 });
 
+test('texts that no word may be added to stay as they are, and the link is complete without', async t => {
+  for (const text of ['补差价 5元', '灰色\u200B']) {
+    const form = { skus: skus(['蓝色'], [text]) };
+    const { state, plan_id } = await withRound(t, { components: ['sku'], form });
+    const { generation, sku } = await state(plan_id);
+    assert.equal(generation.links['link-1']?.sku.status, 'completed', text);
+    assert.equal(sku.links['link-1']?.rows[1]?.value1, text);
+  }
+});
+
 test('words never replace what a person has begun to change', async t => {
   const { act, send, words, state, plan_id, link } = await withRound(t, { components: ['sku'] });
   const [line] = (await words()) as [Line<SkuApplyRequest>];
