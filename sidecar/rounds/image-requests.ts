@@ -9,6 +9,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
   findRound,
+  HAS_IMAGE,
   keepOrder,
   NOTHING_ASKED,
   readLink,
@@ -239,6 +240,8 @@ export function withVersion(
     versions: [...slot.versions, image],
     current_version_id: slot.current_version_id || version_id,
     notice: isFirst || isAwaited || image.source === 'seller' ? slot.notice : LATE,
+    // The seller has paid for another one, and isn't warned of the lost one any more.
+    ...(isAwaited && slot.request.state === 'not_found' && { request: HAS_IMAGE }),
   });
   const changes = images.changes.map(change =>
     change.request.request_id === version_id ? completed({ ...change, version_id }) : change,

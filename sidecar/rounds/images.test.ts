@@ -186,6 +186,27 @@ test('what the seller gives up while it is asked for is not ordered when it has 
   assert.ok(slots.every(slot => slotState(slot) === 'stopped'));
 });
 
+test('the seller is asked about a lost image until another one is there', async t => {
+  const round = await withRound(t);
+  const { root, act, send, orders, answer, deliver, slot } = round;
+  const redraw = (again?: true) => act('v2_image', { ...slot, operation: 'redraw', again });
+  await redraw();
+  const lost: RoundImageResult = { state: 'unknown', error: '没有找到', not_found: true };
+  for (const _ of [1, 2]) await answer((await orders())[0] as ImageLine, lost);
+  const path = join(writeFiles(root, { 'own.png': png('own') }), 'own.png');
+  await send({
+    action: 'v2_image_manual_replace',
+    ...slot,
+    asset: { path, sha256: bytesDigest(png('own')) },
+  });
+  await assert.rejects(redraw(), /再收一次/);
+  await redraw(true);
+  await deliver((await orders())[0] as ImageLine);
+  await act('v2_manual_changes', { ...slot, component: 'images', operation: 'save_and_adopt' });
+  await redraw();
+  await orders();
+});
+
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
   const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;
