@@ -99,6 +99,8 @@ test('a title that the seller adopts stays when the ordered one comes later', as
   await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
   await until(async () => (await title())?.versions.length === 2);
   assert.equal((await title())?.current_title, '我的收纳架');
+  await act('v2_title', { ...link, operation: 'query_origin', request_id: 'any' });
+  assert.equal((await state(plan_id)).generation.links['link-1']?.title.status, 'completed');
 
   const [, { version_id = '' } = {}] = (await title())?.versions ?? [];
   await act('v2_title', { ...link, operation: 'switch', version_id });

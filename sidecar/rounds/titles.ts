@@ -58,9 +58,10 @@ function analysisOf(form: DraftForm, product_type: string, words: ProductWord[])
 export function workOnTitle(link: StoredLink, content: TitleWork): StoredLink {
   switch (content.operation) {
     case 'regenerate':
-    // A title costs nothing by itself, so the same request can simply be made again.
-    case 'query_origin':
       return beginTitle(link);
+    // A title costs nothing by itself, so one that is missing is simply written again.
+    case 'query_origin':
+      return link.title.status.status === 'completed' ? link : beginTitle(link);
     case 'switch': {
       const version = link.title.versions.find(({ version_id }) => version_id === content.version_id);
       if (!version) throw refuse('这个标题已不在历史版本里', 'not_found');
