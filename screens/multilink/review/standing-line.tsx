@@ -38,6 +38,7 @@ export function StandingLine() {
         <>
           <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(standing, changes)}</strong>
           <Undecided {...changes} />
+          {phase === 'complete' && !round.frozen && isAtRest(changes) && <RedrawCost />}
           {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
         </>
       ) : (
@@ -93,15 +94,25 @@ function Undecided({ undecided }: Changes) {
   );
 }
 
-function nextStep({ phase, links }: Standing, { drawn, undecided }: Changes): string {
+function isAtRest({ drawn, undecided }: Changes): boolean {
+  return drawn + undecided.length === 0;
+}
+
+function nextStep({ phase, links }: Standing, changes: Changes): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
-    drawn > 0 && `正在重画 ${drawn} 张图片。`,
-    drawn + undecided.length === 0 && '请核对，不满意的可以单独改。',
+    changes.drawn > 0 && `正在重画 ${changes.drawn} 张图片。`,
+    isAtRest(changes) && '请核对，不满意的可以单独改。',
   ]
     .filter(Boolean)
     .join('');
+}
+
+/** Below each image, where its button is, there is no room for it. */
+function RedrawCost() {
+  const { payer, lacksKey } = useImagePayer();
+  return !lacksKey && <span className="hint">{`每次重画生成 1 张图片 · ${payer}`}</span>;
 }
 
 interface SteeringProps {
