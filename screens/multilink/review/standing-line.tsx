@@ -1,6 +1,7 @@
 import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
+import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
@@ -125,9 +126,14 @@ function Steering({ round, standing, phase }: SteeringProps) {
   const open = useOpenRound();
   const closedReason = roundClosedReason(round);
   const closed = { disabled: closedReason !== '', disabledReason: closedReason };
-  const isMakingImages = Object.values(round.images.links).some(
-    ({ scheduler }) => scheduler.state === 'running',
-  );
+  const flows = Object.values(round.images.links);
+  const isMakingImages = flows.some(({ scheduler }) => scheduler.state === 'running');
+  const states = flows.flatMap(({ slots }) => slots.map(slotState));
+  // The service makes only a few images at once, and those of earlier rounds come first.
+  const isQueued =
+    isMakingImages &&
+    standing.titles === standing.links &&
+    !states.some(state => state === 'generating' || state === 'querying');
   const steer = (operation: 'pause' | 'resume') => () => open.act('v2_image', { operation });
   switch (phase) {
     case 'generating':
@@ -138,7 +144,10 @@ function Steering({ round, standing, phase }: SteeringProps) {
               暂停
             </RunButton>
           )}
-          <End>{timeOfDay(round.created_at)} 开始。可以关闭，生成会继续。</End>
+          <End>
+            {isQueued ? '还在给前面的商品做图，做完就轮到这里。' : `${timeOfDay(round.created_at)} 开始。`}
+            可以关闭，生成会继续。
+          </End>
         </>
       );
     case 'paused':
