@@ -9,6 +9,7 @@ import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
   findRound,
   findSlot,
+  HAS_IMAGE,
   keepOrder,
   NOTHING_ASKED,
   readLink,
@@ -136,6 +137,8 @@ export function withVersion(
     current_version_id: slot.current_version_id || version_id,
     notice: isFirst || isExpected || image.source === 'seller' ? slot.notice : LATE,
     request: isFirst ? stopped(slot.request) : slot.request,
+    // The seller has paid for another one, and isn't warned of the lost one any more.
+    ...(isExpected && slot.request.state === 'not_found' && { request: HAS_IMAGE }),
   };
   const slots = images.slots.map(other => (other.slot_id === slot.slot_id ? filled : other));
   const changes = images.changes.map(change =>

@@ -12,6 +12,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { emptySlots } from './image-subjects.ts';
 import {
   findRound,
+  HAS_IMAGE,
   linksOf,
   NOTHING_ASKED,
   readTexts,
@@ -135,7 +136,7 @@ function withoutOpenWork(link: StoredLink): StoredLink {
   const slots = images.slots.map(slot => ({
     ...slot,
     notice: '',
-    request: slot.current_version_id ? { ...NOTHING_ASKED, state: 'completed' as const } : NOTHING_ASKED,
+    request: slot.current_version_id ? HAS_IMAGE : NOTHING_ASKED,
   }));
   return {
     ...link,

@@ -136,6 +136,9 @@ export const NOTHING_ASKED: StoredRequest = {
   given_up: false,
 };
 
+/** Nothing is asked for, because there is an image. */
+export const HAS_IMAGE: StoredRequest = { ...NOTHING_ASKED, state: 'completed' };
+
 /** Oldest first. */
 export function readRounds(records: Records): readonly StoredRound[] {
   return records.readAll(ROUNDS);

@@ -10,7 +10,7 @@ import {
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
+import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -122,6 +122,8 @@ function wordsFor(
   { form, preparation }: StoredTexts,
   dimension: SkuDimension,
 ): SkuCopyCandidate | undefined {
+  // Nothing can be said of "补差价", and with a hidden character in a text, the host refuses every change.
+  if (!report(form).can_apply) return undefined;
   const texts = values(form).map(row => row[dimension]);
   const isSecond = dimension === 'value2';
   if (texts.some(text => NO_NAME.test(text) || (isSecond && MEASURE.test(text)))) return undefined;

@@ -86,7 +86,8 @@ function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent
   return { title: title.status, images: { status, error }, sku: sku.status };
 }
 
-function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
+/** A pause ends with the last image that waits for it. */
+export function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
   const open = images.slots.some(
     slot => slotState(slot) === 'generating' || (slotState(slot) === 'waiting' && begun.includes('images')),
   );

@@ -20,6 +20,7 @@ import {
 } from './records.ts';
 import { hasPassed, isWithHost } from './request-steps.ts';
 import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
+import { flowOf } from './state.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
 /** The image service makes so many at once, for all rounds together. */
@@ -142,21 +143,20 @@ async function write({ plan_id, link_id }: StoredLink, sidecar: Sidecar): Promis
 
 function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   const { title } = link;
+  // A title that the seller has adopted meanwhile stays.
+  const isAwaited = isTitleOpen(link);
   try {
     const version = { version_id: sidecar.records.nextId('title-'), ...writeTitle(link, sidecar) };
-    // A title that the seller has adopted meanwhile stays.
-    return isTitleOpen(link)
-      ? withTitle(title, version)
-      : { ...title, versions: [...title.versions, version] };
+    return isAwaited ? withTitle(title, version) : { ...title, versions: [...title.versions, version] };
   } catch (error) {
-    return { ...title, status: { status: 'failed', error: messageOf(error) } };
+    return isAwaited ? { ...title, status: { status: 'failed', error: messageOf(error) } } : title;
   }
 }
 
 /** Whether anything follows by itself. While a link pauses, nothing is ordered again. */
-function goesOn({ next, tries }: StoredRequest, { active, images }: StoredLink): boolean {
+function goesOn({ next, tries }: StoredRequest, link: StoredLink): boolean {
   if (next !== 'order') return next !== null;
-  return active && !(images.paused && tries > 0);
+  return link.active && !(tries > 0 && flowOf(link) === 'paused');
 }
 
 /** What was refused for a while keeps its place: else all others would be refused meanwhile, too. */

@@ -26,6 +26,8 @@ export function TitleTools({ linkId }: { linkId: string }) {
   const versions = entry?.versions ?? NO_VERSIONS;
   const lost = lostRequest(entry);
   const hasFailed = status?.status === 'failed' || status?.status === 'stopped';
+  const use = (version_id: string) =>
+    round.act('v2_title', { link_id: linkId, operation: 'switch', version_id });
 
   return (
     <div className="link-title-tools">
@@ -44,6 +46,11 @@ export function TitleTools({ linkId }: { linkId: string }) {
               run={() => round.act('v2_generate', { link_id: linkId, component: 'title', retry: true })}
             >
               重试标题
+            </RunButton>
+          )}
+          {hasFailed && entry?.current_title && (
+            <RunButton disabled={closed} run={() => use(entry.current_version_id)}>
+              保留原标题
             </RunButton>
           )}
           {lost && (
@@ -80,12 +87,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
                     icon={null}
                     aria-label={`换回 ${version.text}`}
                     disabled={closed}
-                    run={() =>
-                      round.act('v2_title', {
-                        ...{ link_id: linkId, operation: 'switch' },
-                        version_id: version.version_id,
-                      })
-                    }
+                    run={() => use(version.version_id)}
                   >
                     换回
                   </RunButton>

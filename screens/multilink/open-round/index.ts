@@ -35,10 +35,10 @@ export interface OpenRound extends Followed<OpenRoundState> {
   /** Follows the round as long as its page is open. Returns the function that ends this. */
   open(): () => void;
   read(): Promise<void>;
-  /** Answers undefined when it has failed. */
+  /** Answers undefined when it has failed. Content that depends on the round is asked for when its turn comes. */
   act<A extends RoundAction>(
     action: A,
-    content: ActionContent<A>,
+    content: ActionContent<A> | (() => ActionContent<A>),
     limit?: TimeLimit,
   ): Promise<RoundAnswer<A> | undefined>;
   /** Keeps a typed title beside the present one, until the seller adopts it. Throws with the reason when it is refused. */
@@ -115,7 +115,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       openActions += 1;
       change({ running: action, failure: '' });
       try {
-        const task = () => changeRound(action, content, limit);
+        const task = () => changeRound(action, typeof content === 'function' ? content() : content, limit);
         // Nothing else waits while the seller looks for a file.
         return await (limit === NO_LIMIT ? task() : inTurn(task));
       } catch (failure) {

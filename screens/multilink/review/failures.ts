@@ -41,8 +41,10 @@ export function collectLinkFailures(round: MultiLinkPlanState): LinkFailure[] {
 function titleFailures({ generation, title }: MultiLinkPlanState, linkId: string): Failure[] {
   const { status, error = '' } = generation.links[linkId]?.title ?? {};
   if (status !== 'failed') return [];
-  const kept = title.links[linkId]?.current_title ? '原来的标题还在。' : '';
-  return [textFailure('标题', `${sentence(error)}${kept}可以再试一次，或在“高级”里自己填写。`)];
+  const way = title.links[linkId]?.current_title
+    ? '原来的标题还在。可以再试一次，或在“高级”里保留它。'
+    : '可以再试一次，或在“高级”里自己填写。';
+  return [textFailure('标题', sentence(error) + way)];
 }
 
 function textFailures({ generation, sku }: MultiLinkPlanState, linkId: string): Failure[] {
