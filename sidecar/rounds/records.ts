@@ -89,7 +89,6 @@ export interface StoredRequest extends ImageSlotRequest {
 /** Proposed words on their way into a link's texts. */
 export interface SkuAsked {
   request_id: string;
-  auto_id: string;
   token: string;
   dimension: SkuDimension;
   heard_at: number;
