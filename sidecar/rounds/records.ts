@@ -4,12 +4,12 @@ import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import type { RoundSource } from '../../contract/rounds/source.ts';
 import type {
-  ComponentStatus,
   ImageSlot,
   ImageSlotRequest,
   ImageVersion,
   RoundComponent,
   SkuEntry,
+  TextStatus,
   TitleEntry,
 } from '../../contract/rounds/state.ts';
 import type { SkuDimension } from '../../contract/sku-copy.ts';
@@ -44,7 +44,7 @@ export interface StoredLink {
   active: boolean;
   /** The components that were asked for. */
   begun: RoundComponent[];
-  title: TitleEntry & { status: ComponentStatus; staged?: string };
+  title: TitleEntry & { staged?: string };
   images: {
     slots: StoredSlot[];
     order: string[];
@@ -54,7 +54,7 @@ export interface StoredLink {
     superseded: { slot_id: string; request: StoredRequest }[];
   };
   sku: {
-    status: ComponentStatus;
+    status: TextStatus;
     failures: SkuEntry['failures'];
     left: SkuDimension[];
     asked: SkuAsked | null;
@@ -194,7 +194,7 @@ export function begin(link: StoredLink, components: readonly RoundComponent[]): 
 }
 
 /** Whether a component still comes by itself, once it was asked for. */
-export function isOpen({ status }: ComponentStatus): boolean {
+export function isOpen({ status }: TextStatus): boolean {
   return status === 'waiting' || status === 'generating';
 }
 

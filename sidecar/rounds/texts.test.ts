@@ -72,7 +72,7 @@ for (const { says, never, ...form } of PRODUCTS)
 test('a name that fits into no title is not cut into that of another product', async t => {
   const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
   const { state, plan_id } = await withRound(t, { components: ['title'], form });
-  const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
+  const written = async () => (await state(plan_id)).title.links['link-1']?.status;
   await until(async () => (await written())?.status === 'failed');
   assert.match((await written())?.error ?? '', /请自己填写/);
 });
@@ -138,7 +138,7 @@ test('the texts of the SKUs get words that hold for all, and sizes stay as they 
     [`${one}灰色`, `${other}带挂绳`],
     [`${one}蓝色`, `${other}不带绳`],
   ]);
-  await until(async () => (await state(plan_id)).generation.links['link-1']?.sku.status === 'completed');
+  await until(async () => (await state(plan_id)).sku.links['link-1']?.status.status === 'completed');
 });
 
 test('words never replace what a person has begun to change', async t => {
@@ -154,11 +154,8 @@ test('words never replace what a person has begun to change', async t => {
   const { token, payload } = line;
   const result = { state: 'failed', error: COLUMN_TOUCHED };
   await send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
-  const { generation, sku } = await state(plan_id);
-  assert.deepEqual(
-    [generation.links['link-1']?.sku.status, sku.links['link-1']?.failures],
-    ['completed', []],
-  );
+  const { status, failures } = (await state(plan_id)).sku.links['link-1'] ?? {};
+  assert.deepEqual([status?.status, failures], ['completed', []]);
 
   // What the person has worked out waits until it is adopted.
   const change = (text: string) => {

@@ -16,7 +16,6 @@ export function TitleTools({ linkId }: { linkId: string }) {
   const closed = useClosedReason(linkId) !== '';
   const round = useOpenRound();
   const entry = useRound(({ title }) => title.links[linkId]);
-  const status = useRound(({ generation }) => generation.links[linkId]?.title);
   const staged = useRound(({ manual_changes }) => manual_changes[linkId]?.title?.title);
   const field = useTypedText({
     value: staged ?? entry?.current_title ?? '',
@@ -24,6 +23,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
     sentence: true,
   });
   const versions = entry?.versions ?? NO_VERSIONS;
+  const status = entry?.status;
   const lost = lostRequest(entry);
   const hasFailed = status?.status === 'failed' || status?.status === 'stopped';
 

@@ -36,7 +36,7 @@ const HOST: Record<string, (order: Order) => unknown> = {
 };
 
 function plan(plan_id: string) {
-  return { plan_id, state: { plan_id, revision: 1, generation: { links: {} } } };
+  return { plan_id, state: { plan_id, revision: 1, title: { links: {} } } };
 }
 
 async function invoke(_: string, order: Order): Promise<unknown> {

@@ -273,8 +273,8 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 }
 
 function hasBegun(round: OpenRound): boolean {
-  const links = Object.values(round.state().round?.generation.links ?? {});
-  return links.some(link => Object.values(link).some(({ status }) => status !== 'waiting'));
+  const titles = Object.values(round.state().round?.title.links ?? {});
+  return titles.some(({ status }) => status.status !== 'waiting');
 }
 
 function send<A extends RoundAction>(

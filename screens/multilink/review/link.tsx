@@ -53,10 +53,9 @@ function LinkState({ linkId }: { linkId: string }) {
   const similar = useRound(
     ({ images }) => images.links[linkId]?.slots.filter(slot => slot.similarity_reminder).length ?? 0,
   );
-  const isNext = useRound(({ generation }) => {
-    const { title, sku } = generation.links[linkId] ?? {};
-    return title?.status === 'waiting' || sku?.status === 'waiting';
-  });
+  const isNext = useRound(({ title, sku }) =>
+    [title, sku].some(({ links }) => links[linkId]?.status.status === 'waiting'),
+  );
   const [text, tone] = TAGS[phase];
   if (phase === 'complete' && similar > 0)
     return <StatusTag kind="warning">{`${similar} 张相似度提醒`}</StatusTag>;
@@ -71,8 +70,8 @@ const TITLE_STATES: Partial<Record<WorkState, string>> = {
 
 function LinkTitle({ linkId }: { linkId: string }) {
   const round = useOpenRound();
-  const { current_title } = useRound(({ title }) => title.links[linkId] as TitleEntry);
-  const status = useRound(({ generation }) => generation.links[linkId]?.title.status ?? 'waiting');
+  const { current_title, status: state } = useRound(({ title }) => title.links[linkId] as TitleEntry);
+  const { status } = state;
   const closedReason = useClosedReason(linkId);
   const isWriting = status === 'generating' || (status === 'waiting' && current_title !== '');
   const write = () =>
@@ -129,8 +128,8 @@ const TEXT_STATES: Partial<Record<WorkState, string>> = {
 
 function SkuTexts({ linkId }: { linkId: string }) {
   const round = useOpenRound();
-  const { rows } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
-  const status = useRound(({ generation }) => generation.links[linkId]?.sku.status ?? 'waiting');
+  const { rows, status: state } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
+  const { status } = state;
   const closedReason = useClosedReason(linkId);
   return (
     <div className="round-texts">
