@@ -1,9 +1,9 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { slotState } from '../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
-import { RunButton } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
+import { LinkButton } from './link-button.tsx';
 import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
 import { useOpenRound, useRound } from './use-round.ts';
@@ -61,29 +61,23 @@ export interface PlaceProps {
   slot: ImageSlot;
   /** A new image for this place, which isn't adopted yet. */
   change?: ImageChange;
-  closedReason: string;
 }
 
 /** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
-export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+export function WayOut({ linkId, slot, change }: PlaceProps) {
   const round = useOpenRound();
   const { state } = (change ?? slot).request;
   const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';
   if (isComing || (change && !change.version_id)) return null;
   const { text, run } = nextStep(round, linkId, slot, change);
   return (
-    <RunButton
-      type="text"
-      size="small"
-      icon={null}
+    <LinkButton
       aria-label={`${text}图片${slot.display_index}`}
       // The button goes with the click, and the new image has its band there.
       data-next-place={changesPlace(linkId)}
-      disabled={closedReason !== ''}
-      disabledReason={closedReason}
       run={run}
     >
       {text}
-    </RunButton>
+    </LinkButton>
   );
 }

@@ -1,10 +1,10 @@
 import { Select } from 'antd';
 import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useClosedReason } from '../closed-reason.ts';
+import { useIsClosed } from '../closed-reason.ts';
 import { changeTag, MissingImage, WayOut } from '../image-place.tsx';
+import { LinkButton } from '../link-button.tsx';
 import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
@@ -20,7 +20,6 @@ interface Props {
 
 /** A main image with all that can be done with it. */
 export function ImageCard({ linkId, slots, place, change }: Props) {
-  const closedReason = useClosedReason(linkId);
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const { slot_id, display_index, current_version_id, similarity_reminder, notice } = slot;
@@ -39,17 +38,13 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
           <MissingImage linkId={linkId} request={slot.request} />
         )}
         <div className="link-image-actions">
-          <WayOut linkId={linkId} slot={slot} change={change} closedReason={closedReason} />
-          <RunButton
-            type="text"
-            size="small"
-            icon={null}
+          <WayOut linkId={linkId} slot={slot} change={change} />
+          <LinkButton
             aria-label={`换图 ${name}`}
-            disabled={closedReason !== ''}
             run={() => round.act('v2_image_manual_replace', { link_id: linkId, slot_id })}
           >
             换图
-          </RunButton>
+          </LinkButton>
           <MoreMenu {...{ linkId, slots, place, change }} />
         </div>
       </div>
@@ -64,7 +59,7 @@ interface VersionsProps extends Pick<Props, 'linkId' | 'change'> {
 
 /** Which of several images is used, or what has become of a new one. Otherwise what the image shows. */
 function Versions({ linkId, slot, change }: VersionsProps) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
@@ -87,7 +82,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
         value: version_id,
         label: `第 ${index + 1} 版 · ${source === 'seller' ? '自己的图' : 'AI图'}`,
       }))}
-      disabled={closed}
+      disabled={isClosed}
       onChange={version_id =>
         void round.act('v2_image', { link_id: linkId, operation: 'switch', slot_id, version_id })
       }
@@ -96,7 +91,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
 }
 
 function MoreMenu({ linkId, slots, place, change }: Props) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const image = { link_id: linkId, slot_id: slot.slot_id };
@@ -123,7 +118,7 @@ function MoreMenu({ linkId, slots, place, change }: Props) {
   return (
     <RowMenu
       name={`图片${slot.display_index}`}
-      disabled={closed}
+      disabled={isClosed}
       menu={{
         items: items.map(({ label }) => ({ key: label, label })),
         onClick: ({ key }) => void items.find(({ label }) => label === key)?.run(),

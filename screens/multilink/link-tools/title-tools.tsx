@@ -5,7 +5,8 @@ import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
-import { useClosedReason } from '../closed-reason.ts';
+import { useIsClosed } from '../closed-reason.ts';
+import { LinkButton } from '../link-button.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 
@@ -13,7 +14,7 @@ const NO_VERSIONS: TitleVersion[] = [];
 
 /** The title of a link: what the seller writes, what it was before, and how a model has understood the product. */
 export function TitleTools({ linkId }: { linkId: string }) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
   const entry = useRound(({ title }) => title.links[linkId]);
   const staged = useRound(({ manual_changes }) => manual_changes[linkId]?.title?.title);
@@ -35,12 +36,12 @@ export function TitleTools({ linkId }: { linkId: string }) {
             {...field}
             aria-label="新标题"
             placeholder={status?.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
-            disabled={closed}
+            disabled={isClosed}
           />
           <span className="hint">{[...field.value].length}字</span>
           {hasFailed && (
             <RunButton
-              disabled={closed}
+              disabled={isClosed}
               run={() => round.act('v2_generate', { link_id: linkId, component: 'title', retry: true })}
             >
               重试标题
@@ -48,7 +49,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
           )}
           {lost && (
             <RunButton
-              disabled={closed}
+              disabled={isClosed}
               run={() =>
                 round.act('v2_title', { link_id: linkId, operation: 'query_origin', request_id: lost })
               }
@@ -74,12 +75,8 @@ export function TitleTools({ linkId }: { linkId: string }) {
                 {version.version_id === entry?.current_version_id ? (
                   <StatusTag kind="success">使用中</StatusTag>
                 ) : (
-                  <RunButton
-                    type="text"
-                    size="small"
-                    icon={null}
+                  <LinkButton
                     aria-label={`换回 ${version.text}`}
-                    disabled={closed}
                     run={() =>
                       round.act('v2_title', {
                         ...{ link_id: linkId, operation: 'switch' },
@@ -88,7 +85,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
                     }
                   >
                     换回
-                  </RunButton>
+                  </LinkButton>
                 )}
               </li>
             ))}

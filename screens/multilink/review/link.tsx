@@ -1,8 +1,9 @@
 import { memo } from 'react';
 import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
+import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { roundClosedReason, useClosedReason } from '../closed-reason.ts';
+import { roundClosedReason } from '../closed-reason.ts';
+import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
 import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
@@ -16,26 +17,30 @@ const SHOWN_ROWS = 2;
 /** One of the listings: its title, what isn't adopted yet, its images and its SKU texts. */
 export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   const link = useRound(({ links }) => links.find(({ link_id }) => link_id === linkId));
+  const roundReason = useRound(roundClosedReason);
   if (!link) return null;
+  const closedReason = roundReason || (link.active ? '' : '链接已停用，恢复后才能修改');
   return (
-    <section
-      className="reviewed-link steady-buttons"
-      id={linkPlace(linkId)}
-      data-off={!link.active}
-      aria-label={`链接 ${link.display_index}`}
-    >
-      <header>
-        <h3>{`链接 ${link.display_index}`}</h3>
-        <LinkState linkId={linkId} />
-        <LinkTitle linkId={linkId} />
-        <LinkSwitch linkId={linkId} isActive={link.active} />
-      </header>
-      <LinkImages linkId={linkId} />
-      {/* Below the images, so that the one that was clicked stays where it is. */}
-      <LinkChanges linkId={linkId} />
-      <SkuTexts linkId={linkId} />
-      <LinkTools linkId={linkId} />
-    </section>
+    <ClosedReasonContext value={closedReason}>
+      <section
+        className="reviewed-link steady-buttons"
+        id={linkPlace(linkId)}
+        data-off={!link.active}
+        aria-label={`链接 ${link.display_index}`}
+      >
+        <header>
+          <h3>{`链接 ${link.display_index}`}</h3>
+          <LinkState linkId={linkId} />
+          <LinkTitle linkId={linkId} />
+          <LinkSwitch linkId={linkId} isActive={link.active} />
+        </header>
+        <LinkImages linkId={linkId} />
+        {/* Below the images, so that the one that was clicked stays where it is. */}
+        <LinkChanges linkId={linkId} />
+        <SkuTexts linkId={linkId} />
+        <LinkTools linkId={linkId} />
+      </section>
+    </ClosedReasonContext>
   );
 });
 
@@ -72,7 +77,6 @@ function LinkTitle({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const { current_title, status: state } = useRound(({ title }) => title.links[linkId] as TitleEntry);
   const { status } = state;
-  const closedReason = useClosedReason(linkId);
   const isWriting = status === 'generating' || (status === 'waiting' && current_title !== '');
   const write = () =>
     current_title
@@ -88,21 +92,19 @@ function LinkTitle({ linkId }: { linkId: string }) {
       )}
       {current_title && <span className="round-muted">{`${[...current_title].length}字`}</span>}
       {(current_title || status === 'failed') && (
-        <RunButton
-          type="text"
-          size="small"
-          icon={null}
-          disabled={closedReason !== '' || isWriting}
-          disabledReason={closedReason || '正在写新标题，请稍候'}
+        <LinkButton
+          disabled={isWriting}
+          disabledReason={isWriting ? '正在写新标题，请稍候' : undefined}
           run={write}
         >
           {current_title ? '换标题' : '再写一次'}
-        </RunButton>
+        </LinkButton>
       )}
     </>
   );
 }
 
+/** A link that is switched off can still be switched on. */
 function LinkSwitch({ linkId, isActive }: { linkId: string; isActive: boolean }) {
   const round = useOpenRound();
   const closedReason = useRound(roundClosedReason);
@@ -130,7 +132,6 @@ function SkuTexts({ linkId }: { linkId: string }) {
   const round = useOpenRound();
   const { rows, status: state } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
   const { status } = state;
-  const closedReason = useClosedReason(linkId);
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
@@ -139,17 +140,12 @@ function SkuTexts({ linkId }: { linkId: string }) {
         {status === 'failed' && (
           <span>
             <StatusTag kind="error">失败</StatusTag>
-            <RunButton
-              type="text"
-              size="small"
-              icon={null}
+            <LinkButton
               aria-label="重试SKU文案"
-              disabled={closedReason !== ''}
-              disabledReason={closedReason}
               run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
             >
               重试
-            </RunButton>
+            </LinkButton>
           </span>
         )}
         {rows.slice(0, SHOWN_ROWS).map((row, index) => (
