@@ -86,10 +86,10 @@ function TitleChange({ linkId, title }: { linkId: string; title: string }) {
       decide={operation => round.act('v2_manual_changes', { link_id: linkId, component: 'title', operation })}
     >
       <div className="round-new-title">
-        {before && <p className="round-muted">{before}</p>}
+        {before && <p className="hint">{before}</p>}
         <p>
           {before && '→ '}
-          {title} <span className="round-muted">{`${[...title].length}字`}</span>
+          {title} <span className="hint">{`${[...title].length}字`}</span>
         </p>
       </div>
     </Band>

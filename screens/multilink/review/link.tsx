@@ -84,13 +84,13 @@ function LinkTitle({ linkId }: { linkId: string }) {
       : round.act('v2_generate', { link_id: linkId, component: 'title', retry: true });
   return (
     <>
-      <span className="round-muted">智能标题</span>
+      <span className="hint">智能标题</span>
       {current_title ? (
         <strong>{current_title}</strong>
       ) : (
-        <span className="round-muted">{TITLE_STATES[status] ?? '等待'}</span>
+        <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="round-muted">{`${[...current_title].length}字`}</span>}
+      {current_title && <span className="hint">{`${[...current_title].length}字`}</span>}
       {(current_title || status === 'failed') && (
         <LinkButton
           disabled={isWriting}
@@ -136,7 +136,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
     <div className="round-texts">
       <strong>SKU文案</strong>
       <div>
-        {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
+        {TEXT_STATES[status] && <span className="hint">{TEXT_STATES[status]}</span>}
         {status === 'failed' && (
           <span>
             <StatusTag kind="error">失败</StatusTag>
@@ -151,7 +151,7 @@ function SkuTexts({ linkId }: { linkId: string }) {
         {rows.slice(0, SHOWN_ROWS).map((row, index) => (
           <ChangedText key={index} row={row} />
         ))}
-        {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+        {rows.length > SHOWN_ROWS && <span className="hint">{`共 ${rows.length} 个SKU`}</span>}
       </div>
     </div>
   );
@@ -162,7 +162,7 @@ function ChangedText({ row }: { row: SkuTextRow }) {
   const now = texts(row.value1, row.value2);
   return (
     <span>
-      {before !== now && <span className="round-muted">{`${before} → `}</span>}
+      {before !== now && <span className="hint">{`${before} → `}</span>}
       {now}
     </span>
   );

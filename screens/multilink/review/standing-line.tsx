@@ -47,7 +47,9 @@ export function StandingLine() {
               {count}
             </span>
           ))}
-          {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
+          {phase !== 'faulty' && (
+            <progress className="progress" value={standing.images} max={standing.wantedImages} aria-hidden />
+          )}
           <Steering {...{ round, standing, phase }} />
           <Undecided {...changes} />
         </>
@@ -145,7 +147,7 @@ function Steering({ round, standing, phase }: SteeringProps) {
 }
 
 function End({ children }: { children: ReactNode }) {
-  return <span className="round-standing-end">{children}</span>;
+  return <span className="hint">{children}</span>;
 }
 
 /** Makes what is still missing although nothing runs, such as when the first click didn't reach the program. */
