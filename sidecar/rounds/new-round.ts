@@ -43,11 +43,11 @@ export function createRound(request: object, sidecar: Sidecar): NewRound {
     const round = addRound(sidecar, { parent_record_id, store_record_ids, source }, link_count);
     for (const [index, link_id] of round.link_ids.entries()) {
       saveLink(records, emptyLink(round, link_id, index + 1, draft.form));
-      const texts = { form: draft.form, preparation: emptyPreparation(draft, sidecar) };
+      const preparation = emptyPreparation(draft, sidecar);
       saveTexts(
         records,
         { ...round, link_id },
-        { ...texts, revision: 1, preparation_revision: 1, adopted: null },
+        { form: draft.form, preparation, revision: 1, adopted: null },
       );
     }
     return round;

@@ -96,8 +96,8 @@ export interface SkuAsked {
 
 /** The SKU texts of a link, apart from the rest because they are large. */
 export interface StoredTexts extends TextsOfLink {
+  /** Texts and preparation change together. */
   revision: number;
-  preparation_revision: number;
   /** What was adopted last, while other texts wait for the seller. */
   adopted: TextsOfLink | null;
 }

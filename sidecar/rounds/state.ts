@@ -44,9 +44,9 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     },
     sku: {
       links: byLink(links, link => {
-        const { revision, preparation_revision, adopted, ...own } = texts.get(link.link_id) as StoredTexts;
+        const { revision, adopted, ...own } = texts.get(link.link_id) as StoredTexts;
         const { status, failures } = link.sku;
-        return { status, revision, preparation_revision, failures, rows: rowsOf(adopted ?? own) };
+        return { status, revision, preparation_revision: revision, failures, rows: rowsOf(adopted ?? own) };
       }),
     },
     manual_changes: byLink(links, link => changesOf(link, texts.get(link.link_id) as StoredTexts)),

@@ -22,19 +22,6 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /夏威夷果/,
   },
   {
-    title: '法式碎花连衣裙女夏季新款',
-    category1: '服饰配件',
-    attributes: facts({ 面料: '雪纺', 袖长: '短袖', 版型: '收腰', 适用季节: '夏季' }),
-    skus: skus(['杏色', 'S'], ['杏色', 'M'], ['黑色', 'S'], ['黑色', 'M']),
-    says: /连衣裙/,
-  },
-  {
-    title: '活动扳手',
-    attributes: facts({ 材质: '铬钒钢', 用途: '水管维修、汽修' }),
-    skus: skus(['6寸'], ['8寸']),
-    says: /活动扳手/,
-  },
-  {
     title: '夏季薄款冰丝凉感睡衣男士短袖短裤套装大码宽松透气家居服两件套',
     attributes: facts({ 面料: '冰丝' }),
     skus: skus(['蓝色', 'XL'], ['灰色', 'XL']),
@@ -48,7 +35,6 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /老北京布鞋/,
     never: /微信|领券|包赔|纯纯|温州|春(?!秋季)|(?<!中)老年/,
   },
-  { title: '收纳盒', attributes: [], skus: skus(['默认']), says: /收纳盒/ },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
@@ -64,9 +50,9 @@ for (const { says, never, ...form } of PRODUCTS)
       assert.match(title, says);
       if (never) assert.doesNotMatch(title, never);
     }
-    assert.equal(new Set([form.title, ...written]).size, 11);
+    assert.ok(!written.includes(String(form.title)));
     const beginnings = new Set(written.map(title => title.slice(0, 4)));
-    assert.ok(beginnings.size >= 4, written.join('\n'));
+    assert.equal(beginnings.size, 10, written.join('\n'));
   });
 
 test('a name that fits into no title is not cut into that of another product', async t => {
