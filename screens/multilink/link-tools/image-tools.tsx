@@ -1,5 +1,6 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
+import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useIsClosed } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
@@ -11,10 +12,9 @@ import { ImageCard } from './image-card.tsx';
 export function ImageTools({ linkId }: { linkId: string }) {
   const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ images }) => images.links[linkId]);
+  const entry = useRound(({ images }) => images.links[linkId] as ImageEntry);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
   const isWorking = useRoundState(({ running }) => running === 'v2_image');
-  if (!entry) return null;
   const slots = shownSlots(entry);
   const ready = slots.filter(slot => slot.current_version_id).length;
   const count = ready === slots.length ? '已完成' : `${ready}/${slots.length}`;
@@ -22,7 +22,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
     <div className="link-image-tools">
       <div className="controls">
         <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : count}</span>
-        <FlowButtons linkId={linkId} />
+        <FlowButtons linkId={linkId} entry={entry} />
         {slots.length > 1 && (
           <div className="controls-end">
             {/* Menus and selects don't show by themselves that they have been used. */}
@@ -64,12 +64,10 @@ export function ImageTools({ linkId }: { linkId: string }) {
 }
 
 /** Begins, pauses and stops the images that are missing. What it costs stands beside it. */
-function FlowButtons({ linkId }: { linkId: string }) {
+function FlowButtons({ linkId, entry }: { linkId: string; entry: ImageEntry }) {
   const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ images }) => images.links[linkId]);
   const { payer, lacksKey } = useImagePayer();
-  if (!entry) return null;
   const { missing, failed, coming } = missingImages(entry);
   const flow = entry.scheduler.state;
   const steer = (operation: ImageFlow['operation']) => () =>

@@ -1,6 +1,6 @@
 import { Input } from 'antd';
 import { typedTitle } from '../../../contract/listing-text-limits.ts';
-import type { TitleEntry, TitleVersion } from '../../../contract/rounds/state.ts';
+import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
@@ -10,23 +10,20 @@ import { LinkButton } from '../link-button.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 
-const NO_VERSIONS: TitleVersion[] = [];
-
 /** The title of a link: what the seller writes, what it was before, and how a model has understood the product. */
 export function TitleTools({ linkId }: { linkId: string }) {
   const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ title }) => title.links[linkId]);
+  const entry = useRound(({ title }) => title.links[linkId] as TitleEntry);
   const staged = useRound(({ manual_changes }) => manual_changes[linkId]?.title?.title);
   const field = useTypedText({
-    value: staged ?? entry?.current_title ?? '',
+    value: staged ?? entry.current_title,
     send: text => round.stageTitle(linkId, writtenTitle(text)),
     sentence: true,
   });
-  const versions = entry?.versions ?? NO_VERSIONS;
-  const status = entry?.status;
+  const { versions, current_version_id, status } = entry;
   const lost = lostRequest(entry);
-  const hasFailed = status?.status === 'failed' || status?.status === 'stopped';
+  const hasFailed = status.status === 'failed' || status.status === 'stopped';
 
   return (
     <div className="link-title-tools">
@@ -35,7 +32,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
           <Input
             {...field}
             aria-label="新标题"
-            placeholder={status?.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
+            placeholder={status.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
             disabled={isClosed}
           />
           <span className="hint">{[...field.value].length}字</span>
@@ -72,7 +69,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
                 <span className="hint">
                   {[...version.text].length}字{version.analysis === null && ' · 自己写的'}
                 </span>
-                {version.version_id === entry?.current_version_id ? (
+                {version.version_id === current_version_id ? (
                   <StatusTag kind="success">使用中</StatusTag>
                 ) : (
                   <LinkButton
@@ -105,14 +102,13 @@ function writtenTitle(text: string): string {
 }
 
 /** The id of a request for the title whose outcome can be asked for. */
-function lostRequest(entry: TitleEntry | undefined): string {
-  const { request_id = '', state } = entry?.request ?? {};
+function lostRequest({ request }: TitleEntry): string {
+  const { request_id = '', state } = request ?? {};
   return state === 'unknown' || state === 'failed' ? request_id : '';
 }
 
 /** Of the present title, or of the last one that a model has written. */
-function Understanding({ entry }: { entry: TitleEntry | undefined }) {
-  const { versions = NO_VERSIONS, current_version_id } = entry ?? {};
+function Understanding({ entry: { versions, current_version_id } }: { entry: TitleEntry }) {
   const current = versions.find(({ version_id }) => version_id === current_version_id);
   const analysis = current?.analysis ?? versions.findLast(({ analysis }) => analysis)?.analysis;
   const rows = analysis ? titleUnderstandingRows(analysis) : [];
