@@ -44,7 +44,15 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         centered
         className="round-dialog"
         width="min(1160px, 96vw)"
-        title={round ? <ReviewTitle round={round} /> : '生成多个链接'}
+        title={
+          round ? (
+            <>
+              多链接审核 <small>{round.state().round?.product_title}</small>
+            </>
+          ) : (
+            '生成多个链接'
+          )
+        }
         keepsTyping
         onCancel={close}
         footer={
@@ -137,14 +145,6 @@ function missingFor({ chosen, source, sourceFailure }: RoundChoiceState, payer: 
   if (source.blockers.length > 0) return '当前资料不足，暂不能生成';
   if (!payer.isKnown) return payer.failure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
   return '';
-}
-
-function ReviewTitle({ round }: { round: OpenRound }) {
-  return (
-    <>
-      多链接审核 <small>{round.state().round?.product_title}</small>
-    </>
-  );
 }
 
 interface ReviewFootProps {
