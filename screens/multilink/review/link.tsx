@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
@@ -9,7 +9,7 @@ import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
-import { type Phase, phaseOfLink } from './standing.ts';
+import { PHASE_TAGS, phaseOfLink } from './standing.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
 const SHOWN_ROWS = 2;
@@ -44,15 +44,6 @@ export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   );
 });
 
-const TAGS: Record<Phase, [text: string, tone: Tone]> = {
-  off: ['已停用', 'neutral'],
-  complete: ['已完成', 'success'],
-  generating: ['处理中', 'info'],
-  paused: ['已暂停', 'warning'],
-  faulty: ['待处理', 'warning'],
-  waiting: ['未完成', 'warning'],
-};
-
 function LinkState({ linkId }: { linkId: string }) {
   const phase = useRound(round => phaseOfLink(round, linkId));
   const similar = useRound(
@@ -61,11 +52,11 @@ function LinkState({ linkId }: { linkId: string }) {
   const isNext = useRound(({ title, sku }) =>
     [title, sku].some(({ links }) => links[linkId]?.status.status === 'waiting'),
   );
-  const [text, tone] = TAGS[phase];
+  const [text, tone] = PHASE_TAGS[phase];
   if (phase === 'complete' && similar > 0)
     return <StatusTag kind="warning">{`${similar} 张相似度提醒`}</StatusTag>;
   if (phase === 'waiting' && isNext) return <StatusTag kind="neutral">等待</StatusTag>;
-  return <StatusTag kind={tone}>{text}</StatusTag>;
+  return <StatusTag kind={tone}>{phase === 'generating' ? '处理中' : text}</StatusTag>;
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {

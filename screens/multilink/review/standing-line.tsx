@@ -4,22 +4,13 @@ import type { ReactNode } from 'react';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { goToLink } from '../places.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
-import { type Phase, type Standing, standingOf } from './standing.ts';
-
-const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
-  off: ['已停用', 'neutral'],
-  complete: ['已完成', 'success'],
-  generating: ['生成中', 'info'],
-  paused: ['已暂停', 'warning'],
-  faulty: ['待处理', 'warning'],
-  waiting: ['未完成', 'warning'],
-};
+import { PHASE_TAGS, type Phase, type Standing, standingOf } from './standing.ts';
 
 /** How far the round is, and what makes it go on. It stays on top while the links scroll. */
 export function StandingLine() {
@@ -28,7 +19,7 @@ export function StandingLine() {
   const standing = standingOf(round);
   // The click that has opened the review is still on its way.
   const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
-  const [tag, tone] = TAGS[phase];
+  const [tag, tone] = PHASE_TAGS[phase];
   const changes = changesOf(round);
   const isSettled = round.frozen || phase === 'complete' || phase === 'off';
   return (

@@ -6,6 +6,7 @@ import {
   type RoundComponent,
   type WorkState,
 } from '../../../contract/rounds/state.ts';
+import type { Tone } from '../../kit/tones.tsx';
 import { missingImages } from '../slot-work.ts';
 
 /** How far a round or one of its links is, as the seller needs to know it. */
@@ -18,6 +19,15 @@ export type Phase =
   | 'faulty'
   /** Something is still missing, and nothing makes it. */
   | 'waiting';
+
+export const PHASE_TAGS: Record<Phase, [text: string, tone: Tone]> = {
+  off: ['已停用', 'neutral'],
+  complete: ['已完成', 'success'],
+  generating: ['生成中', 'info'],
+  paused: ['已暂停', 'warning'],
+  faulty: ['待处理', 'warning'],
+  waiting: ['未完成', 'warning'],
+};
 
 export interface Standing {
   phase: Phase;
