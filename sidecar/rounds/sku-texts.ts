@@ -68,10 +68,9 @@ export function workOnTexts(
 function linkState({ plan_id, link_id }: StoredLink, { records }: Sidecar): LinkState {
   const round = findRound(records, { plan_id });
   const { form, preparation, revision } = readTexts(records, { plan_id, link_id });
-  const id = `${plan_id}:${link_id}`;
   return {
     job: {
-      ...{ id, builder_id: id, revision, preparation_revision: revision, form },
+      ...{ id: `${plan_id}:${link_id}`, revision, preparation_revision: revision, form },
       preparation: { ...preparation, revision },
       source_digest: round.source.source_digest,
     },
