@@ -51,15 +51,16 @@ export function unlikeTitle(
     ...own,
     ...ordinary.filter(word => !NEVER_FIRST.test(word) && !isRepeated(word, product)),
   ];
-  for (let turn = 0; turn < MOST_RUNS * beginnings.length; turn += 1) {
-    const first = beginnings[turn % beginnings.length] ?? '';
-    const behind = [...fromPlace(turn, own), ...fromPlace(7 * turn, ordinary)]
-      .filter(word => !isRepeated(word, first + product) && word[0] !== product.at(-1))
-      .map(text => ({ text }));
-    const [added] = fillings(TITLE_LENGTH - [...first, ...product].length, behind);
-    const title = [first, product, ...(added ?? []).map(({ text }) => text)].join('');
-    if (added && !others.includes(title)) return title;
-  }
+  for (let run = 0; run < MOST_RUNS; run += 1)
+    for (const [place, first] of beginnings.entries()) {
+      // Steps of 7 and 5 go through all ordinary words, and neighbours have few of them in common.
+      const behind = [...fromPlace(place + run, own), ...fromPlace(7 * place + 5 * run, ordinary)]
+        .filter(word => !isRepeated(word, first + product) && word[0] !== product.at(-1))
+        .map(text => ({ text }));
+      const [added] = fillings(TITLE_LENGTH - [...first, ...product].length, behind);
+      const title = [first, product, ...(added ?? []).map(({ text }) => text)].join('');
+      if (added && !others.includes(title)) return title;
+    }
   return '';
 }
 
