@@ -3,9 +3,8 @@ import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useIsClosed } from '../closed-reason.ts';
-import { changeTag, MissingImage, WayOut } from '../image-place.tsx';
+import { CHANGE_TAGS, PlacedImage, WayOut } from '../image-place.tsx';
 import { LinkButton } from '../link-button.tsx';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
 
@@ -22,7 +21,7 @@ interface Props {
 export function ImageCard({ linkId, slots, place, change }: Props) {
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
-  const { slot_id, display_index, current_version_id, similarity_reminder, notice } = slot;
+  const { slot_id, display_index, similarity_reminder, notice } = slot;
   const name = `图片${display_index}`;
   const reminders = [similarity_reminder, notice].filter(Boolean);
   return (
@@ -32,11 +31,7 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
         <Versions linkId={linkId} slot={slot} change={change} />
       </header>
       <div className="link-image-body">
-        {current_version_id ? (
-          <SlotThumbnail linkId={linkId} slot={slot} versionId={current_version_id} />
-        ) : (
-          <MissingImage linkId={linkId} request={slot.request} />
-        )}
+        <PlacedImage linkId={linkId} slot={slot} />
         <div className="link-image-actions">
           <WayOut linkId={linkId} slot={slot} change={change} />
           <LinkButton
@@ -63,7 +58,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const [text, tone] = changeTag(change);
+    const [text, tone] = CHANGE_TAGS[change.request.state];
     return (
       <>
         <span className="hint">{label}</span>

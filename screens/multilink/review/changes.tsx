@@ -3,10 +3,9 @@ import type { ReactNode } from 'react';
 import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
 import { useIsClosed } from '../closed-reason.ts';
-import { MissingImage } from '../image-place.tsx';
+import { PlacedImage } from '../image-place.tsx';
 import { nextStep } from '../next-step.ts';
 import { changesPlace, newImagePlace } from '../places.ts';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { imageFailureText } from './failures.ts';
 
@@ -105,7 +104,7 @@ interface NewImageProps {
 function NewImage({ linkId, slot, change }: NewImageProps) {
   const round = useOpenRound();
   const isClosed = useIsClosed();
-  const { slot_id, current_version_id } = slot;
+  const { slot_id } = slot;
   const { version_id, request } = change;
   const isWorking = request.state === 'generating' || request.state === 'querying';
   const isOwn = slot.versions.find(version => version.version_id === version_id)?.source === 'seller';
@@ -133,13 +132,9 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
       }
     >
       <div className="round-new-image">
-        {current_version_id && <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />}
+        {slot.current_version_id && <PlacedImage {...{ linkId, slot }} />}
         <ArrowRightOutlined aria-hidden />
-        {version_id ? (
-          <SlotThumbnail {...{ linkId, slot }} versionId={version_id} />
-        ) : (
-          <MissingImage linkId={linkId} request={request} />
-        )}
+        <PlacedImage {...{ linkId, slot, change }} />
       </div>
     </Band>
   );

@@ -3,9 +3,8 @@ import { memo } from 'react';
 import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { changeTag, MissingImage, type PlaceProps, WayOut } from '../image-place.tsx';
+import { CHANGE_TAGS, PlacedImage, type PlaceProps, WayOut } from '../image-place.tsx';
 import { goTo, newImagePlace } from '../places.ts';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useRound } from '../use-round.ts';
 
 /** The main images of a link in one row, in the order of the listing. */
@@ -24,15 +23,11 @@ export function LinkImages({ linkId }: { linkId: string }) {
 }
 
 const Place = memo(({ linkId, slot, change }: PlaceProps) => {
-  const { display_index, label, current_version_id, similarity_reminder, notice } = slot;
+  const { display_index, label, similarity_reminder, notice } = slot;
   const reminder = [similarity_reminder, notice].filter(Boolean).join('；');
   return (
     <li>
-      {current_version_id ? (
-        <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
-      ) : (
-        <MissingImage linkId={linkId} request={slot.request} />
-      )}
+      <PlacedImage {...{ linkId, slot }} />
       {reminder && (
         <Tooltip title={reminder}>
           <StatusTag className="round-image-reminder" kind="warning" aria-label={reminder}>
@@ -50,7 +45,7 @@ const Place = memo(({ linkId, slot, change }: PlaceProps) => {
 
 /** The seller decides about a new image in its band, which can be out of sight. */
 function ToChange({ linkId, slot, change }: Required<PlaceProps>) {
-  if (!change.version_id) return <span>{changeTag(change)[0]}</span>;
+  if (!change.version_id) return <span>{CHANGE_TAGS[change.request.state][0]}</span>;
   return (
     <ActionButton
       type="text"
