@@ -19,6 +19,8 @@ export interface RoundSource {
   /** The paths of its main images, below the project root. */
   images: string[];
   skus: Pick<DraftSku, 'id' | 'code' | 'value1' | 'value2' | 'price' | 'stock'>[];
+  /** Some of the stores have prices or stocks of their own. Only where the sidecar knows it. */
+  has_store_values?: boolean;
 }
 
 export const MOST_SELLING_POINTS = 5;

@@ -61,6 +61,9 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
     source_digest,
     confirmation_required: confirmedOf(records, payload)?.source_digest !== source_digest,
     store_record_ids,
+    has_store_values: store_record_ids.some(
+      store => Object.keys(form.store_overrides?.[store] ?? {}).length > 0,
+    ),
     extraction: { status: 'completed', error: '', can_reextract: false },
     images: photos.map(({ file }) => {
       const path = `${DRAFT_IMAGES}/${id}/${file}`;

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import { message } from 'antd';
 import type { RoundSource } from '../../../contract/rounds/source.ts';
 import type { MultiLinkRound } from '../../../contract/rounds/state.ts';
 import { createRoundChoice } from './round-choice.ts';
@@ -139,6 +140,21 @@ test('a round whose answer was lost isn’t made a second time, and the next one
   assert.notEqual(choice.state().round?.planId, key);
 });
 
+test('whoever comes back from a round that has begun ticks its stores again before more is paid', async () => {
+  const { choice } = await openChoice([store('a'), store('b')]);
+  choice.chooseStore('b', false);
+  const title = { links: { l: { status: { status: 'generating' } } } };
+  answers.v2_generate = [() => ({ state: { revision: 2, title } })];
+  await choice.generate(true);
+  await pause(5);
+  const earlier = { plan_id: 'r', created_at: '', link_count: 1, copyable: true };
+  rounds = [{ ...earlier, stores: ['a'], published_store_ids: [] }];
+  choice.backToChoice();
+  assert.deepEqual(choice.state().chosen, []);
+  await pause(5);
+  assert.deepEqual(choice.state().chosen, ['b']);
+});
+
 test('other stores or another number make another round', async () => {
   const { choice } = await openChoice();
   const keys = new Set<unknown>();
@@ -175,7 +191,8 @@ test('a product that has changed since is read again before the seller tries onc
   assert.deepEqual(actions().slice(-3), ['v2_source_confirm', 'v2_create', 'v2_generate']);
 });
 
-test('after the dialog was closed, no round is made', async () => {
+test('after the dialog was closed, no round is made, and the seller is told', async t => {
+  const told = t.mock.method(message, 'error', () => () => {});
   source = { confirmation_required: true };
   const { choice, close } = await openChoice();
   const confirmed = Promise.withResolvers();
@@ -185,6 +202,7 @@ test('after the dialog was closed, no round is made', async () => {
   confirmed.resolve({ blockers: [] });
   await generated;
   assert.ok(!actions().includes('v2_create'));
+  assert.match(String(told.mock.calls[0]?.arguments[0]), /链接没有生成/);
 });
 
 test('the same round is copied once', async () => {

@@ -11,6 +11,7 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { createOpenRound, type OpenRound } from '../open-round/index.ts';
 import { freeStores, type StoreChoice, storeChoices, type TaskStore } from './store-choices.ts';
@@ -143,6 +144,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
       await carryOut();
     } catch (failure) {
       change({ failure: { step, reason: userErrorText(failure) } });
+      if (!isOpen) tellFailure(failure);
     } finally {
       change({ running: null });
     }
@@ -243,9 +245,11 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
       run('generate', async () => {
         if (state().chosen.length === 0) return;
         const source = await currentSource();
-        if (!source || source.blockers.length > 0 || !isOpen) return;
-        if (source.confirmation_required) await adoptSellingPoints(source);
-        if (!isOpen) return;
+        if (isOpen) {
+          if (!source || source.blockers.length > 0) return;
+          if (source.confirmation_required) await adoptSellingPoints(source);
+        }
+        if (!isOpen) throw new Error('窗口关得太早，链接没有生成。请再点一次“生成”。');
         made = show(await createRound());
         void begin(made, withImages);
       }),
@@ -264,8 +268,11 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
     backToChoice() {
       const { round } = state();
-      // The seller may have begun it there, after a first try had failed.
-      if (round && round === made && hasBegun(round)) createKey = '';
+      // Its stores have their links now, or will. With the same ones still ticked, one more click would pay for others.
+      if (round && round === made && hasBegun(round)) {
+        isChosen = false;
+        choose({ chosen: [] });
+      }
       change({ round: null });
       void readRounds();
     },
@@ -273,8 +280,9 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 }
 
 function hasBegun(round: OpenRound): boolean {
-  const titles = Object.values(round.state().round?.title.links ?? {});
-  return titles.some(({ status }) => status.status !== 'waiting');
+  const { round: plan, running } = round.state();
+  const titles = Object.values(plan?.title.links ?? {});
+  return running === 'v2_generate' || titles.some(({ status }) => status.status !== 'waiting');
 }
 
 function send<A extends RoundAction>(

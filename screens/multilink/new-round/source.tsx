@@ -30,7 +30,7 @@ export function Source({ choice, state }: ChoiceProps) {
 }
 
 function Product({ choice, state, source }: ChoiceProps & { source: RoundSource }) {
-  const { title, product_code, description, selling_points, images, skus } = source;
+  const { title, product_code, description, selling_points, images, skus, has_store_values } = source;
   const [isOpen] = useState(window.innerHeight > HIGH_WINDOW);
   return (
     <>
@@ -59,6 +59,7 @@ function Product({ choice, state, source }: ChoiceProps & { source: RoundSource 
           </dd>
           <dt>SKU</dt>
           <dd className="round-long">
+            {has_store_values && <p className="hint">部分店铺另有价格或库存，下面是商品资料里的。</p>}
             {skus.length > 0 ? skus.map(sku => <span key={sku.id}>{skuText(sku)}</span>) : '没有SKU'}
           </dd>
         </dl>

@@ -1,6 +1,7 @@
 import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
+import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
@@ -29,6 +30,7 @@ export function StandingLine() {
         <>
           <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(standing, changes)}</strong>
           <Undecided {...changes} />
+          {phase === 'complete' && !round.frozen && isAtRest(changes) && <RedrawCost />}
           {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
         </>
       ) : (
@@ -86,15 +88,25 @@ function Undecided({ undecided }: Changes) {
   );
 }
 
-function nextStep({ phase, links }: Standing, { drawn, undecided }: Changes): string {
+function isAtRest({ drawn, undecided }: Changes): boolean {
+  return drawn + undecided.length === 0;
+}
+
+function nextStep({ phase, links }: Standing, changes: Changes): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
-    drawn > 0 && `正在重画 ${drawn} 张图片。`,
-    drawn + undecided.length === 0 && '请核对，不满意的可以单独改。',
+    changes.drawn > 0 && `正在重画 ${changes.drawn} 张图片。`,
+    isAtRest(changes) && '请核对，不满意的可以单独改。',
   ]
     .filter(Boolean)
     .join('');
+}
+
+/** Below each image, where its button is, there is no room for it. */
+function RedrawCost() {
+  const { payer, lacksKey } = useImagePayer();
+  return !lacksKey && <span className="hint">{`每次重画生成 1 张图片 · ${payer}`}</span>;
 }
 
 interface SteeringProps {
@@ -107,9 +119,14 @@ function Steering({ round, standing, phase }: SteeringProps) {
   const open = useOpenRound();
   const closedReason = roundClosedReason(round);
   const closed = { disabled: closedReason !== '', disabledReason: closedReason };
-  const isMakingImages = Object.values(round.images.links).some(
-    ({ scheduler }) => scheduler.state === 'running',
-  );
+  const flows = Object.values(round.images.links);
+  const isMakingImages = flows.some(({ scheduler }) => scheduler.state === 'running');
+  const states = flows.flatMap(({ slots }) => slots.map(slotState));
+  // The service makes only a few images at once, and those of earlier rounds come first.
+  const isQueued =
+    isMakingImages &&
+    standing.titles === standing.links &&
+    !states.some(state => state === 'generating' || state === 'querying');
   const steer = (operation: 'pause' | 'resume') => () => open.act('v2_image', { operation });
   switch (phase) {
     case 'generating':
@@ -120,7 +137,10 @@ function Steering({ round, standing, phase }: SteeringProps) {
               暂停
             </RunButton>
           )}
-          <End>{timeOfDay(round.created_at)} 开始。可以关闭，生成会继续。</End>
+          <End>
+            {isQueued ? '还在给前面的商品做图，做完就轮到这里。' : `${timeOfDay(round.created_at)} 开始。`}
+            可以关闭，生成会继续。
+          </End>
         </>
       );
     case 'paused':
@@ -138,7 +158,7 @@ function Steering({ round, standing, phase }: SteeringProps) {
 }
 
 function End({ children }: { children: ReactNode }) {
-  return <span className="hint">{children}</span>;
+  return <span className="hint round-standing-end">{children}</span>;
 }
 
 /** Makes what is still missing although nothing runs, such as when the first click didn't reach the program. */
