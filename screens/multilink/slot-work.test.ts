@@ -8,13 +8,13 @@ const slot = (slot_id: string, state: WorkState = 'completed') =>
 
 test('the first ten images are shown in the order of the listing, and one moves among them', () => {
   const ids = Array.from({ length: 12 }, (_, index) => String(index));
-  const shown = shownSlots({ slots: ids.map(id => slot(id)), order: ids.toReversed() });
+  const entry = { slots: ids.map(id => slot(id)), order: ids.toReversed() };
   assert.deepEqual(
-    shown.map(({ slot_id }) => slot_id),
+    shownSlots(entry).map(({ slot_id }) => slot_id),
     ['11', '10', '9', '8', '7', '6', '5', '4', '3', '2'],
   );
-  assert.deepEqual(movedOrder(shown.slice(0, 3), 1, -1), ['10', '11', '9']);
-  assert.deepEqual(movedOrder(shown.slice(0, 3), 2, 1), ['11', '10', '9']);
+  assert.deepEqual(movedOrder(entry, '10', -1).slice(0, 3), ['10', '11', '9']);
+  assert.deepEqual(movedOrder(entry, '2', 1).slice(-2), ['3', '2']);
 });
 
 test('images that come by themselves, or that may be paid already, are not made again', () => {

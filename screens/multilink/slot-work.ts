@@ -17,10 +17,11 @@ export function shownSlots({ slots, order }: Pick<ImageEntry, 'slots' | 'order'>
 }
 
 /** The ids of these images after one of them has changed places with a neighbour. */
-export function movedOrder(slots: readonly ImageSlot[], place: number, by: 1 | -1): string[] {
-  const ids = slots.map(({ slot_id }) => slot_id);
-  const [moved, neighbour] = [ids[place], ids[place + by]];
-  return moved && neighbour ? ids.with(place, neighbour).with(place + by, moved) : ids;
+export function movedOrder(entry: Pick<ImageEntry, 'slots' | 'order'>, slotId: string, by: 1 | -1): string[] {
+  const ids = shownSlots(entry).map(({ slot_id }) => slot_id);
+  const place = ids.indexOf(slotId);
+  const neighbour = ids[place + by];
+  return neighbour ? ids.with(place, neighbour).with(place + by, slotId) : ids;
 }
 
 /** How many images are made when the seller asks for those that are missing, how many of them have failed, and how many come. */

@@ -9,6 +9,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { imageOrder, photoPaths } from './image-subjects.ts';
 import {
   findRound,
+  HAS_IMAGE,
   keepOrder,
   NOTHING_ASKED,
   readLink,
@@ -124,7 +125,7 @@ function afterFailure(request: StoredRequest, failure: Failure, sidecar: Sidecar
       return failed;
     case 'failed_before_submit':
       // When it was asked for, it had never left, whatever has interrupted it.
-      if (request.open !== 'order') return queued(request);
+      if (request.open !== 'order') return isGivenUp(request) ? stopped(queued(request)) : queued(request);
       // A network that is gone for some minutes must not end a whole round.
       return failure.error.includes(OUT_OF_REACH) ? repeated(REPEAT_MS * 4 ** request.rate_limits) : failed;
     case 'rate_limited_not_accepted':
@@ -160,6 +161,10 @@ export function stopped(request: StoredRequest): StoredRequest {
   if (isAwaited({ request })) return { ...request, renewed: true, rate_limits: MOST_REPEATS };
   const isWaiting = request.state === 'waiting' || request.state === 'generating';
   return isWaiting ? { ...NOTHING_ASKED, state: 'stopped' } : request;
+}
+
+function isGivenUp({ renewed, rate_limits }: StoredRequest): boolean {
+  return renewed && rate_limits >= MOST_REPEATS;
 }
 
 /** Also when the clock was set back. Otherwise the work could wait for hours. */
@@ -235,6 +240,8 @@ export function withVersion(
     versions: [...slot.versions, image],
     current_version_id: slot.current_version_id || version_id,
     notice: isFirst || isAwaited || image.source === 'seller' ? slot.notice : LATE,
+    // The seller has paid for another one, and isn't warned of the lost one any more.
+    ...(isAwaited && slot.request.state === 'not_found' && { request: HAS_IMAGE }),
   });
   const changes = images.changes.map(change =>
     change.request.request_id === version_id ? completed({ ...change, version_id }) : change,

@@ -171,6 +171,41 @@ test('the seller lets images wait, gives them up, and goes on without paying for
   assert.deepEqual(places, ['image-2', 'image-3', 'image-4']);
 });
 
+test('what the seller gives up while it is asked for is not ordered when it has never left', async t => {
+  const { act, orders, furtherOrders, answer, restart, state, plan_id, link } = await withRound(t, {
+    components: ['images'],
+  });
+  await orders(3);
+  await restart();
+  const asked = await orders(3);
+  await act('v2_image', { ...link, operation: 'stop' });
+  for (const line of asked) await answer(line, { state: 'failed_before_submit', error: '没有提交' });
+  assert.deepEqual(await furtherOrders(), []);
+  const { slots = [] } = (await state(plan_id)).images.links['link-1'] ?? {};
+  assert.ok(slots.every(slot => slotState(slot) === 'stopped'));
+});
+
+test('the seller is asked about a lost image until another one is there', async t => {
+  const round = await withRound(t);
+  const { root, act, send, orders, answer, deliver, slot } = round;
+  const redraw = (again?: true) => act('v2_image', { ...slot, operation: 'redraw', again });
+  await redraw();
+  const lost: RoundImageResult = { state: 'unknown', error: '没有找到', not_found: true };
+  for (const _ of [1, 2]) await answer((await orders())[0] as ImageLine, lost);
+  const path = join(writeFiles(root, { 'own.png': png('own') }), 'own.png');
+  await send({
+    action: 'v2_image_manual_replace',
+    ...slot,
+    asset: { path, sha256: bytesDigest(png('own')) },
+  });
+  await assert.rejects(redraw(), /再收一次/);
+  await redraw(true);
+  await deliver((await orders())[0] as ImageLine);
+  await act('v2_manual_changes', { ...slot, component: 'images', operation: 'save_and_adopt' });
+  await redraw();
+  await orders();
+});
+
 test('a new image waits until the seller takes it, and the one before stays', async t => {
   const round = await withRound(t);
   const { root, act, send, orders, answer, deliver, later, restart, state, plan_id, link, slot } = round;
@@ -192,7 +227,11 @@ test('a new image waits until the seller takes it, and the one before stays', as
   const [own] = (await entry()).entry?.slots[0]?.versions ?? [];
   assert.equal((await entry()).entry?.slots[0]?.current_version_id, own?.version_id);
 
+  // An earlier pause says nothing about it: no other image waits, so nobody could end the pause.
+  await act('v2_image', { ...link, operation: 'pause' });
   await act('v2_image', { ...slot, operation: 'redraw' });
+  const [refused] = (await orders()) as [ImageLine];
+  await answer(refused, { state: 'failed', error: '内容不合规' });
   const [line] = (await orders()) as [ImageLine];
   await assert.rejects(decide('discard'), /正在制作/);
   await assert.rejects(decide('save_and_adopt'), /还没有做好/);

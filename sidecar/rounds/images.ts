@@ -4,7 +4,7 @@ import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { isAwaited, isInDoubt, order, pathBelow, send, stopped, withVersion } from './image-requests.ts';
-import { begin, findSlot, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
+import { begin, findSlot, HAS_IMAGE, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 
 type Images = StoredLink['images'];
 type Change = Images['changes'][number];
@@ -106,8 +106,7 @@ export function replaceByHand(
   const image = { version_id, source: 'seller', sha256, path: pathBelow(root, path) } as const;
   const changed = withVersion(link, slot, image);
   if (!slot.current_version_id) return changed;
-  const request = { ...NOTHING_ASKED, state: 'completed' as const };
-  const change = { slot_id: slot.slot_id, version_id, request };
+  const change = { slot_id: slot.slot_id, version_id, request: HAS_IMAGE };
   return { ...changed, images: { ...changed.images, ...withChange(changed.images, change) } };
 }
 

@@ -49,9 +49,11 @@ const ACTIONS: RoundAnswers<Sidecar> = {
     change(content, sidecar, link => steerImages(link, content));
   }),
   v2_image_manual_replace: changesLink(replaceByHand),
-  v2_manual_changes: changesLink((link, content, sidecar) =>
-    content.component === 'images' ? decideOnImage(link, content) : decideOnTitle(link, content, sidecar),
-  ),
+  v2_manual_changes: changesLink((link, content, sidecar) => {
+    if (content.component === 'images') return decideOnImage(link, content);
+    if (content.component === 'title') return decideOnTitle(link, content, sidecar);
+    throw refuse('不支持的修改内容', 'invalid_payload');
+  }),
   v2_sku_shared: workOnTexts,
   v2_thumbnail: thumbnail,
   v2_link_disable: changesLink(link => ({ ...link, active: false })),
@@ -63,9 +65,11 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_review: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
-  v2_sku: changesLink((link, { operation }, sidecar) =>
-    operation === 'generate' ? retry(link, 'sku', sidecar.records) : link,
-  ),
+  v2_sku: changesLink((link, { operation }, sidecar) => {
+    if (operation === 'generate') return retry(link, 'sku', sidecar.records);
+    if (operation === 'get' || operation === 'query') return link;
+    throw refuse('不支持的规格文案操作', 'invalid_payload');
+  }),
   v2_provider_progress: takeProgress,
   v2_image_result: thenOn(takeResult),
   v2_provider_result: thenOn(takeSkuResult),

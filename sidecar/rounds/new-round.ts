@@ -12,6 +12,7 @@ import type { Sidecar } from '../sidecar.ts';
 import { emptySlots } from './image-subjects.ts';
 import {
   findRound,
+  HAS_IMAGE,
   linksOf,
   NOTHING_ASKED,
   readTexts,
@@ -130,7 +131,7 @@ function withContent(empty: StoredLink, { active, title, images, sku }: StoredLi
   const slots = images.slots.map(slot => ({
     ...slot,
     notice: '',
-    request: slot.current_version_id ? { ...NOTHING_ASKED, state: 'completed' as const } : NOTHING_ASKED,
+    request: slot.current_version_id ? HAS_IMAGE : NOTHING_ASKED,
   }));
   return {
     ...empty,

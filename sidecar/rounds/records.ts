@@ -134,6 +134,9 @@ export const NOTHING_ASKED: StoredRequest = {
   rate_limits: 0,
 };
 
+/** Nothing is asked for, because there is an image. */
+export const HAS_IMAGE: StoredRequest = { ...NOTHING_ASKED, state: 'completed' };
+
 /** Oldest first. */
 export function readRounds(records: Records): readonly StoredRound[] {
   return records.readAll(ROUNDS);

@@ -90,6 +90,9 @@ test('what no page can ask for is refused, and changes nothing', async t => {
     { action: 'v2_image', ...slot, operation: 'query_origin' },
     { action: 'v2_manual_changes', ...link, component: 'title', operation: 'x' },
     { action: 'v2_manual_changes', ...slot, component: 'images', operation: 'discard' },
+    // New SKU texts are adopted elsewhere. Here it would be the title.
+    { action: 'v2_manual_changes', ...link, component: 'sku', operation: 'save_and_adopt' },
+    { action: 'v2_sku', ...link, operation: 'x' },
     {
       action: 'v2_create',
       parent_record_id: 'gone',

@@ -9,7 +9,7 @@ import {
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, values } from '../../contract/sop-sku-limits.ts';
+import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -113,6 +113,8 @@ function wordsFor(
   { form, preparation }: StoredTexts,
   dimension: SkuDimension,
 ): SkuCopyCandidate | undefined {
+  // Nothing can be said of "补差价", and with a hidden character in a text, the host refuses every change.
+  if (!report(form).can_apply) return undefined;
   if (values(form).some(row => WITHOUT_WORDS.test(row[dimension]))) return undefined;
   try {
     const facts = preparation.facts?.filter(({ field }) => OF_WHOLE.test(field));

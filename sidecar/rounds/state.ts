@@ -57,7 +57,8 @@ function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<s
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
 }
 
-function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
+/** A pause ends with the last image that waits for it. */
+export function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
   const open = images.slots.some(
     slot => slotState(slot) === 'generating' || (slotState(slot) === 'waiting' && begun.includes('images')),
   );

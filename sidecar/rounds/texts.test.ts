@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { SIDECAR_ENDED } from '../../contract/phrases.ts';
 import { COLUMN_TOUCHED, type LinkState, type SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
@@ -57,10 +58,19 @@ for (const { says, never, ...form } of PRODUCTS)
 
 test('a name that fits into no title is not cut into that of another product', async t => {
   const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
-  const { state, plan_id } = await withRound(t, { components: ['title'], form });
+  const { root, act, state, plan_id, link } = await withRound(t, { components: ['title'], form });
   const written = async () => (await state(plan_id)).title.links['link-1']?.status;
   await until(async () => (await written())?.status === 'failed');
-  assert.match((await written())?.error ?? '', /请自己填写/);
+  assert.match((await written())?.error ?? '', /没有写出/);
+
+  // The seller does so while it is tried again.
+  writeScript(root, { model_ms: 300 });
+  const manual = { ...link, component: 'title' } as const;
+  await act('v2_title', { ...link, operation: 'regenerate' });
+  await act('v2_manual_changes', { ...manual, operation: 'stage', title: 'iPhone 15 手机壳' });
+  await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
+  await pause(600);
+  assert.equal((await written())?.status, 'completed');
 });
 
 test('a title that the seller adopts stays when the ordered one comes later', async t => {
@@ -75,6 +85,8 @@ test('a title that the seller adopts stays when the ordered one comes later', as
   await act('v2_manual_changes', { ...manual, operation: 'save_and_adopt' });
   await until(async () => (await title())?.versions.length === 2);
   assert.equal((await title())?.current_title, '我的收纳架');
+  await act('v2_title', { ...link, operation: 'query_origin', request_id: 'any' });
+  assert.equal((await title())?.status.status, 'completed');
 
   const [, { version_id = '' } = {}] = (await title())?.versions ?? [];
   await act('v2_title', { ...link, operation: 'switch', version_id });
@@ -125,6 +137,15 @@ test('the texts of the SKUs get words that hold for all, and sizes stay as they 
     [`${one}蓝色`, `${other}不带绳`],
   ]);
   await until(async () => (await state(plan_id)).sku.links['link-1']?.status.status === 'completed');
+});
+
+test('texts that no word may be added to stay as they are, and the link is complete without', async t => {
+  for (const text of ['补差价 5元', '灰色\u200B']) {
+    const form = { skus: skus(['蓝色'], [text]) };
+    const { state, plan_id } = await withRound(t, { components: ['sku'], form });
+    const { status, rows } = (await state(plan_id)).sku.links['link-1'] ?? {};
+    assert.deepEqual([status?.status, rows?.[1]?.value1], ['completed', text]);
+  }
 });
 
 test('words never replace what a person has begun to change', async t => {

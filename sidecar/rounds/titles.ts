@@ -26,7 +26,7 @@ export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersio
     ordinary: ordinaryWords(name, skus, categories, category1),
   };
   const text = unlikeTitle(material, [name, title, ...usedTitles(link, sidecar)], categories);
-  if (!text) throw refuse('没有写出新的标题，请自己填写', 'no_title');
+  if (!text) throw refuse('没有写出新的标题', 'no_title');
   return { text, analysis: analysisOf(form, partsOf(name, categories).product, words) };
 }
 
@@ -58,9 +58,10 @@ function analysisOf(form: DraftForm, product_type: string, words: ProductWord[])
 export function workOnTitle(link: StoredLink, content: TitleWork): StoredLink {
   switch (content.operation) {
     case 'regenerate':
-    // A title costs nothing by itself, so the same request can simply be made again.
-    case 'query_origin':
       return beginTitle(link);
+    // A title costs nothing by itself, so one that is missing is simply written again.
+    case 'query_origin':
+      return link.title.status.status === 'completed' ? link : beginTitle(link);
     case 'switch': {
       const version = link.title.versions.find(({ version_id }) => version_id === content.version_id);
       if (!version) throw refuse('这个标题已不在历史版本里', 'not_found');

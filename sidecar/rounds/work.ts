@@ -19,6 +19,7 @@ import {
   saveRound,
 } from './records.ts';
 import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
+import { flowOf } from './state.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
 /** The image service makes so many at once, for all rounds together. */
@@ -87,8 +88,9 @@ function hasWork(link: StoredLink): boolean {
 function advance(link: StoredLink, room: { free: number }, sidecar: Sidecar): StoredLink {
   const asked = withRequests(link, request => afterSilence(request, sidecar));
   if (!link.active) return asked;
+  const isPaused = flowOf(link) === 'paused';
   const ordered = withRequests(asked, request => {
-    const isOrder = isDue(request, link.images.paused);
+    const isOrder = isDue(request, isPaused);
     const hasPlace = isOrder && request.rate_limits > 0;
     if ((room.free <= 0 && !hasPlace) || !(isOrder || isToFetch(request))) return request;
     if (!hasPlace) room.free -= 1;
@@ -137,14 +139,13 @@ async function write({ plan_id, link_id }: StoredLink, sidecar: Sidecar): Promis
 
 function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
   const { title } = link;
+  // A title that the seller has adopted meanwhile stays.
+  const isAwaited = isTitleOpen(link);
   try {
     const version = { version_id: sidecar.records.nextId('title-'), ...writeTitle(link, sidecar) };
-    // A title that the seller has adopted meanwhile stays.
-    return isTitleOpen(link)
-      ? withTitle(title, version)
-      : { ...title, versions: [...title.versions, version] };
+    return isAwaited ? withTitle(title, version) : { ...title, versions: [...title.versions, version] };
   } catch (error) {
-    return { ...title, status: { status: 'failed', error: messageOf(error) } };
+    return isAwaited ? { ...title, status: { status: 'failed', error: messageOf(error) } } : title;
   }
 }
 
@@ -152,7 +153,7 @@ function titleFor(link: StoredLink, sidecar: Sidecar): StoredLink['title'] {
  * What is under way, and what the service was too busy for, or out of reach: else all others would be refused meanwhile, too.
  */
 function withPlace(link: StoredLink): StoredRequest[] {
-  const comesAgain = link.active && !link.images.paused;
+  const comesAgain = link.active && flowOf(link) !== 'paused';
   return requestsOf(link).filter(
     ({ open, rate_limits, leaves_after_ms }) =>
       open !== null || (comesAgain && rate_limits > 0 && leaves_after_ms !== null),

@@ -1,5 +1,5 @@
 import { Select } from 'antd';
-import type { ImageChange, ImageSlot } from '../../../contract/rounds/state.ts';
+import type { ImageChange, ImageEntry, ImageSlot } from '../../../contract/rounds/state.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useIsClosed } from '../closed-reason.ts';
@@ -90,11 +90,13 @@ function MoreMenu({ linkId, slots, place, change }: Props) {
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const image = { link_id: linkId, slot_id: slot.slot_id };
+  // A second click moves the image on from where the first one has brought it.
   const move = (by: 1 | -1) =>
-    round.act('v2_image', {
-      ...{ link_id: linkId, operation: 'reorder' },
-      slot_order: movedOrder(slots, place, by),
-    });
+    round.act('v2_image', () => ({
+      link_id: linkId,
+      operation: 'reorder' as const,
+      slot_order: movedOrder(round.state().round?.images.links[linkId] as ImageEntry, slot.slot_id, by),
+    }));
   const items = [
     { label: '上移', isOpen: place > 0, run: () => move(-1) },
     { label: '下移', isOpen: place < slots.length - 1, run: () => move(1) },

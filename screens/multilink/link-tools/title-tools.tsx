@@ -24,6 +24,8 @@ export function TitleTools({ linkId }: { linkId: string }) {
   const { versions, current_version_id, status } = entry;
   const lost = lostRequest(entry);
   const hasFailed = status.status === 'failed' || status.status === 'stopped';
+  const use = (version_id: string) =>
+    round.act('v2_title', { link_id: linkId, operation: 'switch', version_id });
 
   return (
     <div className="link-title-tools">
@@ -42,6 +44,11 @@ export function TitleTools({ linkId }: { linkId: string }) {
               run={() => round.act('v2_generate', { link_id: linkId, component: 'title', retry: true })}
             >
               重试标题
+            </RunButton>
+          )}
+          {hasFailed && entry.current_title && (
+            <RunButton disabled={isClosed} run={() => use(current_version_id)}>
+              保留原标题
             </RunButton>
           )}
           {lost && (
@@ -72,15 +79,7 @@ export function TitleTools({ linkId }: { linkId: string }) {
                 {version.version_id === current_version_id ? (
                   <StatusTag kind="success">使用中</StatusTag>
                 ) : (
-                  <LinkButton
-                    aria-label={`换回 ${version.text}`}
-                    run={() =>
-                      round.act('v2_title', {
-                        ...{ link_id: linkId, operation: 'switch' },
-                        version_id: version.version_id,
-                      })
-                    }
-                  >
+                  <LinkButton aria-label={`换回 ${version.text}`} run={() => use(version.version_id)}>
                     换回
                   </LinkButton>
                 )}

@@ -90,6 +90,23 @@ test('a click that leaves the field of a title is carried out once the title is 
   }
 });
 
+test('a second click that depends on the round builds on what the first one has changed', async () => {
+  const round = createOpenRound('plan', atRevision(1).state);
+  const seen: unknown[] = [];
+  const move = () =>
+    round.act('v2_image', () => {
+      seen.push(round.state().round?.revision);
+      return { link_id: 'link-1', operation: 'reorder' as const, slot_order: [] };
+    });
+  const moves = [move(), move()];
+  await settle();
+  answers[0]?.resolve(atRevision(2));
+  await settle();
+  answers[1]?.resolve(atRevision(3));
+  await Promise.all(moves);
+  assert.deepEqual(seen, [1, 2]);
+});
+
 test('an image that could not be read is read again, and another one only once', async () => {
   const round = createOpenRound('plan');
   const read = () => round.thumbnail('link-1', 'image-1', 'version-1');

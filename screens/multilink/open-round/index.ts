@@ -33,8 +33,11 @@ export interface OpenRound extends Followed<OpenRoundState> {
   /** Follows the round as long as its page is open. Returns the function that ends this. */
   open(): () => void;
   read(): Promise<void>;
-  /** Answers undefined when it has failed. */
-  act<A extends RoundAction>(action: A, content: ActionContent<A>): Promise<RoundAnswer<A> | undefined>;
+  /** Answers undefined when it has failed. Content that depends on the round is asked for when its turn comes. */
+  act<A extends RoundAction>(
+    action: A,
+    content: ActionContent<A> | (() => ActionContent<A>),
+  ): Promise<RoundAnswer<A> | undefined>;
   /** Keeps a typed title beside the present one, until the seller adopts it. Throws with the reason when it is refused. */
   stageTitle(linkId: string, title: string): Promise<void>;
   /** The SKU texts of a link. */
@@ -110,7 +113,8 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       openActions += 1;
       change({ running: action, failure: '' });
       try {
-        const task = () => changeRound(action, content, choosesFile ? NO_LIMIT : ACTION_LIMIT);
+        const limit = choosesFile ? NO_LIMIT : ACTION_LIMIT;
+        const task = () => changeRound(action, typeof content === 'function' ? content() : content, limit);
         // Nothing else waits while the seller looks for a file.
         return await (choosesFile ? task() : inTurn(task));
       } catch (failure) {

@@ -150,6 +150,7 @@ function sayingOf(
     return isOwn
       ? [`${name}换成自己的图，还没有采用`, `${kept}。`]
       : [`${name}重画好了，还没有采用`, `${kept}，不会再收费。`];
+  if (request.state === 'stopped') return [`${name}没有重画`, '重画已停止，现在的图片不变。'];
   if (request.state === 'querying') return [`正在查询${name}的重画结果`, '现在的图片不变。'];
   const reason = imageFailureText(request);
   return reason

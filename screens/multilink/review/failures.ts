@@ -42,8 +42,10 @@ export function collectLinkFailures(round: MultiLinkPlanState): LinkFailure[] {
 
 function titleFailures({ status: { status, error }, current_title }: TitleEntry): Failure[] {
   if (status !== 'failed') return [];
-  const kept = current_title ? '原来的标题还在。' : '';
-  return [textFailure('标题', `${sentence(error)}${kept}可以再试一次，或在“高级”里自己填写。`)];
+  const way = current_title
+    ? '原来的标题还在。可以再试一次，或在“高级”里保留它。'
+    : '可以再试一次，或在“高级”里自己填写。';
+  return [textFailure('标题', sentence(error) + way)];
 }
 
 function textFailures({ status: { status, error }, failures }: SkuEntry): Failure[] {
