@@ -124,7 +124,9 @@ test('a product becomes three links, whatever ends meanwhile, and one of them is
     await press('再画一张', '上次那张可能已经收费');
     await page.waitForSelector('.ant-modal-confirm', { hidden: true });
   }
-  const made = await roundWhen(({ links }) => links.every(({ complete }) => complete));
+  const made = await roundWhen(({ images }) =>
+    Object.values(images.links).every(({ slots }) => slots.every(slot => slot.current_version_id)),
+  );
   await changeFirstLink();
 
   const state = await roundWhen(() => true);

@@ -14,7 +14,6 @@ import type { MultiLinkPlanState } from './state.ts';
 /** A link as the module for SKU texts works on it: with its own copy of the product's form. */
 export interface LinkJob {
   id: string;
-  builder_id: string;
   revision: number;
   preparation_revision: number;
   form: DraftForm;

@@ -44,12 +44,11 @@ export interface MultiLinkPlanState {
   /** It was published: nothing in it can be changed any more. */
   frozen: boolean;
   links: RoundLink[];
-  /** By link. */
-  generation: { links: Record<string, Record<RoundComponent, ComponentStatus>> };
+  /** By link, as all that follows. */
   title: { links: Record<string, TitleEntry> };
   images: { links: Record<string, ImageEntry> };
   sku: { links: Record<string, SkuEntry> };
-  /** What was changed and isn't adopted yet, by link. */
+  /** What was changed and isn't adopted yet. */
   manual_changes: Record<string, ManualChanges>;
 }
 
@@ -59,17 +58,17 @@ export interface RoundLink {
   display_index: number;
   /** False when the seller has switched it off. */
   active: boolean;
-  /** Its title, images and SKU texts are there. */
-  complete: boolean;
 }
 
-export interface ComponentStatus {
+/** How far the title or the SKU texts of a link are. */
+export interface TextStatus {
   status: WorkState;
   /** Why it has failed, or comes later. Empty otherwise. */
   error: string;
 }
 
 export interface TitleEntry {
+  status: TextStatus;
   /** Empty until there is one. */
   current_title: string;
   /** Oldest first. */
@@ -145,6 +144,7 @@ export interface ImageSlotRequest {
 }
 
 export interface SkuEntry {
+  status: TextStatus;
   /** They change with each adopted text. */
   revision: number;
   preparation_revision: number;

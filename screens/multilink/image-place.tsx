@@ -1,11 +1,12 @@
 import { LoadingOutlined } from '@ant-design/icons';
 import { slotState } from '../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
-import { RunButton } from '../kit/actions/index.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
+import { LinkButton } from './link-button.tsx';
 import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
+import { SlotThumbnail } from './slot-thumbnail.tsx';
 import { useOpenRound, useRound } from './use-round.ts';
 
 const PLACE_TEXTS: Record<WorkState, string> = {
@@ -19,7 +20,8 @@ const PLACE_TEXTS: Record<WorkState, string> = {
   stopped: '已停止',
 };
 
-const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
+/** What has become of a new image. */
+export const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
   waiting: ['等待重画', 'neutral'],
   generating: ['重画中', 'info'],
   completed: ['待采用', 'warning'],
@@ -30,13 +32,21 @@ const CHANGE_TAGS: Record<WorkState, [text: string, tone: Tone]> = {
   stopped: ['已停止', 'neutral'],
 };
 
-/** What has become of a new image. */
-export function changeTag({ request }: ImageChange): [text: string, tone: Tone] {
-  return CHANGE_TAGS[request.state];
+export interface PlaceProps {
+  linkId: string;
+  slot: ImageSlot;
+  /** A new image for this place, which isn't adopted yet. */
+  change?: ImageChange;
 }
 
-/** Says why there is no image yet, in its place. */
-export function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
+/** The image that is used, or the new one. While there is none, its place says why. */
+export function PlacedImage({ linkId, slot, change }: PlaceProps) {
+  const versionId = change ? change.version_id : slot.current_version_id;
+  if (versionId) return <SlotThumbnail {...{ linkId, slot, versionId }} />;
+  return <MissingImage linkId={linkId} request={(change ?? slot).request} />;
+}
+
+function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
   const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
   const { state } = request;
   const isWorking = state === 'generating' || state === 'querying';
@@ -47,7 +57,7 @@ export function MissingImage({ linkId, request }: { linkId: string; request: Ima
   return (
     <div
       className="round-image"
-      data-state={isWorking ? 'generating' : state}
+      data-state={state}
       title={isLater ? userErrorText(request.error) : undefined}
     >
       {isWorking && !isLater && <LoadingOutlined aria-hidden />}
@@ -56,34 +66,21 @@ export function MissingImage({ linkId, request }: { linkId: string; request: Ima
   );
 }
 
-export interface PlaceProps {
-  linkId: string;
-  slot: ImageSlot;
-  /** A new image for this place, which isn't adopted yet. */
-  change?: ImageChange;
-  closedReason: string;
-}
-
 /** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
-export function WayOut({ linkId, slot, change, closedReason }: PlaceProps) {
+export function WayOut({ linkId, slot, change }: PlaceProps) {
   const round = useOpenRound();
   const { state } = (change ?? slot).request;
   const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';
   if (isComing || (change && !change.version_id)) return null;
   const { text, run } = nextStep(round, linkId, slot, change);
   return (
-    <RunButton
-      type="text"
-      size="small"
-      icon={null}
+    <LinkButton
       aria-label={`${text}图片${slot.display_index}`}
       // The button goes with the click, and the new image has its band there.
       data-next-place={changesPlace(linkId)}
-      disabled={closedReason !== ''}
-      disabledReason={closedReason}
       run={run}
     >
       {text}
-    </RunButton>
+    </LinkButton>
   );
 }

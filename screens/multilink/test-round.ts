@@ -23,23 +23,16 @@ export function testRound(
   const ids = links.map((_, index) => `link-${index + 1}`);
   const byLink = <T>(make: (link: TestLink, index: number) => T) =>
     Object.fromEntries(links.map((link, index) => [ids[index], make(link, index)]));
-  const isComplete = ({ title, sku, missing }: TestLink) => !title && !sku && !missing;
   return {
     ...{ plan_id: 'plan', revision: 1, parent_record_id: 'product', product_title: '马克杯' },
     ...{ created_at: '', source_notice: '', source_blocked: false, frozen: false },
     links: links.map((link, index) => ({
       ...{ link_id: ids[index] as string, display_index: index + 1 },
-      ...{ active: link.active ?? true, complete: isComplete(link) },
+      active: link.active ?? true,
     })),
-    generation: {
-      links: byLink(({ title, sku, missing }) => ({
-        title: { status: title ?? 'completed', error: '' },
-        images: { status: missing ? 'waiting' : 'completed', error: '' },
-        sku: { status: sku ?? 'completed', error: '' },
-      })),
-    },
     title: {
       links: byLink(({ title }, index) => ({
+        status: { status: title ?? 'completed', error: '' },
         current_title: title ? '' : `标题${index + 1}`,
         ...{ versions: [], current_version_id: '', request: null },
       })),
@@ -51,7 +44,12 @@ export function testRound(
         scheduler: { state: flow },
       })),
     },
-    sku: { links: byLink(() => ({ revision: 1, preparation_revision: 1, rows: [], failures: [] })) },
+    sku: {
+      links: byLink(({ sku }) => ({
+        status: { status: sku ?? 'completed', error: '' },
+        ...{ revision: 1, preparation_revision: 1, rows: [], failures: [] },
+      })),
+    },
     manual_changes: {},
     ...more,
   };

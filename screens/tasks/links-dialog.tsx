@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { storeCode, storeName } from '../../contract/stores.ts';
 import { taskItemStatus } from '../../contract/task-phases.ts';
 import { MultiLinkGenerateDialog, type TaskStore } from '../multilink/index.ts';
@@ -7,20 +6,17 @@ import { useBoard, useTaskBoard } from './use-board.ts';
 
 /** Several links are made from one product. */
 export function LinksDialog() {
-  const recordId = useBoard(({ linksRecordId }) => linksRecordId);
-  return recordId && <OpenDialog key={recordId} recordId={recordId} />;
-}
-
-function OpenDialog({ recordId }: { recordId: string }) {
   const board = useTaskBoard();
-  // The list behind the dialog may change meanwhile.
-  const [taskStores] = useState(() => storesOf(board.state().products[recordId]));
+  const recordId = useBoard(({ linksRecordId }) => linksRecordId);
   return (
-    <MultiLinkGenerateDialog
-      parentRecordId={recordId}
-      taskStores={taskStores}
-      onClose={() => board.change({ linksRecordId: '' })}
-    />
+    recordId && (
+      <MultiLinkGenerateDialog
+        key={recordId}
+        parentRecordId={recordId}
+        taskStores={storesOf(board.state().products[recordId])}
+        onClose={() => board.change({ linksRecordId: '' })}
+      />
+    )
   );
 }
 

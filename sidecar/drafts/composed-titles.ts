@@ -35,7 +35,7 @@ const ORDINARY_OF_SHELVES: Record<string, string> = {
 };
 
 /** A name can't end with these: they begin a word, such as "铝合金" or "大容量". */
-export const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
+const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新带加耐抗易速轻');
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
@@ -108,7 +108,7 @@ function* titlesWith(product: string, { topic, words, ordinary }: Choice): Gener
   }
 }
 
-export interface AddedWord {
+interface AddedWord {
   text: string;
   /** An ordinary word has none. */
   topic?: Topic;

@@ -31,12 +31,11 @@ test('all images of all links are ordered once each, three at a time', async t =
   const places = ordered.map(({ payload }) => `${payload.link_id} ${payload.slot_id}`);
   assert.equal(new Set(places).size, 20);
   assert.deepEqual(await furtherOrders(), []);
-  const { images, generation } = await state(plan_id);
+  const { images } = await state(plan_id);
   for (const { slots, scheduler } of Object.values(images.links)) {
     assert.ok(slots.every(slot => slotState(slot) === 'completed'));
     assert.equal(scheduler.state, 'idle');
   }
-  assert.equal(generation.links['link-2']?.images.status, 'completed');
 });
 
 test('only what has cost nothing is asked for again by itself', async t => {

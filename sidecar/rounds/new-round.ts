@@ -44,11 +44,11 @@ export function createRound(request: object, sidecar: Sidecar): NewRound {
     const round = addRound(sidecar, { parent_record_id, store_record_ids, source }, link_count);
     for (const [index, link_id] of round.link_ids.entries()) {
       saveLink(records, emptyLink(round, link_id, index + 1, draft.form));
-      const texts = { form: draft.form, preparation: emptyPreparation(draft, sidecar) };
+      const preparation = emptyPreparation(draft, sidecar);
       saveTexts(
         records,
         { ...round, link_id },
-        { ...texts, revision: 1, preparation_revision: 1, adopted: null },
+        { form: draft.form, preparation, revision: 1, adopted: null },
       );
     }
     return round;
@@ -64,9 +64,9 @@ export function copyRound(request: object, sidecar: Sidecar): NewRound {
     const round = addRound(sidecar, original, links.length);
     for (const [index, link_id] of round.link_ids.entries()) {
       const link = links[index] as StoredLink;
-      const copy = { ...link, plan_id: round.plan_id, link_id };
-      saveLink(records, withoutOpenWork(copy));
       const { adopted, ...texts } = readTexts(records, link);
+      const copy = withContent(emptyLink(round, link_id, index + 1, texts.form), link);
+      saveLink(records, copy);
       saveTexts(records, copy, { ...texts, ...adopted, adopted: null });
     }
     return round;
@@ -91,14 +91,11 @@ function once(
 
 function addRound(
   sidecar: Sidecar,
-  {
-    parent_record_id,
-    store_record_ids,
-    source,
-  }: Pick<StoredRound, 'parent_record_id' | 'store_record_ids' | 'source'>,
+  product: Pick<StoredRound, 'parent_record_id' | 'store_record_ids' | 'source'>,
   link_count: number,
 ): StoredRound {
   const { records } = sidecar;
+  const { parent_record_id, store_record_ids, source } = product;
   const round: StoredRound = {
     plan_id: records.nextId('round-'),
     ...{ parent_record_id, store_record_ids, source },
@@ -128,22 +125,20 @@ function emptyLink(
   };
 }
 
-/** What an earlier round still waits for comes only there. */
-function withoutOpenWork(link: StoredLink): StoredLink {
-  const { images, sku } = link;
-  const { staged: _, ...title } = link.title;
-  const left = [...sku.left, ...sku.failures.map(({ dimension }) => dimension)];
+/** What an earlier link still waits for comes only there. */
+function withContent(empty: StoredLink, { active, title, images, sku }: StoredLink): StoredLink {
+  const { staged: _, ...written } = title;
   const slots = images.slots.map(slot => ({
     ...slot,
     notice: '',
     request: slot.current_version_id ? HAS_IMAGE : NOTHING_ASKED,
   }));
   return {
-    ...link,
-    begun: [],
-    title: { ...title, request: null, status: title.current_title ? DONE : NOT_BEGUN },
-    images: { ...images, slots, paused: false, changes: [], superseded: [] },
-    sku: sku.status.status === 'completed' ? sku : { status: NOT_BEGUN, left, failures: [], asked: null },
+    ...empty,
+    active,
+    title: title.current_title ? { ...written, status: DONE } : empty.title,
+    images: { ...empty.images, slots, order: images.order },
+    sku: sku.status.status === 'completed' ? sku : empty.sku,
   };
 }
 

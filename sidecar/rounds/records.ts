@@ -4,12 +4,12 @@ import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import type { RoundSource } from '../../contract/rounds/source.ts';
 import type {
-  ComponentStatus,
   ImageSlot,
   ImageSlotRequest,
   ImageVersion,
   RoundComponent,
   SkuEntry,
+  TextStatus,
   TitleEntry,
 } from '../../contract/rounds/state.ts';
 import type { SkuDimension } from '../../contract/sku-copy.ts';
@@ -44,7 +44,7 @@ export interface StoredLink {
   active: boolean;
   /** The components that were asked for. */
   begun: RoundComponent[];
-  title: TitleEntry & { status: ComponentStatus; staged?: string };
+  title: TitleEntry & { staged?: string };
   images: {
     slots: StoredSlot[];
     order: string[];
@@ -54,7 +54,7 @@ export interface StoredLink {
     superseded: { slot_id: string; request: StoredRequest }[];
   };
   sku: {
-    status: ComponentStatus;
+    status: TextStatus;
     failures: SkuEntry['failures'];
     left: SkuDimension[];
     asked: SkuAsked | null;
@@ -90,7 +90,6 @@ export interface StoredRequest extends ImageSlotRequest {
 /** Proposed words on their way into a link's texts. */
 export interface SkuAsked {
   request_id: string;
-  auto_id: string;
   token: string;
   dimension: SkuDimension;
   heard_at: number;
@@ -98,8 +97,8 @@ export interface SkuAsked {
 
 /** The SKU texts of a link, apart from the rest because they are large. */
 export interface StoredTexts extends TextsOfLink {
+  /** Texts and preparation change together. */
   revision: number;
-  preparation_revision: number;
   /** What was adopted last, while other texts wait for the seller. */
   adopted: TextsOfLink | null;
 }
@@ -199,7 +198,7 @@ export function begin(link: StoredLink, components: readonly RoundComponent[]): 
 }
 
 /** Whether a component still comes by itself, once it was asked for. */
-export function isOpen({ status }: ComponentStatus): boolean {
+export function isOpen({ status }: TextStatus): boolean {
   return status === 'waiting' || status === 'generating';
 }
 

@@ -72,7 +72,7 @@ test('a copy begins with what the earlier round has, and without what it still w
   assert.deepEqual(versions(await state(plan_id)).slice(0, 3), [1, 1, 1]);
   const title = (shown: typeof copied) => shown.title.links['link-1'].current_title;
   assert.equal(title(copied), title(await state(plan_id)));
-  assert.equal(copied.generation.links['link-1'].title.status, 'completed');
+  assert.equal(copied.title.links['link-1'].status.status, 'completed');
 });
 
 test('what no page can ask for is refused, and changes nothing', async t => {

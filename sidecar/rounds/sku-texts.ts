@@ -37,8 +37,7 @@ export function workOnTexts(
   const { operation = 'get' } = content;
   if (operation === 'get') return linkState(link, sidecar);
   const { revision, preparation_revision } = content as ShownRevisions;
-  if (revision !== texts.revision || preparation_revision !== texts.preparation_revision)
-    throw revisionConflict();
+  if (revision !== texts.revision || preparation_revision !== texts.revision) throw revisionConflict();
   switch (content.operation) {
     case 'shared_commit':
       return commit(content, link, texts, sidecar);
@@ -68,12 +67,11 @@ export function workOnTexts(
 
 function linkState({ plan_id, link_id }: StoredLink, { records }: Sidecar): LinkState {
   const round = findRound(records, { plan_id });
-  const { form, preparation, revision, preparation_revision } = readTexts(records, { plan_id, link_id });
-  const id = `${plan_id}:${link_id}`;
+  const { form, preparation, revision } = readTexts(records, { plan_id, link_id });
   return {
     job: {
-      ...{ id, builder_id: id, revision, preparation_revision, form },
-      preparation: { ...preparation, revision: preparation_revision },
+      ...{ id: `${plan_id}:${link_id}`, revision, preparation_revision: revision, form },
+      preparation: { ...preparation, revision },
       source_digest: round.source.source_digest,
     },
     state: stateOf(round, records),
@@ -102,15 +100,9 @@ function commit(
   const preparation = { ...result.preparation, draft_change, sku_copy_editor_state };
   if (!form) saveTexts(records, link, { ...texts, preparation });
   else {
-    const { adopted, ...before } = texts;
-    const { form: last, preparation: lastPreparation } = adopted ?? before;
-    saveTexts(records, link, {
-      form,
-      preparation,
-      revision: texts.revision + 1,
-      preparation_revision: texts.preparation_revision + 1,
-      adopted: isOwn ? null : { form: last, preparation: lastPreparation },
-    });
+    const { revision, adopted, ...before } = texts;
+    const last = isOwn ? null : (adopted ?? before);
+    saveTexts(records, link, { form, preparation, revision: revision + 1, adopted: last });
     saveLink(records, isOwn ? withoutAsked(link, asked) : link);
   }
   const state = linkState(link, sidecar);
@@ -132,7 +124,6 @@ function decide(
     // The editor begins afresh, with the words that the texts have now.
     preparation: { ...preparation, sku_copy_editor_state: undefined },
     revision: texts.revision + 1,
-    preparation_revision: texts.preparation_revision + 1,
   });
   const isSettled = operation === 'save_and_adopt';
   const { sku } = link;

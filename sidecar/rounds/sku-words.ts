@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
-import type { ProductFact } from '../../contract/preparation.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
@@ -30,21 +29,13 @@ import {
 } from './records.ts';
 import { hasPassed } from './request-steps.ts';
 
-/** Ids of the host's own checks, in their form. */
-const AUTO = { request: 'sku-auto-', apply: 'sku-auto.', candidate: 'sku-shared.' };
 /** The host needs a moment for texts. After this, it may have lost the request. */
 const ANSWER_LIMIT_MS = 2 * 60_000;
 
-/** Sizes, quantities and models, such as "XL", "3条装", "大号" and "iPhone 15". Words before them say nothing, or something else. */
-const MEASURE = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九十单双半]|^均码/i;
-/** Neither does a word before a SKU that has no name of its own, or before the model that it is for. */
-const NO_NAME = /^默认|^[a-z]{3}/i;
-/** What the whole product is made of. "甘油" before "200ml" would sell glycerine. */
-const MATERIAL = /^(?:材[质料]|面料)$/;
-/** What it is like. What it does reads badly: "煮茶白色". */
-const QUALITY = /特点|卖点|优点/;
-/** Words that speak of these themselves. */
-const OF_SIZE_OR_PACK = /[大小中长短高低宽窄厚薄多单双两三四五六七八九十\d]|[装套包盒袋箱件只条个组]$/;
+/** Before sizes, quantities and models, such as "XL", "3条装" and "iPhone 15", words say nothing, or something else. */
+const WITHOUT_WORDS = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九十单双半]|^均码|^默认/i;
+/** What the whole product is made of, or like. What it does reads badly: "煮茶白色". */
+const OF_WHOLE = /^(?:材[质料]|面料)$|特点|卖点|优点/;
 
 /** Goes on with the words for a link's texts. Both change the same revisions, so one text comes after the other. */
 export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
@@ -78,8 +69,7 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const texts = readTexts(records, link);
   const candidate = wordsFor(link, texts, dimension);
   if (!candidate) return askForWords(withoutAsked(link, { dimension }), sidecar);
-  const id = randomUUID().replaceAll('-', '');
-  const receipt = { status: 'ready', request_id: `${AUTO.candidate}${randomUUID()}` } as const;
+  const receipt = { status: 'ready', request_id: `sku-shared.${randomUUID()}` } as const;
   const { candidate_receipts, sku_copy_candidates } = texts.preparation;
   const preparation: LinkPreparation = {
     ...texts.preparation,
@@ -87,8 +77,8 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
     candidate_receipts: { ...candidate_receipts, [dimension]: receipt },
   };
   saveTexts(records, link, { ...texts, preparation });
-  const request = { request_id: AUTO.request + id, auto_id: AUTO.apply + id, token: randomUUID() };
-  const asked: SkuAsked = { ...request, dimension, heard_at: 0 };
+  const request_id = `sku-auto-${randomUUID().replaceAll('-', '')}`;
+  const asked: SkuAsked = { request_id, token: randomUUID(), dimension, heard_at: 0 };
   const status = { status: 'generating', error: '' } as const;
   return sendWords({ ...link, sku: { ...sku, status, asked } }, sidecar);
 }
@@ -99,14 +89,15 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { asked } = link.sku;
   if (!asked) return link;
   const { plan_id, link_id } = link;
-  const { request_id, auto_id, token, dimension } = asked;
+  const { request_id, token, dimension } = asked;
   // Only when it is safely stored: otherwise the host finds no such proposal.
   setImmediate(() => {
     if (readLink(records, plan_id, link_id)?.sku.asked?.request_id !== request_id) return;
     const { preparation } = readTexts(records, link);
     const payload: SkuApplyRequest = {
       mode: 'auto_apply',
-      ...{ request_id, auto_id, plan_id, link_id, dimension },
+      ...{ request_id, plan_id, link_id, dimension },
+      auto_id: request_id.replace('sku-auto-', 'sku-auto.'),
       candidate_request_id: preparation.candidate_receipts?.[dimension]?.request_id ?? '',
       candidate: preparation.sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' },
       source_digest: findRound(records, link).source.source_digest,
@@ -124,30 +115,20 @@ function wordsFor(
 ): SkuCopyCandidate | undefined {
   // Nothing can be said of "补差价", and with a hidden character in a text, the host refuses every change.
   if (!report(form).can_apply) return undefined;
-  const texts = values(form).map(row => row[dimension]);
-  const isSecond = dimension === 'value2';
-  if (texts.some(text => NO_NAME.test(text) || (isSecond && MEASURE.test(text)))) return undefined;
+  if (values(form).some(row => WITHOUT_WORDS.test(row[dimension]))) return undefined;
   try {
-    const facts = preparation.facts?.filter(isOfWhole);
+    const facts = preparation.facts?.filter(({ field }) => OF_WHOLE.test(field));
     const request = { dimension, position: 'prefix', candidate_count: 20 } as const;
     const order = orderOf(request, form, { ...preparation, facts });
-    const words = wordsAround(order, isSecond).filter(({ prefix }) => isClear(prefix, texts));
+    // The second text only gets words that say something. A single character, such as "新", says too much.
+    const words = wordsAround(order, dimension === 'value2').filter(
+      ({ prefix = '' }) => [...prefix].length > 1,
+    );
     return words[(display_index - 1) % words.length];
   } catch {
     // The texts leave no room.
     return undefined;
   }
-}
-
-function isOfWhole({ field, value }: ProductFact): boolean {
-  return QUALITY.test(field) || (MATERIAL.test(field) && !/[、，,；;+/]/.test(value));
-}
-
-/** Whether a text says the same as before with this word in front: "双" makes two of "3条装", and "316" another size of "500ml". */
-function isClear(word: string, texts: string[]): boolean {
-  const isJoined = /[\da-z.]$/i.test(word) && texts.some(text => /^[\da-z.]/i.test(text));
-  // A cup that "可微波" may come with a lid that isn't.
-  return [...word].length > 1 && !isJoined && !OF_SIZE_OR_PACK.test(word) && !word.startsWith('可');
 }
 
 export function takeSkuResult(

@@ -1,14 +1,11 @@
 import { firstValues } from '../../contract/original-sku-texts.ts';
 import { slotState } from '../../contract/rounds/slots.ts';
 import type {
-  ComponentStatus,
   ImageSlot,
   ImageSlotRequest,
   ManualChanges,
   MultiLinkPlanState,
-  RoundComponent,
   SkuTextRow,
-  WorkState,
 } from '../../contract/rounds/state.ts';
 import type { Records } from '../database.ts';
 import {
@@ -26,7 +23,6 @@ import {
 export function stateOf(round: StoredRound, records: Records): MultiLinkPlanState {
   const links = linksOf(records, round);
   const texts = new Map(links.map(link => [link.link_id, readTexts(records, link)]));
-  const generation = byLink(links, link => componentsOf(link));
   const images = links.flatMap(usedImages);
   return {
     plan_id: round.plan_id,
@@ -37,16 +33,8 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     source_notice: '',
     source_blocked: false,
     frozen: false,
-    links: links.map(link => ({
-      link_id: link.link_id,
-      display_index: link.display_index,
-      active: link.active,
-      complete: Object.values(generation[link.link_id] ?? {}).every(({ status }) => status === 'completed'),
-    })),
-    generation: { links: generation },
-    title: {
-      links: byLink(links, ({ title: { status: _, staged: __, ...title } }) => title),
-    },
+    links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
+    title: { links: byLink(links, ({ title: { staged: _, ...title } }) => title) },
     images: {
       links: byLink(links, link => ({
         slots: link.images.slots.map(slot => shownSlot(link, slot, images)),
@@ -56,8 +44,9 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     },
     sku: {
       links: byLink(links, link => {
-        const { revision, preparation_revision, adopted, ...own } = texts.get(link.link_id) as StoredTexts;
-        return { revision, preparation_revision, failures: link.sku.failures, rows: rowsOf(adopted ?? own) };
+        const { revision, adopted, ...own } = texts.get(link.link_id) as StoredTexts;
+        const { status, failures } = link.sku;
+        return { status, revision, preparation_revision: revision, failures, rows: rowsOf(adopted ?? own) };
       }),
     },
     manual_changes: byLink(links, link => changesOf(link, texts.get(link.link_id) as StoredTexts)),
@@ -66,24 +55,6 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
 
 function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<string, T> {
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
-}
-
-/** What the images of a link are said to be when they differ. */
-const WORST_FIRST: readonly WorkState[] = [
-  'unknown',
-  'not_found',
-  'failed',
-  'querying',
-  'generating',
-  'stopped',
-  'waiting',
-];
-
-function componentsOf({ title, images, sku }: StoredLink): Record<RoundComponent, ComponentStatus> {
-  const missing = images.slots.flatMap(slot => (slot.current_version_id ? [] : slot.request));
-  const worst = WORST_FIRST.flatMap(wanted => missing.find(({ state }) => state === wanted) ?? [])[0];
-  const { state: status, error } = worst ?? { state: 'completed', error: '' };
-  return { title: title.status, images: { status, error }, sku: sku.status };
 }
 
 /** A pause ends with the last image that waits for it. */

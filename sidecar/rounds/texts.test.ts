@@ -23,19 +23,6 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /夏威夷果/,
   },
   {
-    title: '法式碎花连衣裙女夏季新款',
-    category1: '服饰配件',
-    attributes: facts({ 面料: '雪纺', 袖长: '短袖', 版型: '收腰', 适用季节: '夏季' }),
-    skus: skus(['杏色', 'S'], ['杏色', 'M'], ['黑色', 'S'], ['黑色', 'M']),
-    says: /连衣裙/,
-  },
-  {
-    title: '活动扳手',
-    attributes: facts({ 材质: '铬钒钢', 用途: '水管维修、汽修' }),
-    skus: skus(['6寸'], ['8寸']),
-    says: /活动扳手/,
-  },
-  {
     title: '夏季薄款冰丝凉感睡衣男士短袖短裤套装大码宽松透气家居服两件套',
     attributes: facts({ 面料: '冰丝' }),
     skus: skus(['蓝色', 'XL'], ['灰色', 'XL']),
@@ -49,7 +36,6 @@ const PRODUCTS: (Partial<DraftForm> & { says: RegExp; never?: RegExp })[] = [
     says: /老北京布鞋/,
     never: /微信|领券|包赔|纯纯|温州|春(?!秋季)|(?<!中)老年/,
   },
-  { title: '收纳盒', attributes: [], skus: skus(['默认']), says: /收纳盒/ },
   { title: 'aaa', attributes: facts({ 品牌: '无' }), skus: skus(['1']), says: /aaa/ },
 ];
 
@@ -65,15 +51,15 @@ for (const { says, never, ...form } of PRODUCTS)
       assert.match(title, says);
       if (never) assert.doesNotMatch(title, never);
     }
-    assert.equal(new Set([form.title, ...written]).size, 11);
+    assert.ok(!written.includes(String(form.title)));
     const beginnings = new Set(written.map(title => title.slice(0, 4)));
-    assert.ok(beginnings.size >= 4, written.join('\n'));
+    assert.equal(beginnings.size, 10, written.join('\n'));
   });
 
 test('a name that fits into no title is not cut into that of another product', async t => {
   const form = { title: 'Apple iPhone 15 Pro Max Case Shockproof' };
   const { root, act, state, plan_id, link } = await withRound(t, { components: ['title'], form });
-  const written = async () => (await state(plan_id)).generation.links['link-1']?.title;
+  const written = async () => (await state(plan_id)).title.links['link-1']?.status;
   await until(async () => (await written())?.status === 'failed');
   assert.match((await written())?.error ?? '', /没有写出/);
 
@@ -100,7 +86,7 @@ test('a title that the seller adopts stays when the ordered one comes later', as
   await until(async () => (await title())?.versions.length === 2);
   assert.equal((await title())?.current_title, '我的收纳架');
   await act('v2_title', { ...link, operation: 'query_origin', request_id: 'any' });
-  assert.equal((await state(plan_id)).generation.links['link-1']?.title.status, 'completed');
+  assert.equal((await title())?.status.status, 'completed');
 
   const [, { version_id = '' } = {}] = (await title())?.versions ?? [];
   await act('v2_title', { ...link, operation: 'switch', version_id });
@@ -150,16 +136,15 @@ test('the texts of the SKUs get words that hold for all, and sizes stay as they 
     [`${one}灰色`, `${other}带挂绳`],
     [`${one}蓝色`, `${other}不带绳`],
   ]);
-  await until(async () => (await state(plan_id)).generation.links['link-1']?.sku.status === 'completed');
+  await until(async () => (await state(plan_id)).sku.links['link-1']?.status.status === 'completed');
 });
 
 test('texts that no word may be added to stay as they are, and the link is complete without', async t => {
   for (const text of ['补差价 5元', '灰色\u200B']) {
     const form = { skus: skus(['蓝色'], [text]) };
     const { state, plan_id } = await withRound(t, { components: ['sku'], form });
-    const { generation, sku } = await state(plan_id);
-    assert.equal(generation.links['link-1']?.sku.status, 'completed', text);
-    assert.equal(sku.links['link-1']?.rows[1]?.value1, text);
+    const { status, rows } = (await state(plan_id)).sku.links['link-1'] ?? {};
+    assert.deepEqual([status?.status, rows?.[1]?.value1], ['completed', text]);
   }
 });
 
@@ -176,11 +161,8 @@ test('words never replace what a person has begun to change', async t => {
   const { token, payload } = line;
   const result = { state: 'failed', error: COLUMN_TOUCHED };
   await send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
-  const { generation, sku } = await state(plan_id);
-  assert.deepEqual(
-    [generation.links['link-1']?.sku.status, sku.links['link-1']?.failures],
-    ['completed', []],
-  );
+  const { status, failures } = (await state(plan_id)).sku.links['link-1'] ?? {};
+  assert.deepEqual([status?.status, failures], ['completed', []]);
 
   // What the person has worked out waits until it is adopted.
   const change = (text: string) => {

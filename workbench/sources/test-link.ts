@@ -19,10 +19,10 @@ export function testLink(texts: [value1: string, value2?: string][], more: Parti
   const sku_copy = { rules: [], originals, suggested: rows, applied: rows, at: '' };
   const preparation = { revision: 1, name: '保温杯', facts: [], attachments: [], sku_copy, ...more };
   let job: LinkJob = {
-    ...{ id: 'round:link-1', builder_id: 'round:link-1', revision: 1, preparation_revision: 1 },
+    ...{ id: 'round:link-1', revision: 1, preparation_revision: 1 },
     ...{ form, preparation, source_digest: 'digest' },
   };
-  const link = { link_id: 'link-1', display_index: 1, active: true, complete: false };
+  const link = { link_id: 'link-1', display_index: 1, active: true };
   const committed: SharedSkuResult[] = [];
   return {
     link,

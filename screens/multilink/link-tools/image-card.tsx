@@ -1,11 +1,10 @@
 import { Select } from 'antd';
 import type { ImageChange, ImageEntry, ImageSlot } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useClosedReason } from '../closed-reason.ts';
-import { changeTag, MissingImage, WayOut } from '../image-place.tsx';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
+import { useIsClosed } from '../closed-reason.ts';
+import { CHANGE_TAGS, PlacedImage, WayOut } from '../image-place.tsx';
+import { LinkButton } from '../link-button.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
 
@@ -20,10 +19,9 @@ interface Props {
 
 /** A main image with all that can be done with it. */
 export function ImageCard({ linkId, slots, place, change }: Props) {
-  const closedReason = useClosedReason(linkId);
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
-  const { slot_id, display_index, current_version_id, similarity_reminder, notice } = slot;
+  const { slot_id, display_index, similarity_reminder, notice } = slot;
   const name = `图片${display_index}`;
   const reminders = [similarity_reminder, notice].filter(Boolean);
   return (
@@ -33,23 +31,15 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
         <Versions linkId={linkId} slot={slot} change={change} />
       </header>
       <div className="link-image-body">
-        {current_version_id ? (
-          <SlotThumbnail linkId={linkId} slot={slot} versionId={current_version_id} />
-        ) : (
-          <MissingImage linkId={linkId} request={slot.request} />
-        )}
+        <PlacedImage linkId={linkId} slot={slot} />
         <div className="link-image-actions">
-          <WayOut linkId={linkId} slot={slot} change={change} closedReason={closedReason} />
-          <RunButton
-            type="text"
-            size="small"
-            icon={null}
+          <WayOut linkId={linkId} slot={slot} change={change} />
+          <LinkButton
             aria-label={`换图 ${name}`}
-            disabled={closedReason !== ''}
             run={() => round.act('v2_image_manual_replace', { link_id: linkId, slot_id })}
           >
             换图
-          </RunButton>
+          </LinkButton>
           <MoreMenu {...{ linkId, slots, place, change }} />
         </div>
       </div>
@@ -64,11 +54,11 @@ interface VersionsProps extends Pick<Props, 'linkId' | 'change'> {
 
 /** Which of several images is used, or what has become of a new one. Otherwise what the image shows. */
 function Versions({ linkId, slot, change }: VersionsProps) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
   const { slot_id, display_index, label, versions, current_version_id } = slot;
   if (change) {
-    const [text, tone] = changeTag(change);
+    const [text, tone] = CHANGE_TAGS[change.request.state];
     return (
       <>
         <span className="hint">{label}</span>
@@ -87,7 +77,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
         value: version_id,
         label: `第 ${index + 1} 版 · ${source === 'seller' ? '自己的图' : 'AI图'}`,
       }))}
-      disabled={closed}
+      disabled={isClosed}
       onChange={version_id =>
         void round.act('v2_image', { link_id: linkId, operation: 'switch', slot_id, version_id })
       }
@@ -96,7 +86,7 @@ function Versions({ linkId, slot, change }: VersionsProps) {
 }
 
 function MoreMenu({ linkId, slots, place, change }: Props) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
   const slot = slots[place] as ImageSlot;
   const image = { link_id: linkId, slot_id: slot.slot_id };
@@ -125,7 +115,7 @@ function MoreMenu({ linkId, slots, place, change }: Props) {
   return (
     <RowMenu
       name={`图片${slot.display_index}`}
-      disabled={closed}
+      disabled={isClosed}
       menu={{
         items: items.map(({ label }) => ({ key: label, label })),
         onClick: ({ key }) => void items.find(({ label }) => label === key)?.run(),

@@ -1,7 +1,8 @@
 import { Select } from 'antd';
 import type { ImageFlow } from '../../../contract/rounds/actions.ts';
+import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../closed-reason.ts';
+import { useIsClosed } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
 import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
@@ -9,12 +10,11 @@ import { ImageCard } from './image-card.tsx';
 
 /** The main images of a link: their making, their order, and all that can be done with each. */
 export function ImageTools({ linkId }: { linkId: string }) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ images }) => images.links[linkId]);
+  const entry = useRound(({ images }) => images.links[linkId] as ImageEntry);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
   const isWorking = useRoundState(({ running }) => running === 'v2_image');
-  if (!entry) return null;
   const slots = shownSlots(entry);
   const ready = slots.filter(slot => slot.current_version_id).length;
   const count = ready === slots.length ? '已完成' : `${ready}/${slots.length}`;
@@ -22,7 +22,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
     <div className="link-image-tools">
       <div className="controls">
         <span>主图：{entry.scheduler.state === 'paused' ? '已暂停' : count}</span>
-        <FlowButtons linkId={linkId} />
+        <FlowButtons linkId={linkId} entry={entry} />
         {slots.length > 1 && (
           <div className="controls-end">
             {/* Menus and selects don't show by themselves that they have been used. */}
@@ -40,7 +40,7 @@ export function ImageTools({ linkId }: { linkId: string }) {
                 value: slot_id,
                 label: `图片${display_index}`,
               }))}
-              disabled={closed}
+              disabled={isClosed}
               onChange={slot_id =>
                 void round.act('v2_image', { link_id: linkId, operation: 'set_first', slot_id })
               }
@@ -64,18 +64,16 @@ export function ImageTools({ linkId }: { linkId: string }) {
 }
 
 /** Begins, pauses and stops the images that are missing. What it costs stands beside it. */
-function FlowButtons({ linkId }: { linkId: string }) {
-  const closed = useClosedReason(linkId) !== '';
+function FlowButtons({ linkId, entry }: { linkId: string; entry: ImageEntry }) {
+  const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ images }) => images.links[linkId]);
   const { payer, lacksKey } = useImagePayer();
-  if (!entry) return null;
   const { missing, failed, coming } = missingImages(entry);
   const flow = entry.scheduler.state;
   const steer = (operation: ImageFlow['operation']) => () =>
     round.act('v2_image', { link_id: linkId, operation });
   const retry = () => round.act('v2_generate', { link_id: linkId, component: 'images', retry: true });
-  const common = { size: 'small', disabled: closed } as const;
+  const common = { size: 'small', disabled: isClosed } as const;
   return (
     <>
       {/* What is under way may be paid already, and comes in any case. */}
@@ -97,7 +95,7 @@ function FlowButtons({ linkId }: { linkId: string }) {
       {missing > 0 && flow !== 'paused' && (
         <RunButton
           {...common}
-          disabled={closed || lacksKey}
+          disabled={isClosed || lacksKey}
           disabledReason={lacksKey ? '软件自带的图片渠道还没有密钥' : undefined}
           run={missing === failed ? retry : steer('generate')}
         >

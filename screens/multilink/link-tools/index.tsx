@@ -1,7 +1,5 @@
 import { Tabs } from 'antd';
 import { useState } from 'react';
-import { ClosedReasonContext } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../closed-reason.ts';
 import { ImageTools } from './image-tools.tsx';
 import { LinkSkuCopyPanel } from './sku-copy-panel.tsx';
 import { TitleTools } from './title-tools.tsx';
@@ -14,22 +12,16 @@ export function LinkTools({ linkId }: { linkId: string }) {
     <details className="link-tools" onToggle={() => open(true)}>
       <summary>高级</summary>
       {/* Ten links have a hundred images and a thousand SKUs. */}
-      {wasOpened && <Tools linkId={linkId} />}
+      {wasOpened && (
+        <Tabs
+          size="small"
+          items={[
+            { key: 'title', label: '标题工具', children: <TitleTools linkId={linkId} /> },
+            { key: 'images', label: '图片工具', children: <ImageTools linkId={linkId} /> },
+            { key: 'sku', label: 'SKU工具', children: <LinkSkuCopyPanel linkId={linkId} /> },
+          ]}
+        />
+      )}
     </details>
-  );
-}
-
-function Tools({ linkId }: { linkId: string }) {
-  return (
-    <ClosedReasonContext value={useClosedReason(linkId)}>
-      <Tabs
-        size="small"
-        items={[
-          { key: 'title', label: '标题工具', children: <TitleTools linkId={linkId} /> },
-          { key: 'images', label: '图片工具', children: <ImageTools linkId={linkId} /> },
-          { key: 'sku', label: 'SKU工具', children: <LinkSkuCopyPanel linkId={linkId} /> },
-        ]}
-      />
-    </ClosedReasonContext>
   );
 }

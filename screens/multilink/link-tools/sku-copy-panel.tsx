@@ -4,7 +4,7 @@ import type { SkuDimension } from '../../../contract/sku-copy.ts';
 import { SkuCopyEditor } from '../../builder/sku-copy/index.ts';
 import { ReadContent } from '../../kit/page/index.ts';
 import { startPolling } from '../../kit/polling.ts';
-import { useClosedReason } from '../closed-reason.ts';
+import { useIsClosed } from '../closed-reason.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 
 const READ_AGAIN_MS = 2000;
@@ -13,7 +13,7 @@ const FIRST: readonly SkuDimension[] = ['value1'];
 
 /** The editor of the SKU texts. What it changes waits above the link until the seller adopts it. */
 export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const texts = useOpenRound().texts(linkId);
   const { job, readFailure, failure, restarts } = useSyncExternalStore(texts.subscribe, texts.state);
   const revision = useRound(({ sku }) => sku.links[linkId]?.revision ?? 0);
@@ -35,7 +35,7 @@ export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
             key={restarts}
             job={job}
             form={job.form}
-            disabled={closed}
+            disabled={isClosed}
             action={texts.run}
             onDraftChange={texts.keepEntered}
             defaultDimensions={hasSecondText(job.form) ? BOTH : FIRST}

@@ -1,31 +1,29 @@
 import { Input } from 'antd';
 import { typedTitle } from '../../../contract/listing-text-limits.ts';
-import type { TitleEntry, TitleVersion } from '../../../contract/rounds/state.ts';
+import type { TitleEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useTypedText } from '../../kit/typed-text.ts';
-import { useClosedReason } from '../closed-reason.ts';
+import { useIsClosed } from '../closed-reason.ts';
+import { LinkButton } from '../link-button.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { titleUnderstandingRows } from './title-understanding.ts';
 
-const NO_VERSIONS: TitleVersion[] = [];
-
 /** The title of a link: what the seller writes, what it was before, and how a model has understood the product. */
 export function TitleTools({ linkId }: { linkId: string }) {
-  const closed = useClosedReason(linkId) !== '';
+  const isClosed = useIsClosed();
   const round = useOpenRound();
-  const entry = useRound(({ title }) => title.links[linkId]);
-  const status = useRound(({ generation }) => generation.links[linkId]?.title);
+  const entry = useRound(({ title }) => title.links[linkId] as TitleEntry);
   const staged = useRound(({ manual_changes }) => manual_changes[linkId]?.title?.title);
   const field = useTypedText({
-    value: staged ?? entry?.current_title ?? '',
+    value: staged ?? entry.current_title,
     send: text => round.stageTitle(linkId, writtenTitle(text)),
     sentence: true,
   });
-  const versions = entry?.versions ?? NO_VERSIONS;
+  const { versions, current_version_id, status } = entry;
   const lost = lostRequest(entry);
-  const hasFailed = status?.status === 'failed' || status?.status === 'stopped';
+  const hasFailed = status.status === 'failed' || status.status === 'stopped';
   const use = (version_id: string) =>
     round.act('v2_title', { link_id: linkId, operation: 'switch', version_id });
 
@@ -36,26 +34,26 @@ export function TitleTools({ linkId }: { linkId: string }) {
           <Input
             {...field}
             aria-label="新标题"
-            placeholder={status?.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
-            disabled={closed}
+            placeholder={status.status === 'generating' ? '标题正在生成，也可以自己写' : '自己写一个标题'}
+            disabled={isClosed}
           />
           <span className="hint">{[...field.value].length}字</span>
           {hasFailed && (
             <RunButton
-              disabled={closed}
+              disabled={isClosed}
               run={() => round.act('v2_generate', { link_id: linkId, component: 'title', retry: true })}
             >
               重试标题
             </RunButton>
           )}
-          {hasFailed && entry?.current_title && (
-            <RunButton disabled={closed} run={() => use(entry.current_version_id)}>
+          {hasFailed && entry.current_title && (
+            <RunButton disabled={isClosed} run={() => use(current_version_id)}>
               保留原标题
             </RunButton>
           )}
           {lost && (
             <RunButton
-              disabled={closed}
+              disabled={isClosed}
               run={() =>
                 round.act('v2_title', { link_id: linkId, operation: 'query_origin', request_id: lost })
               }
@@ -78,19 +76,12 @@ export function TitleTools({ linkId }: { linkId: string }) {
                 <span className="hint">
                   {[...version.text].length}字{version.analysis === null && ' · 自己写的'}
                 </span>
-                {version.version_id === entry?.current_version_id ? (
+                {version.version_id === current_version_id ? (
                   <StatusTag kind="success">使用中</StatusTag>
                 ) : (
-                  <RunButton
-                    type="text"
-                    size="small"
-                    icon={null}
-                    aria-label={`换回 ${version.text}`}
-                    disabled={closed}
-                    run={() => use(version.version_id)}
-                  >
+                  <LinkButton aria-label={`换回 ${version.text}`} run={() => use(version.version_id)}>
                     换回
-                  </RunButton>
+                  </LinkButton>
                 )}
               </li>
             ))}
@@ -110,14 +101,13 @@ function writtenTitle(text: string): string {
 }
 
 /** The id of a request for the title whose outcome can be asked for. */
-function lostRequest(entry: TitleEntry | undefined): string {
-  const { request_id = '', state } = entry?.request ?? {};
+function lostRequest({ request }: TitleEntry): string {
+  const { request_id = '', state } = request ?? {};
   return state === 'unknown' || state === 'failed' ? request_id : '';
 }
 
 /** Of the present title, or of the last one that a model has written. */
-function Understanding({ entry }: { entry: TitleEntry | undefined }) {
-  const { versions = NO_VERSIONS, current_version_id } = entry ?? {};
+function Understanding({ entry: { versions, current_version_id } }: { entry: TitleEntry }) {
   const current = versions.find(({ version_id }) => version_id === current_version_id);
   const analysis = current?.analysis ?? versions.findLast(({ analysis }) => analysis)?.analysis;
   const rows = analysis ? titleUnderstandingRows(analysis) : [];

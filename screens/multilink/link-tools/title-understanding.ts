@@ -14,14 +14,8 @@ const LABELS: Record<(typeof TITLE_ANALYSIS_KEYS)[number], string> = {
   selling_points: '卖点',
 };
 
-export interface UnderstoodFact {
-  key: string;
-  label: string;
-  text: string;
-}
-
 /** What a model has understood of the product before it wrote a title. What it adds of its own comes last. */
-export function titleUnderstandingRows(analysis: TitleAnalysis): UnderstoodFact[] {
+export function titleUnderstandingRows(analysis: TitleAnalysis) {
   const known: readonly string[] = TITLE_ANALYSIS_KEYS;
   const others = Object.keys(analysis).filter(key => !known.includes(key));
   return [...known, ...others].flatMap((key, index) => {

@@ -2,7 +2,7 @@ import { LeftOutlined, ReloadOutlined } from '@ant-design/icons';
 import { Alert } from 'antd';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
-import { ActionButton, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { ActionButton, ActionModal, ClosedReasonContext, useFocusAfter } from '../../kit/actions/index.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { type ImagePayer, useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
@@ -38,33 +38,43 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
   };
   const close = leave(onClose);
   return (
-    <ActionModal
-      open
-      centered
-      className="round-dialog"
-      width="min(1160px, 96vw)"
-      title={round ? <ReviewTitle round={round} /> : '生成多个链接'}
-      keepsTyping
-      onCancel={close}
-      footer={
-        round ? (
-          <ReviewFoot key={round.planId} {...{ round, close }} goBack={leave(choice.backToChoice)} />
-        ) : (
-          <ChoiceFoot {...{ choice, state, payer, close }} />
-        )
-      }
-    >
-      {/* Another one for each round, so that it begins at its top. */}
-      <div key={round?.planId} className="round-body">
-        {round ? (
-          <RoundContext value={round}>
-            <MultiLinkReviewPanel />
-          </RoundContext>
-        ) : (
-          <Choice {...{ choice, state }} />
-        )}
-      </div>
-    </ActionModal>
+    <ClosedReasonContext value={state.running ? '正在处理，请稍候' : ''}>
+      <ActionModal
+        open
+        centered
+        className="round-dialog"
+        width="min(1160px, 96vw)"
+        title={
+          round ? (
+            <>
+              多链接审核 <small>{round.state().round?.product_title}</small>
+            </>
+          ) : (
+            '生成多个链接'
+          )
+        }
+        keepsTyping
+        onCancel={close}
+        footer={
+          round ? (
+            <ReviewFoot key={round.planId} {...{ round, close }} goBack={leave(choice.backToChoice)} />
+          ) : (
+            <ChoiceFoot {...{ choice, state, payer, close }} />
+          )
+        }
+      >
+        {/* Another one for each round, so that it begins at its top. */}
+        <div key={round?.planId} className="round-body">
+          {round ? (
+            <RoundContext value={round}>
+              <MultiLinkReviewPanel />
+            </RoundContext>
+          ) : (
+            <Choice {...{ choice, state }} />
+          )}
+        </div>
+      </ActionModal>
+    </ClosedReasonContext>
   );
 }
 
@@ -119,7 +129,7 @@ function ChoiceFoot({ choice, state, payer, close }: ChoiceProps & { payer: Imag
         uiRole="primary"
         loading={running === 'generate'}
         disabled={running !== null || missing !== ''}
-        disabledReason={running ? '正在处理，请稍候' : missing}
+        disabledReason={missing}
         onClick={() => void choice.generate(!payer.lacksKey)}
       >
         生成
@@ -135,14 +145,6 @@ function missingFor({ chosen, source, sourceFailure }: RoundChoiceState, payer: 
   if (source.blockers.length > 0) return '当前资料不足，暂不能生成';
   if (!payer.isKnown) return payer.failure ? '图片渠道没有读取成功，请重新读取' : '正在读取图片渠道，请稍候';
   return '';
-}
-
-function ReviewTitle({ round }: { round: OpenRound }) {
-  return (
-    <>
-      多链接审核 <small>{round.state().round?.product_title}</small>
-    </>
-  );
 }
 
 interface ReviewFootProps {

@@ -8,7 +8,7 @@ import type { StoreChoice } from './store-choices.ts';
 export function EarlierRounds({ choice, state: { rounds, stores, running } }: ChoiceProps) {
   const [latest, ...older] = rounds ?? [];
   if (!latest) return null;
-  const busy = { size: 'small', disabled: running !== null, disabledReason: '正在处理，请稍候' } as const;
+  const busy = { size: 'small', disabled: running !== null } as const;
   return (
     <section className="round-earlier">
       <h3>以前的链接</h3>
@@ -40,7 +40,7 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
                       {...busy}
                       aria-label={`复制后修改 ${time}`}
                       disabled={busy.disabled || !copyable}
-                      disabledReason={running ? busy.disabledReason : '还在生成，或没有内容，请先打开看看'}
+                      disabledReason={copyable ? undefined : '还在生成，或没有内容，请先打开看看'}
                       run={() => choice.copyRound(plan_id)}
                     >
                       复制后修改

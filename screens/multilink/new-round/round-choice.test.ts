@@ -37,7 +37,7 @@ const HOST: Record<string, (order: Order) => unknown> = {
 };
 
 function plan(plan_id: string) {
-  return { plan_id, state: { plan_id, revision: 1, generation: { links: {} } } };
+  return { plan_id, state: { plan_id, revision: 1, title: { links: {} } } };
 }
 
 async function invoke(_: string, order: Order): Promise<unknown> {
@@ -143,8 +143,8 @@ test('a round whose answer was lost isn’t made a second time, and the next one
 test('whoever comes back from a round that has begun ticks its stores again before more is paid', async () => {
   const { choice } = await openChoice([store('a'), store('b')]);
   choice.chooseStore('b', false);
-  const generation = { links: { l: { title: { status: 'generating' } } } };
-  answers.v2_generate = [() => ({ state: { revision: 2, generation } })];
+  const title = { links: { l: { status: { status: 'generating' } } } };
+  answers.v2_generate = [() => ({ state: { revision: 2, title } })];
   await choice.generate(true);
   await pause(5);
   const earlier = { plan_id: 'r', created_at: '', link_count: 1, copyable: true };

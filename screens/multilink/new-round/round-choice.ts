@@ -281,11 +281,8 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
 function hasBegun(round: OpenRound): boolean {
   const { round: plan, running } = round.state();
-  const links = Object.values(plan?.generation.links ?? {});
-  return (
-    running === 'v2_generate' ||
-    links.some(link => Object.values(link).some(({ status }) => status !== 'waiting'))
-  );
+  const titles = Object.values(plan?.title.links ?? {});
+  return running === 'v2_generate' || titles.some(({ status }) => status.status !== 'waiting');
 }
 
 function send<A extends RoundAction>(

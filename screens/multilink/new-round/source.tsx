@@ -94,11 +94,7 @@ function Readiness({ choice, state, source }: ChoiceProps & { source: RoundSourc
     );
   if (extraction.status !== 'completed' || extraction.error) {
     const isRunning = extraction.status === 'running';
-    const button = {
-      size: 'small',
-      disabled: state.running !== null,
-      disabledReason: '正在处理，请稍候',
-    } as const;
+    const button = { size: 'small', disabled: state.running !== null } as const;
     return (
       <Alert
         type="warning"

@@ -9,8 +9,6 @@ import { startPolling } from '../../kit/polling.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
 import { createLinkTexts, type LinkTexts } from './link-texts.ts';
 
-export type { LinkTexts, LinkTextsState } from './link-texts.ts';
-
 export interface OpenRoundState {
   /** Null until it is read. Parts without news stay the same objects. */
   round: MultiLinkPlanState | null;
@@ -23,7 +21,7 @@ export interface OpenRoundState {
 }
 
 /** What an action needs beside the round itself. */
-export type ActionContent<A extends RoundAction> =
+type ActionContent<A extends RoundAction> =
   RoundContent<A> extends infer C ? (C extends unknown ? Omit<C, 'plan_id'> : never) : never;
 
 /**
@@ -39,7 +37,6 @@ export interface OpenRound extends Followed<OpenRoundState> {
   act<A extends RoundAction>(
     action: A,
     content: ActionContent<A> | (() => ActionContent<A>),
-    limit?: TimeLimit,
   ): Promise<RoundAnswer<A> | undefined>;
   /** Keeps a typed title beside the present one, until the seller adopts it. Throws with the reason when it is refused. */
   stageTitle(linkId: string, title: string): Promise<void>;
@@ -111,13 +108,15 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     open: () => startPolling({ everyMs: () => READ_AGAIN_MS, read }),
     read,
 
-    async act(action, content, limit = action === 'v2_image_manual_replace' ? NO_LIMIT : ACTION_LIMIT) {
+    async act(action, content) {
+      const choosesFile = action === 'v2_image_manual_replace';
       openActions += 1;
       change({ running: action, failure: '' });
       try {
+        const limit = choosesFile ? NO_LIMIT : ACTION_LIMIT;
         const task = () => changeRound(action, typeof content === 'function' ? content() : content, limit);
         // Nothing else waits while the seller looks for a file.
-        return await (limit === NO_LIMIT ? task() : inTurn(task));
+        return await (choosesFile ? task() : inTurn(task));
       } catch (failure) {
         change({ failure: userErrorText(failure) });
         // It may have been done all the same.

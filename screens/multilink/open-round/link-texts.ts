@@ -67,7 +67,6 @@ export function createLinkTexts({ send, decide, shown }: Surroundings): LinkText
   });
   /** Each change names the revisions that the one before has left. */
   const inTurn = oneAtATime();
-  let reading = false;
 
   function accept(answer: unknown): void {
     const { job } = Object(answer) as Partial<LinkState>;
@@ -107,10 +106,8 @@ export function createLinkTexts({ send, decide, shown }: Surroundings): LinkText
 
     async follow(revision) {
       const { job, readFailure } = state();
-      if (reading || (job?.revision === revision && !readFailure)) return;
-      reading = true;
+      if (job?.revision === revision && !readFailure) return;
       await inTurn(read).catch(failure => change({ readFailure: userErrorText(failure) }));
-      reading = false;
     },
 
     run: (async (type: string, content: object) => {

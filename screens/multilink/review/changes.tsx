@@ -2,11 +2,10 @@ import { ArrowRightOutlined } from '@ant-design/icons';
 import type { ReactNode } from 'react';
 import type { ImageChange, ImageEntry, ImageSlot, SkuTextRow } from '../../../contract/rounds/state.ts';
 import { RunButton, useFocusInPlace } from '../../kit/actions/index.ts';
-import { useClosedReason } from '../closed-reason.ts';
-import { MissingImage } from '../image-place.tsx';
+import { useIsClosed } from '../closed-reason.ts';
+import { PlacedImage } from '../image-place.tsx';
 import { nextStep } from '../next-step.ts';
 import { changesPlace, newImagePlace } from '../places.ts';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { imageFailureText } from './failures.ts';
 
@@ -29,7 +28,6 @@ export function LinkChanges({ linkId }: { linkId: string }) {
 }
 
 interface BandProps {
-  linkId: string;
   id?: string;
   /** What it is, and that it isn't adopted. */
   title: string;
@@ -43,9 +41,8 @@ interface BandProps {
   action?: ReactNode;
 }
 
-function Band({ linkId, id, title, hint, children, decide, canAdopt = true, action }: BandProps) {
-  const closedReason = useClosedReason(linkId);
-  const closed = { disabled: closedReason !== '', disabledReason: closedReason };
+function Band({ id, title, hint, children, decide, canAdopt = true, action }: BandProps) {
+  const isClosed = useIsClosed();
   return (
     <div className="round-change" id={id}>
       {children}
@@ -57,7 +54,7 @@ function Band({ linkId, id, title, hint, children, decide, canAdopt = true, acti
             {action}
             {decide && canAdopt && (
               <RunButton
-                {...closed}
+                disabled={isClosed}
                 uiRole="functional"
                 size="small"
                 icon={null}
@@ -67,7 +64,7 @@ function Band({ linkId, id, title, hint, children, decide, canAdopt = true, acti
               </RunButton>
             )}
             {decide && (
-              <RunButton {...closed} size="small" run={() => decide('discard')}>
+              <RunButton disabled={isClosed} size="small" run={() => decide('discard')}>
                 放弃修改
               </RunButton>
             )}
@@ -83,16 +80,15 @@ function TitleChange({ linkId, title }: { linkId: string; title: string }) {
   const before = useRound(round => round.title.links[linkId]?.current_title);
   return (
     <Band
-      linkId={linkId}
       title="新标题还没有采用"
       hint="采用前，这个链接还是原来的标题。"
       decide={operation => round.act('v2_manual_changes', { link_id: linkId, component: 'title', operation })}
     >
       <div className="round-new-title">
-        {before && <p className="round-muted">{before}</p>}
+        {before && <p className="hint">{before}</p>}
         <p>
           {before && '→ '}
-          {title} <span className="round-muted">{`${[...title].length}字`}</span>
+          {title} <span className="hint">{`${[...title].length}字`}</span>
         </p>
       </div>
     </Band>
@@ -107,8 +103,8 @@ interface NewImageProps {
 
 function NewImage({ linkId, slot, change }: NewImageProps) {
   const round = useOpenRound();
-  const closedReason = useClosedReason(linkId);
-  const { slot_id, current_version_id } = slot;
+  const isClosed = useIsClosed();
+  const { slot_id } = slot;
   const { version_id, request } = change;
   const isWorking = request.state === 'generating' || request.state === 'querying';
   const isOwn = slot.versions.find(version => version.version_id === version_id)?.source === 'seller';
@@ -116,7 +112,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   const [title, hint] = sayingOf(`图片${slot.display_index}`, change, isOwn);
   return (
     <Band
-      {...{ linkId, title, hint }}
+      {...{ title, hint }}
       id={newImagePlace(linkId, slot_id)}
       canAdopt={version_id !== ''}
       // An image that may be paid isn't given up before it was asked for.
@@ -129,20 +125,16 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
       action={
         version_id === '' &&
         !isWorking && (
-          <RunButton size="small" disabled={closedReason !== ''} disabledReason={closedReason} run={step.run}>
+          <RunButton size="small" disabled={isClosed} run={step.run}>
             {step.text}
           </RunButton>
         )
       }
     >
       <div className="round-new-image">
-        {current_version_id && <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />}
+        {slot.current_version_id && <PlacedImage {...{ linkId, slot }} />}
         <ArrowRightOutlined aria-hidden />
-        {version_id ? (
-          <SlotThumbnail {...{ linkId, slot }} versionId={version_id} />
-        ) : (
-          <MissingImage linkId={linkId} request={request} />
-        )}
+        <PlacedImage {...{ linkId, slot, change }} />
       </div>
     </Band>
   );
@@ -174,7 +166,6 @@ function TextChange({ linkId, rows }: { linkId: string; rows: SkuTextRow[] }) {
   );
   return (
     <Band
-      linkId={linkId}
       title={changed.length > 0 ? `${changed.length} 个SKU的新文案还没有采用` : 'SKU文案的修改还没有采用'}
       hint="采用前，这个链接还是原来的文案。"
       decide={operation => round.texts(linkId).saveLinkSkuChanges(operation)}

@@ -3,6 +3,8 @@ import {
   type ImageSlot,
   type ImageSlotRequest,
   type MultiLinkPlanState,
+  type SkuEntry,
+  type TitleEntry,
 } from '../../../contract/rounds/state.ts';
 import { KEY_REFUSED, QUOTA_USED_UP, SERVICE_BUSY } from '../../../contract/single-image.ts';
 import { userErrorText } from '../../kit/error-text.ts';
@@ -31,25 +33,23 @@ export function collectLinkFailures(round: MultiLinkPlanState): LinkFailure[] {
     .filter(({ active }) => active)
     .flatMap(({ link_id, display_index }) =>
       [
-        ...titleFailures(round, link_id),
+        ...titleFailures(round.title.links[link_id] as TitleEntry),
         ...imageFailures(round.images.links[link_id]?.slots ?? []),
-        ...textFailures(round, link_id),
+        ...textFailures(round.sku.links[link_id] as SkuEntry),
       ].map(failure => ({ linkId: link_id, link: display_index, ...failure })),
     );
 }
 
-function titleFailures({ generation, title }: MultiLinkPlanState, linkId: string): Failure[] {
-  const { status, error = '' } = generation.links[linkId]?.title ?? {};
+function titleFailures({ status: { status, error }, current_title }: TitleEntry): Failure[] {
   if (status !== 'failed') return [];
-  const way = title.links[linkId]?.current_title
+  const way = current_title
     ? '原来的标题还在。可以再试一次，或在“高级”里保留它。'
     : '可以再试一次，或在“高级”里自己填写。';
   return [textFailure('标题', sentence(error) + way)];
 }
 
-function textFailures({ generation, sku }: MultiLinkPlanState, linkId: string): Failure[] {
-  const { status, error = '' } = generation.links[linkId]?.sku ?? {};
-  const columns = (sku.links[linkId]?.failures ?? []).map(({ dimension, error }) => ({
+function textFailures({ status: { status, error }, failures }: SkuEntry): Failure[] {
+  const columns = failures.map(({ dimension, error }) => ({
     name: `SKU文案（${dimension === 'value2' ? '规格二' : '规格一'}）`,
     error,
   }));

@@ -3,38 +3,31 @@ import { memo } from 'react';
 import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { useClosedReason } from '../closed-reason.ts';
-import { changeTag, MissingImage, type PlaceProps, WayOut } from '../image-place.tsx';
+import { CHANGE_TAGS, PlacedImage, type PlaceProps, WayOut } from '../image-place.tsx';
 import { goTo, newImagePlace } from '../places.ts';
-import { SlotThumbnail } from '../slot-thumbnail.tsx';
 import { useRound } from '../use-round.ts';
 
 /** The main images of a link in one row, in the order of the listing. */
 export function LinkImages({ linkId }: { linkId: string }) {
   const { slots, order } = useRound(({ images }) => images.links[linkId] as ImageEntry);
   const changes = useRound(({ manual_changes }) => manual_changes[linkId]?.images);
-  const closedReason = useClosedReason(linkId);
   return (
     <ol className="round-images">
       {order.map(id => {
         const slot = slots.find(({ slot_id }) => slot_id === id);
         const change = changes?.find(({ slot_id }) => slot_id === id);
-        return slot && <Place key={id} {...{ linkId, slot, change, closedReason }} />;
+        return slot && <Place key={id} {...{ linkId, slot, change }} />;
       })}
     </ol>
   );
 }
 
-const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
-  const { display_index, label, current_version_id, similarity_reminder, notice } = slot;
+const Place = memo(({ linkId, slot, change }: PlaceProps) => {
+  const { display_index, label, similarity_reminder, notice } = slot;
   const reminder = [similarity_reminder, notice].filter(Boolean).join('；');
   return (
     <li>
-      {current_version_id ? (
-        <SlotThumbnail {...{ linkId, slot }} versionId={current_version_id} />
-      ) : (
-        <MissingImage linkId={linkId} request={slot.request} />
-      )}
+      <PlacedImage {...{ linkId, slot }} />
       {reminder && (
         <Tooltip title={reminder}>
           <StatusTag className="round-image-reminder" kind="warning" aria-label={reminder}>
@@ -44,15 +37,15 @@ const Place = memo(({ linkId, slot, change, closedReason }: PlaceProps) => {
       )}
       <div className="round-image-foot">
         <span title={label}>{`图片${display_index}`}</span>
-        {change ? <ToChange {...{ linkId, slot, change }} /> : <WayOut {...{ linkId, slot, closedReason }} />}
+        {change ? <ToChange {...{ linkId, slot, change }} /> : <WayOut {...{ linkId, slot }} />}
       </div>
     </li>
   );
 });
 
 /** The seller decides about a new image in its band, which can be out of sight. */
-function ToChange({ linkId, slot, change }: Required<Omit<PlaceProps, 'closedReason'>>) {
-  if (!change.version_id) return <span>{changeTag(change)[0]}</span>;
+function ToChange({ linkId, slot, change }: Required<PlaceProps>) {
+  if (!change.version_id) return <span>{CHANGE_TAGS[change.request.state][0]}</span>;
   return (
     <ActionButton
       type="text"

@@ -1,14 +1,15 @@
 import { memo } from 'react';
 import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
-import { RunButton } from '../../kit/actions/index.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
-import { roundClosedReason, useClosedReason } from '../closed-reason.ts';
+import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { roundClosedReason } from '../closed-reason.ts';
+import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
 import { linkPlace } from '../places.ts';
 import { useOpenRound, useRound } from '../use-round.ts';
 import { LinkChanges } from './changes.tsx';
 import { LinkImages } from './link-images.tsx';
-import { type Phase, phaseOfLink } from './standing.ts';
+import { PHASE_TAGS, phaseOfLink } from './standing.ts';
 
 /** The rows that show how the texts have changed. All of them are below “高级”. */
 const SHOWN_ROWS = 2;
@@ -16,52 +17,46 @@ const SHOWN_ROWS = 2;
 /** One of the listings: its title, what isn't adopted yet, its images and its SKU texts. */
 export const ReviewedLink = memo(({ linkId }: { linkId: string }) => {
   const link = useRound(({ links }) => links.find(({ link_id }) => link_id === linkId));
+  const roundReason = useRound(roundClosedReason);
   if (!link) return null;
+  const closedReason = roundReason || (link.active ? '' : '链接已停用，恢复后才能修改');
   return (
-    <section
-      className="reviewed-link steady-buttons"
-      id={linkPlace(linkId)}
-      data-off={!link.active}
-      aria-label={`链接 ${link.display_index}`}
-    >
-      <header>
-        <h3>{`链接 ${link.display_index}`}</h3>
-        <LinkState linkId={linkId} />
-        <LinkTitle linkId={linkId} />
-        <LinkSwitch linkId={linkId} isActive={link.active} />
-      </header>
-      <LinkImages linkId={linkId} />
-      {/* Below the images, so that the one that was clicked stays where it is. */}
-      <LinkChanges linkId={linkId} />
-      <SkuTexts linkId={linkId} />
-      <LinkTools linkId={linkId} />
-    </section>
+    <ClosedReasonContext value={closedReason}>
+      <section
+        className="reviewed-link steady-buttons"
+        id={linkPlace(linkId)}
+        data-off={!link.active}
+        aria-label={`链接 ${link.display_index}`}
+      >
+        <header>
+          <h3>{`链接 ${link.display_index}`}</h3>
+          <LinkState linkId={linkId} />
+          <LinkTitle linkId={linkId} />
+          <LinkSwitch linkId={linkId} isActive={link.active} />
+        </header>
+        <LinkImages linkId={linkId} />
+        {/* Below the images, so that the one that was clicked stays where it is. */}
+        <LinkChanges linkId={linkId} />
+        <SkuTexts linkId={linkId} />
+        <LinkTools linkId={linkId} />
+      </section>
+    </ClosedReasonContext>
   );
 });
-
-const TAGS: Record<Phase, [text: string, tone: Tone]> = {
-  off: ['已停用', 'neutral'],
-  complete: ['已完成', 'success'],
-  generating: ['处理中', 'info'],
-  paused: ['已暂停', 'warning'],
-  faulty: ['待处理', 'warning'],
-  waiting: ['未完成', 'warning'],
-};
 
 function LinkState({ linkId }: { linkId: string }) {
   const phase = useRound(round => phaseOfLink(round, linkId));
   const similar = useRound(
     ({ images }) => images.links[linkId]?.slots.filter(slot => slot.similarity_reminder).length ?? 0,
   );
-  const isNext = useRound(({ generation }) => {
-    const { title, sku } = generation.links[linkId] ?? {};
-    return title?.status === 'waiting' || sku?.status === 'waiting';
-  });
-  const [text, tone] = TAGS[phase];
+  const isNext = useRound(({ title, sku }) =>
+    [title, sku].some(({ links }) => links[linkId]?.status.status === 'waiting'),
+  );
+  const [text, tone] = PHASE_TAGS[phase];
   if (phase === 'complete' && similar > 0)
     return <StatusTag kind="warning">{`${similar} 张相似度提醒`}</StatusTag>;
   if (phase === 'waiting' && isNext) return <StatusTag kind="neutral">等待</StatusTag>;
-  return <StatusTag kind={tone}>{text}</StatusTag>;
+  return <StatusTag kind={tone}>{phase === 'generating' ? '处理中' : text}</StatusTag>;
 }
 
 const TITLE_STATES: Partial<Record<WorkState, string>> = {
@@ -71,9 +66,8 @@ const TITLE_STATES: Partial<Record<WorkState, string>> = {
 
 function LinkTitle({ linkId }: { linkId: string }) {
   const round = useOpenRound();
-  const { current_title } = useRound(({ title }) => title.links[linkId] as TitleEntry);
-  const status = useRound(({ generation }) => generation.links[linkId]?.title.status ?? 'waiting');
-  const closedReason = useClosedReason(linkId);
+  const { current_title, status: state } = useRound(({ title }) => title.links[linkId] as TitleEntry);
+  const { status } = state;
   const isWriting = status === 'generating' || (status === 'waiting' && current_title !== '');
   const write = () =>
     current_title
@@ -81,29 +75,27 @@ function LinkTitle({ linkId }: { linkId: string }) {
       : round.act('v2_generate', { link_id: linkId, component: 'title', retry: true });
   return (
     <>
-      <span className="round-muted">智能标题</span>
+      <span className="hint">智能标题</span>
       {current_title ? (
         <strong>{current_title}</strong>
       ) : (
-        <span className="round-muted">{TITLE_STATES[status] ?? '等待'}</span>
+        <span className="hint">{TITLE_STATES[status] ?? '等待'}</span>
       )}
-      {current_title && <span className="round-muted">{`${[...current_title].length}字`}</span>}
+      {current_title && <span className="hint">{`${[...current_title].length}字`}</span>}
       {(current_title || status === 'failed') && (
-        <RunButton
-          type="text"
-          size="small"
-          icon={null}
-          disabled={closedReason !== '' || isWriting}
-          disabledReason={closedReason || '正在写新标题，请稍候'}
+        <LinkButton
+          disabled={isWriting}
+          disabledReason={isWriting ? '正在写新标题，请稍候' : undefined}
           run={write}
         >
           {current_title ? '换标题' : '再写一次'}
-        </RunButton>
+        </LinkButton>
       )}
     </>
   );
 }
 
+/** A link that is switched off can still be switched on. */
 function LinkSwitch({ linkId, isActive }: { linkId: string; isActive: boolean }) {
   const round = useOpenRound();
   const closedReason = useRound(roundClosedReason);
@@ -129,34 +121,28 @@ const TEXT_STATES: Partial<Record<WorkState, string>> = {
 
 function SkuTexts({ linkId }: { linkId: string }) {
   const round = useOpenRound();
-  const { rows } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
-  const status = useRound(({ generation }) => generation.links[linkId]?.sku.status ?? 'waiting');
-  const closedReason = useClosedReason(linkId);
+  const { rows, status: state } = useRound(({ sku }) => sku.links[linkId] as SkuEntry);
+  const { status } = state;
   return (
     <div className="round-texts">
       <strong>SKU文案</strong>
       <div>
-        {TEXT_STATES[status] && <span className="round-muted">{TEXT_STATES[status]}</span>}
+        {TEXT_STATES[status] && <span className="hint">{TEXT_STATES[status]}</span>}
         {status === 'failed' && (
           <span>
             <StatusTag kind="error">失败</StatusTag>
-            <RunButton
-              type="text"
-              size="small"
-              icon={null}
+            <LinkButton
               aria-label="重试SKU文案"
-              disabled={closedReason !== ''}
-              disabledReason={closedReason}
               run={() => round.act('v2_generate', { link_id: linkId, component: 'sku', retry: true })}
             >
               重试
-            </RunButton>
+            </LinkButton>
           </span>
         )}
         {rows.slice(0, SHOWN_ROWS).map((row, index) => (
           <ChangedText key={index} row={row} />
         ))}
-        {rows.length > SHOWN_ROWS && <span className="round-muted">{`共 ${rows.length} 个SKU`}</span>}
+        {rows.length > SHOWN_ROWS && <span className="hint">{`共 ${rows.length} 个SKU`}</span>}
       </div>
     </div>
   );
@@ -167,7 +153,7 @@ function ChangedText({ row }: { row: SkuTextRow }) {
   const now = texts(row.value1, row.value2);
   return (
     <span>
-      {before !== now && <span className="round-muted">{`${before} → `}</span>}
+      {before !== now && <span className="hint">{`${before} → `}</span>}
       {now}
     </span>
   );

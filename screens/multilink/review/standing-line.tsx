@@ -5,22 +5,13 @@ import { slotState } from '../../../contract/rounds/slots.ts';
 import type { ImageChange, MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
-import { StatusTag, type Tone } from '../../kit/tones.tsx';
+import { StatusTag } from '../../kit/tones.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
 import { useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { goToLink } from '../places.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
-import { type Phase, type Standing, standingOf } from './standing.ts';
-
-const TAGS: Record<Phase, [tag: string, tone: Tone]> = {
-  off: ['已停用', 'neutral'],
-  complete: ['已完成', 'success'],
-  generating: ['生成中', 'info'],
-  paused: ['已暂停', 'warning'],
-  faulty: ['待处理', 'warning'],
-  waiting: ['未完成', 'warning'],
-};
+import { PHASE_TAGS, type Phase, type Standing, standingOf } from './standing.ts';
 
 /** How far the round is, and what makes it go on. It stays on top while the links scroll. */
 export function StandingLine() {
@@ -29,7 +20,7 @@ export function StandingLine() {
   const standing = standingOf(round);
   // The click that has opened the review is still on its way.
   const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
-  const [tag, tone] = TAGS[phase];
+  const [tag, tone] = PHASE_TAGS[phase];
   const changes = changesOf(round);
   const isSettled = round.frozen || phase === 'complete' || phase === 'off';
   return (
@@ -49,7 +40,9 @@ export function StandingLine() {
               {count}
             </span>
           ))}
-          {phase !== 'faulty' && <progress value={standing.images} max={standing.wantedImages} aria-hidden />}
+          {phase !== 'faulty' && (
+            <progress className="progress" value={standing.images} max={standing.wantedImages} aria-hidden />
+          )}
           <Steering {...{ round, standing, phase }} />
           <Undecided {...changes} />
         </>
@@ -165,7 +158,7 @@ function Steering({ round, standing, phase }: SteeringProps) {
 }
 
 function End({ children }: { children: ReactNode }) {
-  return <span className="round-standing-end">{children}</span>;
+  return <span className="hint round-standing-end">{children}</span>;
 }
 
 /** Makes what is still missing although nothing runs, such as when the first click didn't reach the program. */

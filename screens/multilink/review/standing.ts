@@ -6,6 +6,7 @@ import {
   type RoundComponent,
   type WorkState,
 } from '../../../contract/rounds/state.ts';
+import type { Tone } from '../../kit/tones.tsx';
 import { missingImages } from '../slot-work.ts';
 
 /** How far a round or one of its links is, as the seller needs to know it. */
@@ -18,6 +19,15 @@ export type Phase =
   | 'faulty'
   /** Something is still missing, and nothing makes it. */
   | 'waiting';
+
+export const PHASE_TAGS: Record<Phase, [text: string, tone: Tone]> = {
+  off: ['已停用', 'neutral'],
+  complete: ['已完成', 'success'],
+  generating: ['生成中', 'info'],
+  paused: ['已暂停', 'warning'],
+  faulty: ['待处理', 'warning'],
+  waiting: ['未完成', 'warning'],
+};
 
 export interface Standing {
   phase: Phase;
@@ -43,11 +53,11 @@ export function phaseOfLink(round: MultiLinkPlanState, linkId: string): Phase {
 }
 
 export function standingOf(round: MultiLinkPlanState): Standing {
-  const { generation, images, links } = round;
+  const { title, sku, images, links } = round;
   const active = links.filter(({ active }) => active).map(({ link_id }) => link_id);
   const slots = active.flatMap(id => images.links[id]?.slots ?? []);
-  const countOf = (component: RoundComponent, status: WorkState) =>
-    active.filter(id => generation.links[id]?.[component].status === status).length;
+  const countOf = ({ links }: typeof title | typeof sku, status: WorkState) =>
+    active.filter(id => links[id]?.status.status === status).length;
 
   const phase = phaseOf(round, active);
   const isResting = phase !== 'generating' && phase !== 'paused';
@@ -55,13 +65,13 @@ export function standingOf(round: MultiLinkPlanState): Standing {
     .map(id => ({ id, ...missingImages(images.links[id] as ImageEntry) }))
     .filter(({ missing }) => missing > 0);
   const open = ROUND_COMPONENTS.filter(component =>
-    component === 'images' ? missing.length > 0 : isResting && countOf(component, 'waiting') > 0,
+    component === 'images' ? missing.length > 0 : isResting && countOf(round[component], 'waiting') > 0,
   );
   return {
     phase,
     links: active.length,
-    titles: countOf('title', 'completed'),
-    texts: countOf('sku', 'completed'),
+    titles: countOf(title, 'completed'),
+    texts: countOf(sku, 'completed'),
     images: slots.filter(slot => slotState(slot) === 'completed').length,
     wantedImages: slots.length,
     open,
@@ -71,16 +81,16 @@ export function standingOf(round: MultiLinkPlanState): Standing {
 }
 
 /** Of these links, which are switched on. */
-function phaseOf({ links, generation, images }: MultiLinkPlanState, active: readonly string[]): Phase {
+function phaseOf({ title, sku, images }: MultiLinkPlanState, active: readonly string[]): Phase {
   if (active.length === 0) return 'off';
-  if (links.every(({ link_id, complete }) => complete || !active.includes(link_id))) return 'complete';
+  const states = active.flatMap(id => [
+    ...[title, sku].flatMap(({ links }) => links[id]?.status.status ?? []),
+    ...(images.links[id]?.slots ?? []).map(slotState),
+  ]);
+  if (states.every(state => state === 'completed')) return 'complete';
   const flows = active.map(id => images.links[id]?.scheduler.state);
   if (flows.includes('running')) return 'generating';
   if (flows.includes('paused')) return 'paused';
-  const states = active.flatMap(id => [
-    ...Object.values(generation.links[id] ?? {}).map(({ status }) => status),
-    ...(images.links[id]?.slots ?? []).map(slotState),
-  ]);
   if (states.includes('generating') || states.includes('querying')) return 'generating';
   return states.some(state => FAULTS.includes(state)) ? 'faulty' : 'waiting';
 }
