@@ -3,6 +3,7 @@ import { slotState } from '../../contract/rounds/slots.ts';
 import type { ImageChange, ImageSlot, ImageSlotRequest, WorkState } from '../../contract/rounds/state.ts';
 import { userErrorText } from '../kit/error-text.ts';
 import type { Tone } from '../kit/tones.tsx';
+import { useIsClosed } from './closed-reason.ts';
 import { LinkButton } from './link-button.tsx';
 import { nextStep } from './next-step.ts';
 import { changesPlace } from './places.ts';
@@ -47,13 +48,16 @@ export function PlacedImage({ linkId, slot, change }: PlaceProps) {
 }
 
 function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotRequest }) {
-  const isIdle = useRound(({ images }) => images.links[linkId]?.scheduler.state === 'idle');
+  const flow = useRound(({ images }) => images.links[linkId]?.scheduler.state);
+  const isClosed = useIsClosed();
   const { state } = request;
   const isWorking = state === 'generating' || state === 'querying';
   // The service is too busy or out of reach.
   const isLater = state === 'generating' && request.error !== '';
+  // In a link that pauses or is switched off, nothing is tried again.
+  const later = flow === 'paused' || isClosed ? PLACE_TEXTS.waiting : '稍后自动重试';
   // Without a key, nothing comes however long the seller waits.
-  const isMissing = state === 'waiting' && isIdle;
+  const isMissing = state === 'waiting' && flow === 'idle';
   return (
     <div
       className="round-image"
@@ -61,7 +65,7 @@ function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotR
       title={isLater ? userErrorText(request.error) : undefined}
     >
       {isWorking && !isLater && <LoadingOutlined aria-hidden />}
-      {isMissing ? '还没有图片' : isLater ? '稍后自动重试' : PLACE_TEXTS[state]}
+      {isMissing ? '还没有图片' : isLater ? later : PLACE_TEXTS[state]}
     </div>
   );
 }

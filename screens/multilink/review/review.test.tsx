@@ -4,7 +4,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { createOpenRound } from '../open-round/index.ts';
-import { testRequest, testRound } from '../test-round.ts';
+import { type TestLink, testRequest, testRound } from '../test-round.ts';
 import { RoundContext } from '../use-round.ts';
 import { MultiLinkReviewPanel } from './index.tsx';
 
@@ -81,6 +81,17 @@ test('each new image is decided by itself, and one whose outcome is unknown is n
       ...{ component: 'images', operation: 'save_and_adopt', slot_id: 'image-1' },
     },
   ]);
+});
+
+test('an image that a busy service has refused is only said to come by itself when it will', async () => {
+  const missing = { 1: { state: 'generating', error: '服务繁忙' } } as const;
+  const links: TestLink[] = [{ flow: 'running' }, { flow: 'paused' }, { flow: 'running', active: false }];
+  await show(testRound(links.map(link => ({ ...link, missing }))));
+  const places = document.querySelectorAll('.round-images [data-state=generating]');
+  assert.deepEqual(
+    [...places].map(({ textContent }) => textContent),
+    ['稍后自动重试', '等待', '等待'],
+  );
 });
 
 test('a frozen round can only be looked at', async () => {
