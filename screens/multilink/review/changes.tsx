@@ -81,7 +81,7 @@ function TitleChange({ linkId, title }: { linkId: string; title: string }) {
   return (
     <Band
       title="新标题还没有采用"
-      hint="采用前，这个链接还是原来的标题。"
+      hint="采用后，这个链接才用新标题。"
       decide={operation => round.act('v2_manual_changes', { link_id: linkId, component: 'title', operation })}
     >
       <div className="round-new-title">
