@@ -147,7 +147,7 @@ function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
     case 'rate_limited':
       return { state: 'rate_limited_not_accepted', accepted: false, http_status, rate_limit_count, error };
     case 'answered':
-      // Where a paid picture should lie, it can be later than the answer. An answer without one stays as it is.
+      // A paid picture can reach its place after the answer. An answer that names no picture never gets one.
       return { state: 'unknown', error, not_found: code === 'PROVIDER_OUTCOME_UNKNOWN' };
     case 'unreadable':
       return { state: 'unknown', error, not_found: false };

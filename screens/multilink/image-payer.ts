@@ -10,7 +10,7 @@ export interface ImagePayer {
   /** Without a key, no images can be made. */
   lacksKey: boolean;
   isSimulated: boolean;
-  /** Until then, the other values are those of the usual case. */
+  /** Until the channel is read, the other values are those of the usual case. */
   isKnown: boolean;
   failure: string | undefined;
   read(): void;

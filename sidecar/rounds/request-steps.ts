@@ -23,7 +23,7 @@ const SILENCE_LIMIT_MS = 6 * 60_000;
 /** What can pass is waited for: 30 seconds, 2 minutes, 8 minutes. Then an order is given up, but never a paid image. */
 const FIRST_WAIT_MS = 30_000;
 const MOST_REPEATS = 3;
-/** So long, an image service keeps an image. What couldn't be fetched until then never comes. */
+/** An image service keeps an image for a day. What couldn't be fetched by then never comes. */
 const KEPT_MS = 24 * 3_600_000;
 
 const STOPPED: StoredRequest = { ...NOTHING_ASKED, state: 'stopped' };

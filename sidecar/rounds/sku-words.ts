@@ -37,7 +37,7 @@ const WITHOUT_WORDS = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九�
 /** What the whole product is made of, or like. What it does reads badly: "煮茶白色". */
 const OF_WHOLE = /^(?:材[质料]|面料)$|特点|卖点|优点/;
 
-/** Goes on with the words for a link's texts. Both change the same revisions, so one text comes after the other. */
+/** Goes on with the words for a link's two texts, one after the other: both change the same revisions. */
 export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { status, asked } = link.sku;
   if (asked) return hasPassed(ANSWER_LIMIT_MS, asked.heard_at) ? sendWords(link, sidecar) : link;

@@ -42,7 +42,7 @@ export function prepareRounds(sidecar: Sidecar): void {
   for (const round of workingRounds(sidecar)) {
     changeInBackground(records, () => {
       for (const link of linksOf(records, round)) {
-        // Nobody waits for the answers any more.
+        // Their answers may have been lost with the last process.
         const next = withRequests(sendWords(link, sidecar), request =>
           isWithHost(request) ? send(request, 'query', sidecar) : request,
         );
