@@ -16,6 +16,9 @@ export interface ImagePayer {
   read(): void;
 }
 
+/** Why nothing can be pressed that would only make images. */
+export const NO_KEY = '软件自带的图片渠道还没有密钥';
+
 /** Who pays for the images of a link. They always come from the channel that is built in. */
 export function useImagePayer(): ImagePayer {
   const isSimulated = useSimulation();

@@ -29,13 +29,13 @@ const KEPT_MS = 24 * 3_600_000;
 const STOPPED: StoredRequest = { ...NOTHING_ASKED, state: 'stopped' };
 
 /** Whether it may be paid, and its image is still to come. */
-export function isAwaited({ request }: { request: StoredRequest }): boolean {
-  return request.next === 'query';
+export function isAwaited({ next }: StoredRequest): boolean {
+  return next === 'query';
 }
 
 /** Whether the host works on it. */
 export function isWithHost(request: StoredRequest): boolean {
-  return isAwaited({ request }) && request.state !== 'unknown';
+  return isAwaited(request) && request.state !== 'unknown';
 }
 
 /** Whether it may be paid although there is no image. */
@@ -91,6 +91,6 @@ export function afterFailure(
 
 /** What hasn't left is given up. What is with the host may be paid already, so it comes, but nothing is ordered after it. */
 export function stopped(request: StoredRequest): StoredRequest {
-  if (isAwaited({ request })) return { ...request, given_up: true };
+  if (isAwaited(request)) return { ...request, given_up: true };
   return request.state === 'waiting' || request.next === 'order' ? STOPPED : request;
 }

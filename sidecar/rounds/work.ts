@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, send, withRequests } from './image-requests.ts';
+import { newRequest, send, withRequests } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -112,7 +112,7 @@ function orderImages(link: StoredLink, room: { free: number }, sidecar: Sidecar)
   const slots = images.slots.map(slot => {
     if (room.free <= 0 || !isMissing(slot)) return slot;
     room.free -= 1;
-    return { ...slot, request: send(order(link, slot, sidecar), 'order', sidecar) };
+    return { ...slot, request: send(newRequest(link, slot, sidecar), 'order', sidecar) };
   });
   return { ...link, images: { ...images, slots } };
 }
