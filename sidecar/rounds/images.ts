@@ -138,7 +138,7 @@ function withSlot({ slots }: Images, slot: StoredSlot): Pick<Images, 'slots'> {
   return { slots: slots.map(other => (other.slot_id === slot.slot_id ? slot : other)) };
 }
 
-/** Then it doesn't wait for the seller any more. */
+/** Uses a version of an image. If it was new, it doesn't wait for the seller any more. */
 function withVersionInUse(
   images: Images,
   slot: StoredSlot,
@@ -148,7 +148,7 @@ function withVersionInUse(
   return { ...withSlot(images, { ...slot, current_version_id, notice: '', accepted: false }), changes };
 }
 
-/** There is one for each slot. An earlier image that is paid, or may be, is fetched all the same. */
+/** A slot has one new image at a time. An earlier one that is paid, or may be, is fetched all the same. */
 function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);

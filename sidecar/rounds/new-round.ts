@@ -125,7 +125,7 @@ function emptyLink(
   };
 }
 
-/** What an earlier link still waits for comes only there. */
+/** Fills a link with what an earlier one has. What that one still waits for comes only there. */
 function withContent(empty: StoredLink, { active, title, images, sku }: StoredLink): StoredLink {
   const { staged: _, ...written } = title;
   const slots = images.slots.map(slot => ({

@@ -43,18 +43,18 @@ export function isInDoubt({ state }: StoredRequest): boolean {
   return state === 'unknown' || state === 'not_found';
 }
 
-/** Also when the clock was set back. Otherwise the work could wait for hours. */
+/** Whether a time is up. It is when the clock was set back, too: otherwise the work could wait for hours. */
 export function hasPassed(limit: number, since: number): boolean {
   const passed = Date.now() - since;
   return passed < 0 || passed >= limit;
 }
 
-/** It leaves when there is room. */
+/** The request leaves when there is room for it. */
 export function queued(request: StoredRequest): StoredRequest {
   return { ...request, state: 'generating', error: '', heard_at: Date.now(), next: 'order', wait_ms: 0 };
 }
 
-/** The host gets it. */
+/** The host has the request from now on. */
 export function sent(request: StoredRequest, line: 'order' | 'query'): StoredRequest {
   const heard_at = Date.now();
   const waits = { heard_at, next: 'query', wait_ms: SILENCE_LIMIT_MS, error: '' } as const;

@@ -23,7 +23,7 @@ import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { flowOf } from './state.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
-/** The image service makes so many at once, for all rounds together. */
+/** How many images the service makes at once, for all rounds together. */
 const MOST_AT_ONCE = 3;
 const CHECK_INTERVAL_MS = 1000;
 
