@@ -39,7 +39,10 @@ const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新�
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
-/** Words for what the facts leave open: those of the product's shelf first. Its name tells the shelf until the seller has chosen one. */
+/**
+ * Words for what the facts leave open: those of the product's shelf first. Its name tells the shelf until the seller has chosen
+ * one.
+ */
 export function ordinaryWords(
   name: string,
   skus: NamedSku[],
