@@ -76,7 +76,7 @@ async function withFullList(measure: (list: WatchedPage) => Promise<number>): Pr
   });
 }
 
-/** Opens a page that polls ten times as often. With each poll, the sidecar gets a request of this type, or with this action. */
+/** Opens a page that polls ten times as often. With each poll, the sidecar gets a request with this type or action. */
 export async function watch(
   root: string,
   { key, type }: { key: string; type: string },

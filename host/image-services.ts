@@ -35,8 +35,8 @@ export interface ImageServices {
   provider: ImageProduction;
   /** The same for main images that are made with one click. A simulation answers them in another way. */
   oneclickProvider: ImageProduction;
-  /** The same for the images of rounds, whose sidecar follows how each request goes. */
-  telling(onEvent: ProductionOptions['onEvent']): ImageProduction;
+  /** The same for the images of rounds. It reports each step of a request, which their sidecar follows. */
+  reportingProvider(onEvent: ProductionOptions['onEvent']): ImageProduction;
   /** The folder for everything that has to do with images. A simulation has another one. */
   state: string;
 }
@@ -81,7 +81,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
     });
   const transport = imageTransport(root, simulated);
   const provider = openProvider(transport);
-  const telling: ImageServices['telling'] = onEvent => openProvider(transport, onEvent);
+  const reportingProvider: ImageServices['reportingProvider'] = onEvent => openProvider(transport, onEvent);
   const oneclickProvider = simulated ? openProvider(oneclickSimulation(root)) : provider;
   const templates = () => readTemplates(resources);
   const single = createSingleImages({
@@ -92,7 +92,7 @@ export function openImageServices({ root, resources, simulated, invoke, log }: S
   // Nothing waits for these two.
   installChannels().catch(error => log(`built-in channels not ready ${traceOf(error)}`));
   single.finishPaid().catch(error => log(`paid images not finished ${traceOf(error)}`));
-  return { channels, builtin, single, provider, oneclickProvider, telling, state: place.state };
+  return { channels, builtin, single, provider, oneclickProvider, reportingProvider, state: place.state };
 
   async function installChannels(): Promise<void> {
     const { problem } = await builtin.ensure();

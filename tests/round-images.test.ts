@@ -18,7 +18,7 @@ import { openSeparately, type SeparateProgram } from './setup/second-process.ts'
 
 const LINKS = 3;
 const IMAGES = LINKS * IMAGES_OF_LINK;
-/** So many are made at the same time. */
+/** How many images are made at the same time. */
 const AT_ONCE = 3;
 /** When the service was too busy, an image is asked for again after this time. */
 const REPEAT_MS = 30_000;

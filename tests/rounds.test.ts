@@ -19,7 +19,7 @@ import { sidecarProcess } from './setup/sidecar-process.ts';
 const TITLE = '加厚陶瓷马克杯';
 const LINKS = 3;
 const IMAGES = LINKS * IMAGES_OF_LINK;
-/** So many are made at the same time. */
+/** How many images are made at the same time. */
 const AT_ONCE = 3;
 
 const root = projectFolder();

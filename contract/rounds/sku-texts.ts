@@ -40,7 +40,7 @@ export interface ReplacedLinkState extends LinkState {
   fact_conflict_warnings?: FactConflictWarning[];
 }
 
-/** What the seller's client does with a link's SKU texts. All but `get` name the revisions that it shows. */
+/** What a page does with a link's SKU texts. All but `get` name the revisions that it shows. */
 export type SharedSkuWork =
   | { operation?: 'get' }
   | ({

@@ -1,6 +1,6 @@
 import type { ImageSlot, WorkState } from './state.ts';
 
-/** What the place of an image says when it isn't there. */
+/** How far the image of a place is. Once there is one, its request says nothing any more. */
 export function slotState({
   current_version_id,
   request,

@@ -6,7 +6,7 @@ export const MAX_ROUND_STORES = 5;
 /** How many main images a link has. */
 export const IMAGES_OF_LINK = 10;
 
-/** What is made for each link, in the order in which it is made. */
+/** What is made for each link. The title comes first, and the others follow it. */
 export const ROUND_COMPONENTS = ['title', 'images', 'sku'] as const;
 export type RoundComponent = (typeof ROUND_COMPONENTS)[number];
 
@@ -28,7 +28,7 @@ export type WorkState =
 
 /**
  * A round: up to ten listings ("links") that are made from one product. Each has its own title, main images and SKU texts. The
- * sidecar keeps it, and every answer replaces the whole state.
+ * sidecar keeps it, and every answer has the whole state.
  */
 export interface MultiLinkPlanState {
   plan_id: string;
@@ -145,11 +145,11 @@ export interface ImageSlotRequest {
 
 export interface SkuEntry {
   status: TextStatus;
-  /** They change with each adopted text. */
+  /** Both change whenever the texts do. */
   revision: number;
   preparation_revision: number;
   rows: SkuTextRow[];
-  /** The texts for which no words were found, or none that fit. */
+  /** The texts into which the proposed words could not be put. */
   failures: { dimension: SkuDimension; error: string }[];
 }
 

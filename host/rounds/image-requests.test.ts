@@ -67,7 +67,7 @@ async function setup({ armed = false } = {}) {
   const images = createRoundImages({
     services: async () => ({
       builtin: { ensure: played.ensure as never },
-      telling: onEvent =>
+      reportingProvider: onEvent =>
         createProduction({
           ...{ root, state, channels, onEvent },
           imageDecoder: nativeImage,

@@ -25,7 +25,7 @@ export interface ImageLine extends SidecarEvent {
 
 interface Surroundings {
   /** Settles when they are open. */
-  services(): Promise<Pick<ImageServices, 'telling'> & { builtin: Pick<BuiltinRuntime, 'ensure'> }>;
+  services(): Promise<Pick<ImageServices, 'reportingProvider'> & { builtin: Pick<BuiltinRuntime, 'ensure'> }>;
   /** Sends directly to the sidecar: nobody else may tell it how an image has ended. */
   send<A extends 'v2_provider_progress' | 'v2_image_result'>(
     action: A,
@@ -77,8 +77,8 @@ export function createRoundImages({ services, send, faults }: Surroundings): Rou
     report: (event: ProductionEvent) => Promise<void>,
   ): Promise<RoundImageResult> {
     const { request_id, query_only } = payload;
-    const { builtin, telling } = await services();
-    const provider = telling(report);
+    const { builtin, reportingProvider } = await services();
+    const provider = reportingProvider(report);
     try {
       // What is paid already needs no key.
       if (!query_only) {
@@ -147,7 +147,7 @@ function failureOf(failure: unknown, outcome: KnownOutcome): RoundImageResult {
     case 'rate_limited':
       return { state: 'rate_limited_not_accepted', accepted: false, http_status, rate_limit_count, error };
     case 'answered':
-      // Where a paid picture should lie, it can be later than the answer. An answer without one stays as it is.
+      // A paid picture can reach its place after the answer. An answer that names no picture never gets one.
       return { state: 'unknown', error, not_found: code === 'PROVIDER_OUTCOME_UNKNOWN' };
     case 'unreadable':
       return { state: 'unknown', error, not_found: false };

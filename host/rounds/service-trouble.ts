@@ -13,12 +13,13 @@ export interface ServiceTrouble {
 /** A key that is refused is refused for all images. Each of them would use up the day's quota, and nothing gives that back. */
 const REFUSAL_HOLDS_MS = 10_000;
 /**
- * After so many images in a row without a clear answer, the service is out of order. Each further one could be paid for nothing,
- * so only one at a time finds out whether it works again, and ever more rarely: after this time for each that was lost.
+ * After this many images in a row without a clear answer, the service is out of order. Each further one could be paid for
+ * nothing, so only one at a time finds out whether it works again.
  */
 const MOST_UNCLEAR = 2;
+/** The next trial waits this long for each image that was lost, so trials become ever rarer. */
 const TRIAL_AFTER_MS = 20_000;
-/** An image service may take so long. */
+/** An image service may take this long to answer. */
 const LONGEST_TRIAL_MS = 5 * 60_000;
 
 const CLEAR: readonly (ProviderCode | undefined)[] = [

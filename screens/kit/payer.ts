@@ -8,7 +8,7 @@ export function useSimulation(): boolean {
   return app.content?.image_simulation ?? false;
 }
 
-/** In place of advice about a key, such as to top up its account, when the key isn't the seller's own. */
+/** Why the program's own key makes no images. The seller can't replace it, or top up its account. */
 export const BUILTIN_REFUSALS = {
   key: '软件自带的密钥被拒绝，请联系提供软件的人。',
   quota: '软件自带的密钥今天的额度已用完，请明天再试。',

@@ -10,11 +10,14 @@ export interface ImagePayer {
   /** Without a key, no images can be made. */
   lacksKey: boolean;
   isSimulated: boolean;
-  /** Until then, the other values are those of the usual case. */
+  /** Until the channel is read, the other values are those of the usual case. */
   isKnown: boolean;
   failure: string | undefined;
   read(): void;
 }
+
+/** Why nothing can be pressed that would only make images. */
+export const NO_KEY = '软件自带的图片渠道还没有密钥';
 
 /** Who pays for the images of a link. They always come from the channel that is built in. */
 export function useImagePayer(): ImagePayer {

@@ -70,8 +70,8 @@ function MissingImage({ linkId, request }: { linkId: string; request: ImageSlotR
   );
 }
 
-/** There is no next step while an image is being made, or will be. A new image that has failed has it in its band. */
-export function WayOut({ linkId, slot, change }: PlaceProps) {
+/** There is none while an image is being made, or will be. A new image that has failed has its button in its band. */
+export function NextStepButton({ linkId, slot, change }: PlaceProps) {
   const round = useOpenRound();
   const { state } = (change ?? slot).request;
   const isComing = state === 'generating' || state === 'querying' || slotState(slot) === 'waiting';

@@ -4,7 +4,7 @@ import { MultiLinkGenerateDialog, type TaskStore } from '../multilink/index.ts';
 import type { Product } from './board/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
-/** Several links are made from one product. */
+/** The dialog in which several links are made from one product. */
 export function LinksDialog() {
   const board = useTaskBoard();
   const recordId = useBoard(({ linksRecordId }) => linksRecordId);

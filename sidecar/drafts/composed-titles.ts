@@ -14,7 +14,7 @@ export interface TitleMaterial {
 /** Each title begins with another topic, for buyers who search for that. */
 const LEADING: Topic[] = ['feature', 'material', 'use'];
 
-/** They are true of every thing that one uses, also of nappies and cat litter, and fill what the facts leave open. */
+/** They are true of everything that one uses, even of nappies and cat litter, and fill what the facts leave open. */
 const ORDINARY =
   '日常实用 好用 方便 经典款 省心 顺手 自用送人 实用 贴心 舒心 常备 省事 安心 日常款 放心 家中常备';
 /** The same for the products of a shelf. */
@@ -39,7 +39,10 @@ const BEGINNINGS = new Set('铝大小高低超防不无免可多双单纯全新�
 
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' });
 
-/** Words for what the facts leave open: those of the product's shelf first. Its name tells the shelf until the seller has chosen one. */
+/**
+ * Words for what the facts leave open: those of the product's shelf first. Its name tells the shelf until the seller has chosen
+ * one.
+ */
 export function ordinaryWords(
   name: string,
   skus: NamedSku[],

@@ -90,7 +90,7 @@ function nounOf(text: string): string {
 /** The end of a Chinese noun is what the product is: "帐篷灯" is a lamp, and "书包挂件" is no bag. */
 function readName(name: string, kinds: Kind[]): ReadName {
   const nouns = new Set([...MORE_NOUNS, ...kinds.map(({ noun }) => noun)]);
-  // Nobody sells the line of a "无线鼠标" here, or an "汽车".
+  // The "线" of a "无线鼠标" is no thread, and a "汽车坐垫" is no car.
   const isNoun = (place: number) => nouns.has(name[place] ?? '') && !/[无免汽]/.test(name[place - 1] ?? '');
   const endFrom = (place: number): number => {
     if (name[place] === '子') return endFrom(place + 1);

@@ -10,7 +10,7 @@ export type NamedSku = { id: string; value1: string; value2: string };
 export const TOPICS = ['feature', 'material', 'use', 'buyer'] as const;
 export type Topic = (typeof TOPICS)[number];
 
-/** What is on paper is for the marketplace, and no buyer asks for it. */
+/** `paper`: licences, dates and addresses. The marketplace wants them, and no buyer asks for them. */
 type FactTopic = Topic | 'notice' | 'paper' | 'other';
 
 /** A word by which buyers find a product, such as "加厚" or "露营". */
@@ -38,7 +38,7 @@ export const CLAIMS = new RegExp(
   `${EXTREME.source}|全网|国家级|[最极]|第一|唯一|首选|热[卖销]|爆款|销量|冠军|绝对|永[久不]|万能|治疗|疗效|祛[斑痘湿]|美白|减肥|瘦身`,
 );
 
-/** What sellers write to each other, to who writes their texts, and about the sale: it is about no product. */
+/** What sellers write about the sale, to each other, or to whoever writes their texts. It says nothing about the product. */
 export const FOR_NO_BUYER =
   /代发|批发|拿货|起订|微信|QQ|电话|联系|客服|标题|图片|突出|[领优]券|优惠|运费|[发收验退换]货|退款|包[赔邮退]/i;
 

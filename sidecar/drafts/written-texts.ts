@@ -76,7 +76,7 @@ function pointsOf(fact: ProductFact, isThere: (part: string) => boolean, unfit: 
   // "榉木手柄、玻璃盖" is only true without the lid when a SKU has none.
   const parts = pieces.map(piece => listMembers(piece).filter(isPoint).join('、')).filter(Boolean);
   const isFree = fact.field === WHOLE_TEXT_FIELD;
-  // A part of these would pass for all.
+  // A part of such a list would pass for the whole.
   const isOnlyWhole = !isFree && (FIGURE.test(whole) || INGREDIENTS.test(fact.field));
   const texts = isPoint(whole) && !isFree ? [whole] : isOnlyWhole ? [] : parts;
   return texts.map((said, index) => {

@@ -24,8 +24,8 @@ import { afterFailure, isAwaited, isWithHost, queued, sent, stopped } from './re
 
 const LATE = 'AI图后来也做好了，在“高级”的“图片工具”里可以换回';
 
-/** Makes a request for the image of a slot, which has none or gets another one. It leaves when its turn comes. */
-export function order(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
+/** Asks for the image of a slot, which has none or gets another one. The request leaves when its turn comes. */
+export function newRequest(link: StoredLink, slot: StoredSlot, { records, root }: Sidecar): StoredRequest {
   const order = imageOrder(findRound(records, link), link, slot, root);
   keepOrder(records, { tokens: [], order });
   return queued({ ...NOTHING_ASKED, request_id: order.request_id });
@@ -69,7 +69,7 @@ export function takeResult(content: RoundContent<'v2_image_result'>, sidecar: Si
   if (result.state === 'completed' || token !== known?.tokens.at(-1)) return;
   changeRequest(known.order, sidecar, (request, link, slot) =>
     // The same answer can come twice.
-    isWithHost(request) ? afterFailure(request, result, () => order(link, slot, sidecar)) : request,
+    isWithHost(request) ? afterFailure(request, result, () => newRequest(link, slot, sidecar)) : request,
   );
 }
 
@@ -103,7 +103,7 @@ export function withRequests(
   const slots = images.slots.map(changed);
   // Where there is an image, one that was never ordered leaves nothing to decide.
   const changes = images.changes.map(changed).filter(({ request }) => request.state !== 'stopped');
-  const superseded = images.superseded.map(changed).filter(isAwaited);
+  const superseded = images.superseded.map(changed).filter(({ request }) => isAwaited(request));
   return isChanged ? { ...link, images: { ...images, slots, changes, superseded } } : link;
 }
 

@@ -3,7 +3,7 @@ import type { ImageFlow, ImageWork, OfSlot } from '../../contract/rounds/actions
 import { slotState } from '../../contract/rounds/slots.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, pathBelow, send, withRequests, withVersion } from './image-requests.ts';
+import { newRequest, pathBelow, send, withRequests, withVersion } from './image-requests.ts';
 import { begin, findSlot, HAS_IMAGE, NOTHING_ASKED, type StoredLink, type StoredSlot } from './records.ts';
 import { isAwaited, isInDoubt, stopped } from './request-steps.ts';
 
@@ -74,7 +74,7 @@ function redraw(link: StoredLink, slot: StoredSlot, again: boolean, sidecar: Sid
     throw refuse('上一张图片的结果未知，请先查询', 'unknown_outcome');
   if (state === 'not_found' && !again)
     throw refuse('上一张图片可能已经收费，再画一张会再收一次', 'unknown_outcome');
-  const next = order(link, slot, sidecar);
+  const next = newRequest(link, slot, sidecar);
   const changed = isFirst
     ? withSlot(images, { ...slot, request: next, notice: '' })
     : withChange(images, { slot_id: slot.slot_id, version_id: '', request: next });
@@ -138,7 +138,7 @@ function withSlot({ slots }: Images, slot: StoredSlot): Pick<Images, 'slots'> {
   return { slots: slots.map(other => (other.slot_id === slot.slot_id ? slot : other)) };
 }
 
-/** Then it doesn't wait for the seller any more. */
+/** Uses a version of an image. If it was new, it doesn't wait for the seller any more. */
 function withVersionInUse(
   images: Images,
   slot: StoredSlot,
@@ -148,14 +148,14 @@ function withVersionInUse(
   return { ...withSlot(images, { ...slot, current_version_id, notice: '', accepted: false }), changes };
 }
 
-/** There is one for each slot. An earlier image that is paid, or may be, is fetched all the same. */
+/** A slot has one new image at a time. An earlier one that is paid, or may be, is fetched all the same. */
 function withChange(images: Images, change: Change): Pick<Images, 'changes' | 'superseded'> {
   const { slot_id } = change;
   const earlier = images.changes.find(other => other.slot_id === slot_id);
   return {
     changes: [...images.changes.filter(other => other !== earlier), change],
     superseded:
-      earlier && isAwaited(earlier)
+      earlier && isAwaited(earlier.request)
         ? [...images.superseded, { slot_id, request: stopped(earlier.request) }]
         : images.superseded,
   };

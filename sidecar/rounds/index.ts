@@ -37,9 +37,9 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_state: (content, { records }) => ({ state: stateOf(findRound(records, content), records) }),
   v2_generate: withState((content, sidecar) =>
     'link_id' in content
-      ? changeLink(content, sidecar, link => retry(link, known(content.component), sidecar.records))
+      ? changeLink(content, sidecar, link => retry(link, knownComponent(content.component), sidecar.records))
       : changeLinks(content, sidecar, link =>
-          begin(link, (content.components ?? ROUND_COMPONENTS).map(known)),
+          begin(link, (content.components ?? ROUND_COMPONENTS).map(knownComponent)),
         ),
   ),
   v2_title: changesLink((link, content) => workOnTitle(link, content)),
@@ -118,7 +118,7 @@ function changeLinks(content: OfRound, { records }: Sidecar, change: (link: Stor
   for (const link of linksOf(records, findRound(records, content))) saveLink(records, change(link));
 }
 
-function known(component: RoundComponent): RoundComponent {
+function knownComponent(component: RoundComponent): RoundComponent {
   if (!ROUND_COMPONENTS.includes(component)) throw refuse('不支持的生成内容', 'invalid_payload');
   return component;
 }

@@ -44,7 +44,7 @@ export function createRound(request: object, sidecar: Sidecar): NewRound {
     const round = addRound(sidecar, { parent_record_id, store_record_ids, source }, link_count);
     for (const [index, link_id] of round.link_ids.entries()) {
       saveLink(records, emptyLink(round, link_id, index + 1, draft.form));
-      const preparation = emptyPreparation(draft, sidecar);
+      const preparation = firstPreparation(draft, sidecar);
       saveTexts(
         records,
         { ...round, link_id },
@@ -125,7 +125,7 @@ function emptyLink(
   };
 }
 
-/** What an earlier link still waits for comes only there. */
+/** Fills a link with what an earlier one has. What that one still waits for comes only there. */
 function withContent(empty: StoredLink, { active, title, images, sku }: StoredLink): StoredLink {
   const { staged: _, ...written } = title;
   const slots = images.slots.map(slot => ({
@@ -143,7 +143,7 @@ function withContent(empty: StoredLink, { active, title, images, sku }: StoredLi
 }
 
 /** The texts of the product are the originals, and the first that were applied. */
-function emptyPreparation({ form, code }: Draft, sidecar: Sidecar): LinkPreparation {
+function firstPreparation({ form, code }: Draft, sidecar: Sidecar): LinkPreparation {
   const rows = values(form);
   const originals = Object.fromEntries(rows.map(row => [row.id, row]));
   return {

@@ -77,11 +77,11 @@ export interface StoredRequest extends ImageSlotRequest {
   /** What the host gets when nothing is heard for `wait_ms`: it orders the image, or looks what has become of it. */
   next: 'order' | 'query' | null;
   wait_ms: number;
-  /** When it was made, or the host was last heard of it, in Unix milliseconds. */
+  /** When it was made, or when the host last told anything about it, in Unix milliseconds. */
   heard_at: number;
   /** When it last left. */
   ordered_at: number;
-  /** How often something has kept it from its image, or the one whose place it takes. */
+  /** How often it has failed, together with the refused request whose place it takes. */
   tries: number;
   /** The seller doesn't want the image any more, unless it is paid already. */
   given_up: boolean;

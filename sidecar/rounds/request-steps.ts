@@ -23,19 +23,19 @@ const SILENCE_LIMIT_MS = 6 * 60_000;
 /** What can pass is waited for: 30 seconds, 2 minutes, 8 minutes. Then an order is given up, but never a paid image. */
 const FIRST_WAIT_MS = 30_000;
 const MOST_REPEATS = 3;
-/** So long, an image service keeps an image. What couldn't be fetched until then never comes. */
+/** An image service keeps an image for a day. What couldn't be fetched by then never comes. */
 const KEPT_MS = 24 * 3_600_000;
 
 const STOPPED: StoredRequest = { ...NOTHING_ASKED, state: 'stopped' };
 
 /** Whether it may be paid, and its image is still to come. */
-export function isAwaited({ request }: { request: StoredRequest }): boolean {
-  return request.next === 'query';
+export function isAwaited({ next }: StoredRequest): boolean {
+  return next === 'query';
 }
 
 /** Whether the host works on it. */
 export function isWithHost(request: StoredRequest): boolean {
-  return isAwaited({ request }) && request.state !== 'unknown';
+  return isAwaited(request) && request.state !== 'unknown';
 }
 
 /** Whether it may be paid although there is no image. */
@@ -43,18 +43,18 @@ export function isInDoubt({ state }: StoredRequest): boolean {
   return state === 'unknown' || state === 'not_found';
 }
 
-/** Also when the clock was set back. Otherwise the work could wait for hours. */
+/** Whether a time is up. It is when the clock was set back, too: otherwise the work could wait for hours. */
 export function hasPassed(limit: number, since: number): boolean {
   const passed = Date.now() - since;
   return passed < 0 || passed >= limit;
 }
 
-/** It leaves when there is room. */
+/** The request leaves when there is room for it. */
 export function queued(request: StoredRequest): StoredRequest {
   return { ...request, state: 'generating', error: '', heard_at: Date.now(), next: 'order', wait_ms: 0 };
 }
 
-/** The host gets it. */
+/** The host has the request from now on. */
 export function sent(request: StoredRequest, line: 'order' | 'query'): StoredRequest {
   const heard_at = Date.now();
   const waits = { heard_at, next: 'query', wait_ms: SILENCE_LIMIT_MS, error: '' } as const;
@@ -91,6 +91,6 @@ export function afterFailure(
 
 /** What hasn't left is given up. What is with the host may be paid already, so it comes, but nothing is ordered after it. */
 export function stopped(request: StoredRequest): StoredRequest {
-  if (isAwaited({ request })) return { ...request, given_up: true };
+  if (isAwaited(request)) return { ...request, given_up: true };
   return request.state === 'waiting' || request.next === 'order' ? STOPPED : request;
 }

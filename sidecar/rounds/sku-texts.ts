@@ -142,7 +142,7 @@ async function propose(
   return modelAnswer({ candidates, length_budget: order.context.length_budget }, sidecar);
 }
 
-/** Its rules say in their errors what the seller has to do. */
+/** The rules for the length of texts say in their errors what the seller has to do. */
 function checked<Result>(measure: () => Result): Result {
   try {
     return measure();

@@ -37,7 +37,7 @@ const WITHOUT_WORDS = /^[\da-z.]|[号码寸]$|^[一二两三四五六七八九�
 /** What the whole product is made of, or like. What it does reads badly: "煮茶白色". */
 const OF_WHOLE = /^(?:材[质料]|面料)$|特点|卖点|优点/;
 
-/** Goes on with the words for a link's texts. Both change the same revisions, so one text comes after the other. */
+/** Goes on with the words for a link's two texts, one after the other: both change the same revisions. */
 export function advanceTexts(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { status, asked } = link.sku;
   if (asked) return hasPassed(ANSWER_LIMIT_MS, asked.heard_at) ? sendWords(link, sidecar) : link;
@@ -54,7 +54,7 @@ export function retryTexts(link: StoredLink, records: Records): StoredLink {
   return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
 }
 
-/** The texts of the SKUs that can get words: the second one only when every SKU has it. */
+/** Which of the two SKU texts can get words: those that every SKU has. */
 export function dimensionsOf(form: DraftForm): SkuDimension[] {
   const rows = values(form);
   return DIMENSIONS.filter(dimension => rows.length > 0 && rows.every(row => row[dimension]));
@@ -83,7 +83,7 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   return sendWords({ ...link, sku: { ...sku, status, asked } }, sidecar);
 }
 
-/** Also once more, when the host hasn't answered. It takes each proposal only once. */
+/** Sends proposed words to the host, once more when it hasn't answered. It takes each proposal only once. */
 export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { records } = sidecar;
   const { asked } = link.sku;
@@ -163,7 +163,7 @@ function statusAfter(failures: StoredLink['sku']['failures']): StoredLink['sku']
   return failure ? { status: 'failed', error: failure.error } : { status: 'completed', error: '' };
 }
 
-/** The other text is the present one: a word that stands there already isn't said twice. */
+/** Asks for words around one of the two texts. The other one is given as it is now, so that no word is said twice. */
 export function orderOf(
   request: SkuCopyOrder['request'],
   form: StoredTexts['form'],

@@ -111,7 +111,7 @@ function changesOf({ title, images }: StoredLink, { adopted, ...own }: StoredTex
 }
 
 /** The texts of the SKUs beside those of the product. */
-export function rowsOf({ form, preparation }: TextsOfLink): SkuTextRow[] {
+function rowsOf({ form, preparation }: TextsOfLink): SkuTextRow[] {
   const originals = firstValues(preparation, form);
   return (form.skus ?? []).map(({ id, code, value1, value2 }) => ({
     ...{ id, code, value1, value2 },

@@ -52,7 +52,8 @@ export async function withRound(
   return { ...product, plan_id, link, slot: { ...link, slot_id: 'image-1' } };
 }
 
-export function hostOf(t: TestContext, root: string, first: ReturnType<typeof startSidecar>) {
+/** The host's side of a sidecar, as the test plays it. */
+function hostOf(t: TestContext, root: string, first: ReturnType<typeof startSidecar>) {
   let sidecar = first;
   let ahead = 0;
   let taken = 0;

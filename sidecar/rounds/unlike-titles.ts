@@ -34,7 +34,7 @@ const NEVER_FIRST = /可选|用品|配件|[送礼客享]/;
 const MOST_RUNS = 20;
 
 /**
- * Another title than all others. It begins with another word, and has the rest in another order: stores show several links of one
+ * A title unlike all others. It begins with another word, and has the rest in another order: stores show several links of one
  * product side by side, and hide those that say the same. Empty when the product leaves no room.
  */
 export function unlikeTitle(

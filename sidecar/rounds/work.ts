@@ -4,7 +4,7 @@ import { messageOf } from '../../platform/failure.ts';
 import { changeInBackground, type Records } from '../database.ts';
 import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { order, send, withRequests } from './image-requests.ts';
+import { newRequest, send, withRequests } from './image-requests.ts';
 import { steerImages } from './images.ts';
 import {
   findRound,
@@ -23,7 +23,7 @@ import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
 import { flowOf } from './state.ts';
 import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
 
-/** The image service makes so many at once, for all rounds together. */
+/** How many images the service makes at once, for all rounds together. */
 const MOST_AT_ONCE = 3;
 const CHECK_INTERVAL_MS = 1000;
 
@@ -42,7 +42,7 @@ export function prepareRounds(sidecar: Sidecar): void {
   for (const round of workingRounds(sidecar)) {
     changeInBackground(records, () => {
       for (const link of linksOf(records, round)) {
-        // Nobody waits for the answers any more.
+        // Their answers may have been lost with the last process.
         const next = withRequests(sendWords(link, sidecar), request =>
           isWithHost(request) ? send(request, 'query', sidecar) : request,
         );
@@ -112,7 +112,7 @@ function orderImages(link: StoredLink, room: { free: number }, sidecar: Sidecar)
   const slots = images.slots.map(slot => {
     if (room.free <= 0 || !isMissing(slot)) return slot;
     room.free -= 1;
-    return { ...slot, request: send(order(link, slot, sidecar), 'order', sidecar) };
+    return { ...slot, request: send(newRequest(link, slot, sidecar), 'order', sidecar) };
   });
   return { ...link, images: { ...images, slots } };
 }

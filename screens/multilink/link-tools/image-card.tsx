@@ -3,7 +3,7 @@ import type { ImageChange, ImageEntry, ImageSlot } from '../../../contract/round
 import { RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { useIsClosed } from '../closed-reason.ts';
-import { CHANGE_TAGS, PlacedImage, WayOut } from '../image-place.tsx';
+import { CHANGE_TAGS, NextStepButton, PlacedImage } from '../image-place.tsx';
 import { LinkButton } from '../link-button.tsx';
 import { canQueryFirst, canRestoreAi, movedOrder } from '../slot-work.ts';
 import { useOpenRound } from '../use-round.ts';
@@ -33,7 +33,7 @@ export function ImageCard({ linkId, slots, place, change }: Props) {
       <div className="link-image-body">
         <PlacedImage linkId={linkId} slot={slot} />
         <div className="link-image-actions">
-          <WayOut linkId={linkId} slot={slot} change={change} />
+          <NextStepButton linkId={linkId} slot={slot} change={change} />
           <LinkButton
             aria-label={`换图 ${name}`}
             run={() => round.act('v2_image_manual_replace', { link_id: linkId, slot_id })}

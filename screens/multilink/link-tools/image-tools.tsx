@@ -3,7 +3,7 @@ import type { ImageFlow } from '../../../contract/rounds/actions.ts';
 import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import { useIsClosed } from '../closed-reason.ts';
-import { useImagePayer } from '../image-payer.ts';
+import { NO_KEY, useImagePayer } from '../image-payer.ts';
 import { missingImages, shownSlots } from '../slot-work.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { ImageCard } from './image-card.tsx';
@@ -96,7 +96,7 @@ function FlowButtons({ linkId, entry }: { linkId: string; entry: ImageEntry }) {
         <RunButton
           {...common}
           disabled={isClosed || lacksKey}
-          disabledReason={lacksKey ? '软件自带的图片渠道还没有密钥' : undefined}
+          disabledReason={lacksKey ? NO_KEY : undefined}
           run={missing === failed ? retry : steer('generate')}
         >
           {missing === failed ? '重试失败图片' : '生成主图'}

@@ -11,7 +11,7 @@ const READ_AGAIN_MS = 2000;
 const BOTH: readonly SkuDimension[] = ['value1', 'value2'];
 const FIRST: readonly SkuDimension[] = ['value1'];
 
-/** The editor of the SKU texts. What it changes waits above the link until the seller adopts it. */
+/** The editor of the SKU texts. What it changes waits below the link's images until the seller adopts it. */
 export function LinkSkuCopyPanel({ linkId }: { linkId: string }) {
   const isClosed = useIsClosed();
   const texts = useOpenRound().texts(linkId);

@@ -2,7 +2,7 @@ import { IMAGES_OF_LINK } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import type { ImagePayer } from '../image-payer.ts';
 
-/** So many images are made at once, each in about a minute. */
+/** The service makes three images at once, and each takes about a minute. */
 const IMAGES_A_MINUTE = 3;
 
 /** What will be made, who pays for it and how long it takes. The seller reads it before the click. */

@@ -111,7 +111,7 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
     await currentSource();
   }
 
-  /** Also without a choice, the seller sees which product this is. */
+  /** Even before any store is chosen, the seller sees which product this is. */
   function sourceStores(): string[] {
     const { chosen, stores } = state();
     if (chosen.length > 0) return [...chosen];

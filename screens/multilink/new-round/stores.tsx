@@ -64,7 +64,7 @@ function LinkCount({ choice, state: { linkCount, running } }: ChoiceProps) {
             setEmpty(count === null);
             choice.setLinkCount(count);
           }}
-          // Who clicks into it and types "3" wants three links, not the 13 that "1" and "3" make.
+          // Whoever clicks into it and types "3" wants three links, not the 13 that "1" and "3" make.
           onFocus={({ target }) => target.select()}
           onBlur={() => setEmpty(false)}
         />

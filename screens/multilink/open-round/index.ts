@@ -154,12 +154,12 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       const key = `${link_id} ${slot_id} ${version_id}`;
       const known = thumbnails.get(key);
       if (known) return known;
-      const read = send('v2_thumbnail', { link_id, slot_id, version_id }, READ_LIMIT).then(
+      const image = send('v2_thumbnail', { link_id, slot_id, version_id }, READ_LIMIT).then(
         ({ data_url }) => data_url,
       );
-      thumbnails.set(key, read);
-      read.catch(() => thumbnails.delete(key));
-      return read;
+      thumbnails.set(key, image);
+      image.catch(() => thumbnails.delete(key));
+      return image;
     },
   };
   return round;

@@ -109,7 +109,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   const isWorking = request.state === 'generating' || request.state === 'querying';
   const isOwn = slot.versions.find(version => version.version_id === version_id)?.source === 'seller';
   const step = nextStep(round, linkId, slot, change);
-  const [title, hint] = sayingOf(`图片${slot.display_index}`, change, isOwn);
+  const [title, hint] = titleAndHint(`图片${slot.display_index}`, change, isOwn);
   return (
     <Band
       {...{ title, hint }}
@@ -140,7 +140,7 @@ function NewImage({ linkId, slot, change }: NewImageProps) {
   );
 }
 
-function sayingOf(
+function titleAndHint(
   name: string,
   { version_id, request }: ImageChange,
   isOwn: boolean,

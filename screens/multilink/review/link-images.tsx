@@ -3,7 +3,7 @@ import { memo } from 'react';
 import type { ImageEntry } from '../../../contract/rounds/state.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
-import { CHANGE_TAGS, PlacedImage, type PlaceProps, WayOut } from '../image-place.tsx';
+import { CHANGE_TAGS, NextStepButton, PlacedImage, type PlaceProps } from '../image-place.tsx';
 import { goTo, newImagePlace } from '../places.ts';
 import { useRound } from '../use-round.ts';
 
@@ -37,7 +37,7 @@ const Place = memo(({ linkId, slot, change }: PlaceProps) => {
       )}
       <div className="round-image-foot">
         <span title={label}>{`图片${display_index}`}</span>
-        {change ? <ToChange {...{ linkId, slot, change }} /> : <WayOut {...{ linkId, slot }} />}
+        {change ? <ToChange {...{ linkId, slot, change }} /> : <NextStepButton {...{ linkId, slot }} />}
       </div>
     </li>
   );

@@ -7,7 +7,7 @@ import { ActionButton, RunButton } from '../../kit/actions/index.ts';
 import { shortTime } from '../../kit/short-time.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
-import { useImagePayer } from '../image-payer.ts';
+import { NO_KEY, useImagePayer } from '../image-payer.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { goToLink } from '../places.ts';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
@@ -28,7 +28,7 @@ export function StandingLine() {
       <StatusTag kind={round.frozen ? 'neutral' : tone}>{round.frozen ? '只能查看' : tag}</StatusTag>
       {isSettled ? (
         <>
-          <strong>{round.frozen ? `${roundClosedReason(round)}。` : nextStep(standing, changes)}</strong>
+          <strong>{round.frozen ? `${roundClosedReason(round)}。` : settledText(standing, changes)}</strong>
           <Undecided {...changes} />
           {phase === 'complete' && !round.frozen && isAtRest(changes) && <RedrawCost />}
           {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
@@ -92,7 +92,7 @@ function isAtRest({ drawn, undecided }: Changes): boolean {
   return drawn + undecided.length === 0;
 }
 
-function nextStep({ phase, links }: Standing, changes: Changes): string {
+function settledText({ phase, links }: Standing, changes: Changes): string {
   if (phase === 'off') return '所有链接都停用了。恢复要用的链接，再继续。';
   return [
     `${links} 个链接${links > 1 ? '都' : ''}做好了。`,
@@ -168,7 +168,7 @@ function GoOn({ standing, closedReason }: { standing: Standing; closedReason: st
   const { open, openImages, isRetry } = standing;
   const images = [...openImages.values()].reduce((sum, count) => sum + count, 0);
   const isOnlyImages = open.length === 1 && images > 0;
-  const reason = closedReason || (isOnlyImages && lacksKey ? '软件自带的图片渠道还没有密钥' : '');
+  const reason = closedReason || (isOnlyImages && lacksKey ? NO_KEY : '');
   return (
     <>
       <RunButton

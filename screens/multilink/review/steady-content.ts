@@ -5,7 +5,7 @@ const BLOCKS = '.reviewed-link > *';
 
 /**
  * Keeps the part of a link that the seller points at, or types in, where it is on screen when something appears above it.
- * Otherwise a click could land on a button that costs money. The browser would do this only below the beginning of a page.
+ * Otherwise a click could land on a button that costs money. The browser does this only once a page is scrolled.
  */
 export function useSteadyContent(): RefObject<HTMLDivElement | null> {
   const content = useRef<HTMLDivElement>(null);
