@@ -1,10 +1,9 @@
 import { LeftOutlined, ReloadOutlined } from '@ant-design/icons';
-import { Alert } from 'antd';
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton, ActionModal, ClosedReasonContext, useFocusAfter } from '../../kit/actions/index.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { type ImagePayer, useImagePayer } from '../image-payer.ts';
+import { LastFailure } from '../last-failure.tsx';
 import type { OpenRound } from '../open-round/index.ts';
 import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
@@ -89,7 +88,9 @@ function Choice({ choice, state }: ChoiceProps) {
         </div>
         <Source {...{ choice, state }} />
       </div>
-      {failure && <Failure {...failure} />}
+      {failure && (
+        <LastFailure title={FAILED[failure.step]} unclearTitle="结果未知" reason={failure.reason} />
+      )}
     </>
   );
 }
@@ -100,19 +101,6 @@ const FAILED: Record<Step, string> = {
   copy: '链接没有复制成功',
   open: '链接没有打开',
 };
-
-function Failure({ step, reason }: NonNullable<RoundChoiceState['failure']>) {
-  const inDoubt = leavesDoubt(reason);
-  return (
-    <Alert
-      className="alert-line round-last-failure"
-      type={inDoubt ? 'warning' : 'error'}
-      showIcon
-      title={inDoubt ? '结果未知' : FAILED[step]}
-      description={reason}
-    />
-  );
-}
 
 function ChoiceFoot({ choice, state, payer, close }: ChoiceProps & { payer: ImagePayer; close(): void }) {
   const { running } = state;

@@ -1,8 +1,8 @@
 import { Alert } from 'antd';
-import { leavesDoubt } from '../../../contract/phrases.ts';
 import { ActionButton } from '../../kit/actions/index.ts';
 import { readErrorText } from '../../kit/error-text.ts';
 import { EmptyState, FailedState, LoadingState } from '../../kit/page/index.ts';
+import { LastFailure } from '../last-failure.tsx';
 import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { FailuresNotice } from './failures-notice.tsx';
 import { ReviewedLink } from './link.tsx';
@@ -36,28 +36,20 @@ function Review() {
       {links.map(({ link_id }) => (
         <ReviewedLink key={link_id} linkId={link_id} />
       ))}
-      <LastFailure />
+      <RoundFailure />
     </div>
   );
 }
 
-/** Stands at the lower edge, so that nothing moves under the pointer. What a click has failed with stays until the next one. */
-function LastFailure() {
+/** What a click has failed with stays until the next one. */
+function RoundFailure() {
   const round = useOpenRound();
   const failure = useRoundState(({ failure }) => failure);
   const readFailure = useRoundState(({ readFailure }) => readFailure);
-  if (failure) {
-    const isUnclear = leavesDoubt(failure);
+  if (failure)
     return (
-      <Alert
-        className="alert-line round-last-failure"
-        type={isUnclear ? 'warning' : 'error'}
-        showIcon
-        title={isUnclear ? '刚才的操作是否完成还未知' : '刚才的操作没有完成'}
-        description={failure}
-      />
+      <LastFailure title="刚才的操作没有完成" unclearTitle="刚才的操作是否完成还未知" reason={failure} />
     );
-  }
   if (!readFailure) return null;
   return (
     <Alert
