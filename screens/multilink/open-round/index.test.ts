@@ -65,7 +65,14 @@ test('without an answer, nobody knows whether another image was paid, and the se
   t.mock.timers.enable({ apis: ['setTimeout'] });
   const redraw = round.act('v2_image', { operation: 'redraw', link_id: 'link-1', slot_id: 'image-1' });
   await settle();
-  t.mock.timers.tick(120_000);
+  // The next click doesn't wait for that.
+  const next = round.act('v2_image', { operation: 'set_first', link_id: 'link-1', slot_id: 'image-2' });
+  t.mock.timers.tick(5000);
+  await settle();
+  assert.deepEqual(sent, ['v2_image redraw', 'v2_image set_first']);
+  answers[1]?.resolve(atRevision(2));
+  await next;
+  t.mock.timers.tick(30_000);
   assert.equal(await redraw, undefined);
   assert.ok(leavesDoubt(round.state().failure), round.state().failure);
 });

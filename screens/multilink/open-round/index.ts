@@ -47,9 +47,10 @@ export interface OpenRound extends Followed<OpenRoundState> {
 }
 
 const READ_AGAIN_MS = 2000;
+/** When an answer is lost, the seller sees by then what has become of the click, and goes on. */
+const LONGEST_TURN_MS = 5000;
 /** An image that is drawn once more costs money once more, so the seller looks first. */
 const ACTION_LIMIT = {
-  ...STEP_LIMIT,
   unanswered: '软件没有回应，是否完成还未知。请先看链接有没有变化，没有再重试。',
 };
 
@@ -63,7 +64,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
   const texts = new Map<string, LinkTexts>();
   const thumbnails = new Map<string, Promise<string>>();
   /** Actions are sent one after the other: a click that leaves a field comes after what was typed there. */
-  const inTurn = oneAtATime();
+  const inTurn = oneAtATime(LONGEST_TURN_MS);
   let openActions = 0;
 
   function send<A extends RoundAction>(
