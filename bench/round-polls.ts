@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { IMAGES_OF_LINK, MOST_LINKS } from '../contract/rounds/state.ts';
+import { EARLIER_VERSION } from '../sidecar/rounds/test-finished-round.ts';
 import { clicksOn } from '../tests/setup/clicks.ts';
 import { projectFolder } from '../tests/setup/program.ts';
-import { EARLIER_VERSION, writeFullRound } from './full-round.ts';
+import { writeFullRound } from './full-round.ts';
 import { drawnInQuietPolls, type WatchedPage, watch } from './poll-renders.ts';
 
 const IMAGES = MOST_LINKS * IMAGES_OF_LINK;

@@ -30,6 +30,9 @@ const live = (fields: Partial<TaskExecutionStatus>) =>
   }) as TaskExecutionStatus;
 const mark = (status: string, at = '2026-03-02T08:00'): ManualState => ({ status, note: '', at });
 const link = (display_status: string, fields: Partial<LinkOfTask> = {}): LinkOfTask => ({
+  display_index: 1,
+  title: '',
+  first_image: { path: '', name: '' },
   display_status,
   status: display_status,
   sync_pending: false,
@@ -103,7 +106,11 @@ test('a task with several links stands as they do', () => {
     ['waiting', links(published, link('已取消'))],
   ];
   for (const [index, [wanted, item]] of cases.entries())
-    assert.equal(taskItemStatus(item, { k: live({ execution_live: true }) }), wanted, `case ${index}`);
+    assert.equal(
+      taskItemStatus(item, { k: live({ state: '等待', execution_live: true }) }),
+      wanted,
+      `case ${index}`,
+    );
 });
 
 const DONE = { status: '已发布' };

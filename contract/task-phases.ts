@@ -62,7 +62,7 @@ export const RUNNING_STATES: readonly string[] = ['运行中', '等待', '暂停
 export const SUBMITTED_UNCLEAR: readonly string[] = [TASK_SUBMITTED, TASK_UNCONFIRMED];
 
 /** When the tasks of a product are in different phases, the first of these decides. */
-const DECISIVE_PHASES: readonly TaskPhase[] = [
+export const DECISIVE_PHASES: readonly TaskPhase[] = [
   'running',
   'paused',
   'uncertain',
@@ -73,11 +73,12 @@ const DECISIVE_PHASES: readonly TaskPhase[] = [
 
 export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
   const live = liveStatus[item.task_key];
-  if (live?.execution_live && live.state === '已暂停') return 'paused';
-  if (live?.execution_live && RUNNING_STATES.includes(live.state)) return 'running';
+  const links = item.multi_link?.items ?? [];
+  const running = [live, ...links.map(link => liveStatus[link.execution_key])].filter(isRunning);
+  if (running.length > 0) return running.every(({ state }) => state === '已暂停') ? 'paused' : 'running';
   const marked = MANUAL_MARK_PHASES[validMark(item, liveStatus)?.status ?? ''];
   if (marked) return marked;
-  if (item.multi_link) return linksStatus(item.multi_link.items ?? [], liveStatus);
+  if (item.multi_link && !isStartedAfter(live, links, liveStatus)) return linksStatus(links, liveStatus);
   if (live?.status === RUN_PUBLISHED || item.status === RUN_PUBLISHED) return 'success';
   if (live && isUnclear(live)) return 'uncertain';
   if (live?.state === '已计划') return 'planned';
@@ -124,11 +125,30 @@ export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
   return state === '待确认' || SUBMITTED_UNCLEAR.includes(stage);
 }
 
+/** Whether it isn't at its end yet. Others of its batch may be. */
+export function isRunning(live: TaskExecutionStatus | undefined): live is TaskExecutionStatus {
+  return live?.execution_live === true && RUNNING_STATES.includes(live.state);
+}
+
+/** Whether the product itself was started after its links: the seller wants to know what has come of the last start. */
+function isStartedAfter(
+  live: TaskExecutionStatus | undefined,
+  links: readonly LinkOfTask[],
+  liveStatus: LiveStatus,
+): boolean {
+  if (!live || links.length === 0) return false;
+  const isOlder = ({ execution_key }: LinkOfTask) => {
+    const { finished_at = '', state } = liveStatus[execution_key] ?? {};
+    return state !== '已计划' && finished_at < live.finished_at;
+  };
+  return live.state === '已计划' || links.every(isOlder);
+}
+
 function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): TaskPhase {
-  if (links.some(link => liveStatus[link.execution_key]?.execution_live)) return 'running';
   if (links.some(link => link.sync_pending || SUBMITTED_UNCLEAR.includes(link.display_status)))
     return 'uncertain';
   if (links.some(link => link.status.includes('失败'))) return 'failed';
+  if (links.some(link => liveStatus[link.execution_key]?.state === '已计划')) return 'planned';
   if (links.length === 0) return 'waiting';
   if (links.every(link => link.display_status === RUN_CANCELLED)) return 'cancelled';
   const published = links.every(link => link.display_status === RUN_PUBLISHED && link.product_id);

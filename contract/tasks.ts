@@ -30,6 +30,11 @@ export interface ListingTaskRow {
 
 /** One link of a task that publishes several. */
 export interface LinkOfTask {
+  /** What the seller knows it by, from 1. */
+  display_index: number;
+  title: string;
+  /** Its path, below the project root. */
+  first_image: { path: string; name: string };
   /** What the seller reads, such as "已发布". */
   display_status: string;
   status: string;

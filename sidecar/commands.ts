@@ -11,7 +11,7 @@ import type { CommandsNotOpenYet } from './not-open-yet.ts';
 import { sourcingCommands } from './offers/index.ts';
 import { intakeCommands } from './photo-recognition.ts';
 import { productTemplateCommands } from './product-template/index.ts';
-import { prepareRounds, roundsCommands } from './rounds/index.ts';
+import { prepareRounds, prepareStarts, roundsCommands } from './rounds/index.ts';
 import { prepareRuns, runsCommands } from './runs.ts';
 import { prepareSettings, settingsCommands } from './settings.ts';
 import type { Answers, Sidecar } from './sidecar.ts';
@@ -54,6 +54,7 @@ export const STARTUP_STEPS: ((sidecar: Sidecar) => void | Promise<void>)[] = [
   prepareRuns,
   prepareBatches,
   prepareSchedules,
+  prepareStarts,
   prepareCommander,
   prepareRounds,
   removeUnusedFiles,

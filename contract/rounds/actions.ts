@@ -1,5 +1,14 @@
 import type { SkuCopyCandidates } from '../sku-copy.ts';
+import type { SkuRulesPreview, SourceCapture } from './frozen-source.ts';
 import type { RoundImageProgress, RoundImageResult } from './images.ts';
+import type {
+  MultiLinkSettlement,
+  MultiLinkStart,
+  MultiLinkStartReply,
+  MultiLinkTaskRow,
+  PendingTask,
+  PendingTaskContent,
+} from './publishing.ts';
 import type {
   LinkState,
   ReplacedLinkState,
@@ -36,9 +45,23 @@ export interface RoundActions {
   v2_image_manual_replace: Action<OfSlot, Changed | null>;
   v2_manual_changes: Action<OfLink & ManualWork, Changed>;
   v2_sku_shared: Action<OfLink & SharedSkuWork, LinkState | ReplacedLinkState | SkuCopyCandidates>;
-  v2_thumbnail: Action<OfSlot & { version_id: string }, { data_url: string }>;
+  /** Of a main image, or of another one that a published link has. */
+  v2_thumbnail: Action<
+    (OfSlot & { version_id: string }) | (OfLink & { source_path: string }),
+    { data_url: string }
+  >;
   v2_link_disable: Action<OfLink, Changed>;
   v2_link_restore: Action<OfLink, Changed>;
+  /** The rounds whose products have this day as their publish date. */
+  v2_task_list: Action<{ publish_date: string }, { rows: MultiLinkTaskRow[] }>;
+  v2_task_start: Action<MultiLinkStart, MultiLinkStartReply>;
+  /** Only what has failed. */
+  v2_task_retry: Action<OfExecution, null>;
+  v2_task_pause: Action<OfTask, null>;
+  v2_task_resume: Action<OfTask, null>;
+  v2_task_cancel: Action<OfTask, null>;
+  /** Only where nobody knows whether the store has it. */
+  v2_task_reconcile: Action<MultiLinkSettlement, null>;
 }
 
 /** These come only from the host itself, or through its local API. */
@@ -47,8 +70,26 @@ export interface HostRoundActions {
   v2_review: Action<OfRound, Changed>;
   v2_confirm_images: Action<OfRound, Changed>;
   v2_next_gate: Action<OfRound, Changed>;
-  v2_bind: Action<OfRound, Changed>;
-  v2_sku: Action<OfLink & { operation: 'generate' | 'get' | 'query' }, Changed>;
+  /** Gives a round the present facts of the product that it was made from. */
+  v2_bind: Action<OfRound & Partial<Trusted>, Changed>;
+  /** A preview comes from the host, and is only kept. */
+  v2_sku: Action<
+    OfLink & { operation: 'generate' | 'get' | 'query' | 'preview' } & Partial<Trusted>,
+    Changed & { preview?: SkuRulesPreview }
+  >;
+  /** A round of another product, with the images of this one. */
+  v2_clone_frozen: Action<
+    { source_plan_id: string; target_parent_record_id: string; target_job_id: string } & Trusted,
+    NewRound
+  >;
+  /** What local programs do with starts. The host has asked the seller before. */
+  v2_pending_create: Action<OfRound & PendingTaskContent, PendingTask>;
+  v2_pending_list: Action<object, PendingTask[]>;
+  v2_pending_state: Action<OfTask, PendingTask>;
+  v2_pending_clone: Action<OfTask, PendingTask>;
+  v2_pending_update: Action<OfTask & { revision: number } & Partial<PendingTaskContent>, PendingTask>;
+  v2_pending_start: Action<OfTask & { revision: number }, PendingTask>;
+  v2_pending_retry: Action<OfTask & { revision: number; execution_id?: string }, PendingTask>;
   /** Whether a round has only its content, and no product that is still being prepared. */
   v2_binding_identity: Action<OfRound, { content_only: boolean; source_job_id: string }>;
   v2_provider_progress: Action<Requested & { progress: RoundImageProgress }, null>;
@@ -57,7 +98,7 @@ export interface HostRoundActions {
 }
 
 export type RoundAction = keyof RoundActions;
-type AnyAction = RoundActions & HostRoundActions;
+export type AnyAction = RoundActions & HostRoundActions;
 
 export type RoundContent<A extends keyof AnyAction> = AnyAction[A]['content'];
 export type RoundAnswer<A extends keyof AnyAction> = AnyAction[A]['answer'];
@@ -106,8 +147,19 @@ export interface OfLink extends OfRound {
 export interface OfSlot extends OfLink {
   slot_id: string;
 }
+export interface OfTask {
+  task_id: string;
+}
+interface OfExecution extends OfTask {
+  execution_id: string;
+}
 interface Changed {
   state: MultiLinkPlanState;
+}
+/** From the host alone: it removes these keys from everything that others send. */
+export interface Trusted {
+  _trusted_electron_capture: SourceCapture;
+  _trusted_electron_sku_preview?: SkuRulesPreview;
 }
 export interface NewRound extends Changed, OfRound {}
 

@@ -1,4 +1,5 @@
 import type { SkuDimension, SkuValues } from '../sku-copy.ts';
+import type { RoundSnapshot } from './snapshot.ts';
 
 /** The most links of a round, and the most stores that it is for. */
 export const MOST_LINKS = 10;
@@ -41,8 +42,10 @@ export interface MultiLinkPlanState {
   /** What the seller has to know about the product, and whether it closes the round for changes. */
   source_notice: string;
   source_blocked: boolean;
-  /** It was published: nothing in it can be changed any more. */
+  /** It was started: nothing in it can be changed any more. */
   frozen: boolean;
+  /** What it publishes. Only of a frozen round. */
+  snapshot?: RoundSnapshot;
   links: RoundLink[];
   /** By link, as all that follows. */
   title: { links: Record<string, TitleEntry> };

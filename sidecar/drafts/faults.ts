@@ -44,7 +44,11 @@ export interface Scope {
   ignorePastDate?: boolean;
 }
 
-export function faultsOf(draft: Draft, sidecar: Sidecar, { store: id, ignorePastDate }: Scope): Fault[] {
+export function faultsOf(
+  draft: Pick<Draft, 'form' | 'assets'>,
+  sidecar: Sidecar,
+  { store: id, ignorePastDate }: Scope,
+): Fault[] {
   const store = id ? readStore(sidecar.records, id) : undefined;
   const earliest = ignorePastDate ? '' : localDay(now(sidecar));
   return [
@@ -97,7 +101,11 @@ function storeFaults(id: string | undefined, store: Store | undefined): Fault[] 
   return [error('目标店铺', '已停用', '启用该店铺，或不选择它', `店铺“${storeName(store)}”`)];
 }
 
-function productFaults({ form, assets }: Draft, earliest: string, { categories }: Sidecar): Fault[] {
+function productFaults(
+  { form, assets }: Pick<Draft, 'form' | 'assets'>,
+  earliest: string,
+  { categories }: Sidecar,
+): Fault[] {
   const faults: Fault[] = [];
   const { publish_date = '', skus = [] } = form;
   const title = trimmed(form.title);
@@ -143,7 +151,7 @@ function attributeFaults({ attributes = [] }: DraftForm, store: Store | undefine
     }));
 }
 
-function skuFaults({ form, assets }: Draft, store: Store | undefined): Fault[] {
+function skuFaults({ form, assets }: Pick<Draft, 'form' | 'assets'>, store: Store | undefined): Fault[] {
   const { skus = [] } = form;
   const images = usableImages({ assets });
   const sameValues = Map.groupBy(skus, valuesKey);

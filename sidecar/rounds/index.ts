@@ -9,10 +9,32 @@ import {
 } from '../../contract/rounds/state.ts';
 import { refuse } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
+import { readTasks } from '../tasks/task-records.ts';
 import { takeProgress, takeResult } from './image-requests.ts';
 import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
 import { copyRound, createRound } from './new-round.ts';
-import { begin, findLink, findRound, linksOf, readRounds, type StoredLink, saveLink } from './records.ts';
+import {
+  clonePending,
+  createPending,
+  listPending,
+  readPending,
+  retryPending,
+  startPending,
+  updatePending,
+} from './publishing/pending-tasks.ts';
+import { cancelStart, pauseStart, reconcile, retryLink, startLinks } from './publishing/starts.ts';
+import { listRounds } from './publishing/table.ts';
+import {
+  begin,
+  findLink,
+  findRound,
+  linksOf,
+  readRound,
+  readRounds,
+  type StoredLink,
+  type StoredRound,
+  saveLink,
+} from './records.ts';
 import { workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource } from './source.ts';
@@ -21,6 +43,7 @@ import { thumbnail } from './thumbnails.ts';
 import { decideOnTitle, workOnTitle } from './titles.ts';
 import { goOn, retry } from './work.ts';
 
+export { prepareStarts } from './publishing/starts.ts';
 export { prepareRounds } from './work.ts';
 
 const IMAGE_FLOW = ['generate', 'pause', 'resume', 'stop'];
@@ -59,15 +82,33 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_link_disable: changesLink(link => ({ ...link, active: false })),
   v2_link_restore: changesLink(link => ({ ...link, active: true })),
 
+  v2_task_list: (content, { records }) => ({ rows: listRounds(content, records) }),
+  v2_task_start: startLinks,
+  v2_task_retry: retryLink,
+  v2_task_pause: (content, sidecar) => pauseStart(content, true, sidecar),
+  v2_task_resume: (content, sidecar) => pauseStart(content, false, sidecar),
+  v2_task_cancel: cancelStart,
+  v2_task_reconcile: reconcile,
+  v2_pending_create: createPending,
+  v2_pending_list: listPending,
+  v2_pending_state: readPending,
+  v2_pending_clone: clonePending,
+  v2_pending_update: updatePending,
+  v2_pending_start: startPending,
+  v2_pending_retry: retryPending,
+
   // All rounds have only their content so far.
   v2_binding_identity: () => ({ content_only: true, source_job_id: '' }),
   v2_bind: withState(() => {}),
+  v2_clone_frozen: () => {
+    throw refuse('不支持的多链接操作', 'invalid_payload');
+  },
   v2_review: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_sku: changesLink((link, { operation }, sidecar) => {
     if (operation === 'generate') return retry(link, 'sku', sidecar.records);
-    if (operation === 'get' || operation === 'query') return link;
+    if (operation === 'get' || operation === 'query' || operation === 'preview') return link;
     throw refuse('不支持的规格文案操作', 'invalid_payload');
   }),
   v2_provider_progress: takeProgress,
@@ -75,10 +116,33 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_provider_result: thenOn(takeSkuResult),
 };
 
+/** They are refused once the round was started. */
+const CHANGES = new Set<string>([
+  'v2_generate',
+  'v2_title',
+  'v2_image',
+  'v2_image_manual_replace',
+  'v2_manual_changes',
+  'v2_sku_shared',
+  'v2_sku',
+  'v2_link_disable',
+  'v2_link_restore',
+  'v2_bind',
+  'v2_review',
+  'v2_confirm_images',
+  'v2_next_gate',
+] satisfies (keyof typeof ACTIONS)[]);
+
 /** Not asynchronous: what is refused half-way must throw, so that nothing of it is stored. */
 function workOnRound(payload: Payload, sidecar: Sidecar): unknown {
   const action = requiredText(payload, 'action');
   if (!Object.hasOwn(ACTIONS, action)) throw refuse('不支持的多链接操作', 'invalid_payload');
+  if (
+    CHANGES.has(action) &&
+    Object(payload).operation !== 'get' &&
+    readRound(sidecar.records, String(payload.plan_id))?.frozen
+  )
+    throw refuse('本轮内容已冻结，请复制为新一轮后修改', 'frozen');
   const answer = ACTIONS[action as keyof typeof ACTIONS] as (payload: Payload, sidecar: Sidecar) => unknown;
   return answer(payload, sidecar);
 }
@@ -136,8 +200,15 @@ function roundsOf(content: object, records: Sidecar['records']): MultiLinkRound[
     created_at: round.created_at,
     link_count: round.link_ids.length,
     stores: round.store_record_ids,
-    published_store_ids: [],
+    published_store_ids: publishedStores(round, records),
     // A copy lacks the images that are still coming, and the seller would pay for them again.
     copyable: !round.working && linksOf(records, round).some(({ title }) => title.current_title !== ''),
   }));
+}
+
+function publishedStores({ plan_id }: StoredRound, records: Sidecar['records']): string[] {
+  const published = readTasks(records).filter(
+    ({ link, product_id }) => link?.plan_id === plan_id && product_id !== '',
+  );
+  return [...new Set(published.map(({ store_record_id }) => store_record_id))];
 }

@@ -15,6 +15,7 @@ import type {
 import type { SkuDimension } from '../../contract/sku-copy.ts';
 import type { Kind, Records } from '../database.ts';
 import { refuse } from '../refusal.ts';
+import { type LinkSummary, summaryOf } from './link-summary.ts';
 
 /** A round, without its links. */
 export interface StoredRound {
@@ -28,6 +29,10 @@ export interface StoredRound {
   source: FrozenSource;
   /** Something in it waits for its turn, or for an answer. */
   working: boolean;
+  /** It was started, or a local program has left it for later. So nothing in it changes any more. */
+  frozen?: boolean;
+  /** What the table of the day shows of its links. Older rounds have it after their next change. */
+  summaries?: Record<string, LinkSummary>;
 }
 
 /** The product as it was when the round began. */
@@ -58,6 +63,8 @@ export interface StoredLink {
     failures: SkuEntry['failures'];
     left: SkuDimension[];
     asked: SkuAsked | null;
+    /** Changed texts wait for the seller. */
+    staged?: boolean;
   };
 }
 
@@ -116,7 +123,7 @@ export interface SentOrder {
 }
 
 /** A simulation has its own. Otherwise the next start without it would go on with them, and pay for their images. */
-const ROUNDS: Kind<StoredRound> = {
+export const ROUNDS: Kind<StoredRound> = {
   name: process.env.VENDARA_IMAGE_SIMULATION ? 'simulated_rounds' : 'rounds',
 };
 const LINKS: Kind<StoredLink> = { name: 'round_links' };
@@ -141,6 +148,11 @@ export const HAS_IMAGE: StoredRequest = { ...NOTHING_ASKED, state: 'completed' }
 /** Oldest first. */
 export function readRounds(records: Records): readonly StoredRound[] {
   return records.readAll(ROUNDS);
+}
+
+/** Undefined for a round of a simulation, and the other way round. */
+export function readRound(records: Records, plan_id: string): StoredRound | undefined {
+  return records.read(ROUNDS, plan_id);
 }
 
 export function findRound(records: Records, payload: object): StoredRound {
@@ -185,7 +197,16 @@ export function saveRound(records: Records, round: StoredRound): void {
 export function saveLink(records: Records, link: StoredLink): void {
   records.write(LINKS, `${link.plan_id}:${link.link_id}`, link);
   const round = findRound(records, link);
-  saveRound(records, { ...round, revision: round.revision + 1, working: true });
+  const summaries = { ...summariesOf(records, round), [link.link_id]: summaryOf(link) };
+  saveRound(records, { ...round, revision: round.revision + 1, working: true, summaries });
+}
+
+/** The table is read every two seconds. It would be slow if it read all links. */
+export function summariesOf(records: Records, round: StoredRound): Record<string, LinkSummary> {
+  return (
+    round.summaries ??
+    Object.fromEntries(linksOf(records, round).map(link => [link.link_id, summaryOf(link)]))
+  );
 }
 
 export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts: StoredTexts): void {
@@ -195,11 +216,6 @@ export function saveTexts(records: Records, { plan_id, link_id }: LinkId, texts:
 /** Begins what was asked for and still waits. What has begun isn't begun again. */
 export function begin(link: StoredLink, components: readonly RoundComponent[]): StoredLink {
   return { ...link, begun: [...new Set([...link.begun, ...components])] };
-}
-
-/** Whether a component still comes by itself, once it was asked for. */
-export function isOpen({ status }: TextStatus): boolean {
-  return status === 'waiting' || status === 'generating';
 }
 
 export function keepOrder(records: Records, sent: SentOrder): void {

@@ -103,7 +103,7 @@ function commit(
     const { revision, adopted, ...before } = texts;
     const last = isOwn ? null : (adopted ?? before);
     saveTexts(records, link, { form, preparation, revision: revision + 1, adopted: last });
-    saveLink(records, isOwn ? withoutAsked(link, asked) : link);
+    saveLink(records, isOwn ? withoutAsked(link, asked) : withStaged(link, true));
   }
   const state = linkState(link, sidecar);
   const preview = kind === 'preview' ? preparation.sku_copy_preview : undefined;
@@ -126,9 +126,13 @@ function decide(
     revision: texts.revision + 1,
   });
   const isSettled = operation === 'save_and_adopt';
-  const { sku } = link;
+  const { sku } = withStaged(link, false);
   const settled = { ...sku, status: { status: 'completed', error: '' } as const, failures: [], left: [] };
-  saveLink(records, isSettled && !sku.asked ? { ...link, sku: settled } : link);
+  saveLink(records, { ...link, sku: isSettled && !sku.asked ? settled : sku });
+}
+
+function withStaged(link: StoredLink, staged: boolean): StoredLink {
+  return { ...link, sku: { ...link.sku, staged } };
 }
 
 /** Words for the seller to choose from. */

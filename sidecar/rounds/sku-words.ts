@@ -13,10 +13,10 @@ import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limit
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { isOpen } from './link-summary.ts';
 import {
   begin,
   findRound,
-  isOpen,
   linksOf,
   readLink,
   readRounds,

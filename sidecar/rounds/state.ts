@@ -1,5 +1,4 @@
 import { firstValues } from '../../contract/original-sku-texts.ts';
-import { slotState } from '../../contract/rounds/slots.ts';
 import type {
   ImageSlot,
   ImageSlotRequest,
@@ -8,6 +7,8 @@ import type {
   SkuTextRow,
 } from '../../contract/rounds/state.ts';
 import type { Records } from '../database.ts';
+import { flowOf } from './link-summary.ts';
+import { snapshotOf } from './publishing/listing.ts';
 import {
   linksOf,
   readTexts,
@@ -32,7 +33,8 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     created_at: round.created_at,
     source_notice: '',
     source_blocked: false,
-    frozen: false,
+    frozen: round.frozen === true,
+    ...(round.frozen && { snapshot: snapshotOf(links, records) }),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
     title: { links: byLink(links, ({ title: { staged: _, ...title } }) => title) },
     images: {
@@ -55,15 +57,6 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
 
 function byLink<T>(links: StoredLink[], read: (link: StoredLink) => T): Record<string, T> {
   return Object.fromEntries(links.map(link => [link.link_id, read(link)]));
-}
-
-/** A pause ends with the last image that waits for it. */
-export function flowOf({ images, begun }: StoredLink): 'idle' | 'running' | 'paused' {
-  const open = images.slots.some(
-    slot => slotState(slot) === 'generating' || (slotState(slot) === 'waiting' && begun.includes('images')),
-  );
-  if (!open) return 'idle';
-  return images.paused ? 'paused' : 'running';
 }
 
 function shownSlot(link: StoredLink, slot: StoredSlot, images: UsedImage[]): ImageSlot {

@@ -9,7 +9,7 @@ import { ordinaryWords } from '../drafts/composed-titles.ts';
 import { type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { begin, isOpen, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
+import { begin, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 import { factsOf } from './source.ts';
 import { partsOf, productName, unlikeTitle } from './unlike-titles.ts';
 
@@ -70,10 +70,6 @@ export function workOnTitle(link: StoredLink, content: TitleWork): StoredLink {
     default:
       throw refuse('不支持的标题操作', 'invalid_payload');
   }
-}
-
-export function isTitleOpen({ title, begun }: StoredLink): boolean {
-  return begun.includes('title') && isOpen(title.status);
 }
 
 /** The title is written when its turn comes. The one before stays until then. */

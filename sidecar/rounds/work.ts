@@ -6,9 +6,9 @@ import { modelAnswer } from '../model-answers.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { newRequest, send, withRequests } from './image-requests.ts';
 import { steerImages } from './images.ts';
+import { flowOf, isOpen, isTitleOpen } from './link-summary.ts';
 import {
   findRound,
-  isOpen,
   linksOf,
   readLink,
   readRounds,
@@ -20,8 +20,7 @@ import {
 } from './records.ts';
 import { hasPassed, isWithHost } from './request-steps.ts';
 import { advanceTexts, retryTexts, sendWords } from './sku-words.ts';
-import { flowOf } from './state.ts';
-import { beginTitle, isTitleOpen, withTitle, writeTitle } from './titles.ts';
+import { beginTitle, withTitle, writeTitle } from './titles.ts';
 
 /** How many images the service makes at once, for all rounds together. */
 const MOST_AT_ONCE = 3;

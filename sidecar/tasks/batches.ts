@@ -107,7 +107,7 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     throw refuse('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
-  const { keys: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
+  const { texts: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
   if (duplicates.duplicate_pending) return { ...NOTHING_STARTED, start_request_id, ...duplicates };
   const cancelled = tasks.filter(isCancelled);
   if (cancelled.length > 0 && !request.restart_confirmed) {
@@ -123,7 +123,20 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
 
   approvals.delete(start_request_id);
   const id = start_request_id || records.nextId('batch');
-  records.write(BATCHES, id, { id, start_request_id, publish_date, task_keys, finished_at: '', reply: null });
+  startBatch({ id, start_request_id, publish_date }, tasks, sidecar);
+  return replyOf(id, records);
+}
+
+/** Begins to publish tasks. Whoever calls it has asked before whether a store has them already. */
+export function startBatch(
+  batch: Pick<Batch, 'id' | 'start_request_id' | 'publish_date'>,
+  tasks: Task[],
+  sidecar: Sidecar,
+): void {
+  const { records } = sidecar;
+  const { id } = batch;
+  const task_keys = tasks.map(({ key }) => key);
+  records.write(BATCHES, id, { ...batch, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
     saveTask(records, { ...task, manual_state: null });
     saveEndedExecution(task.key, records);
@@ -131,7 +144,6 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
   }
   running.set(id, { ended: Promise.withResolvers(), lastReadAt: Date.now() });
   scheduleNextStep(id, sidecar);
-  return replyOf(id, records);
 }
 
 /** Pauses a task before its next step, or continues it. */
@@ -166,6 +178,12 @@ export function stopBatch(id: string, sidecar: Sidecar): void {
 export function isLive(records: Records, taskKey: string): boolean {
   const execution = readExecution(records, taskKey);
   return execution !== undefined && !hasEnded(execution);
+}
+
+/** Whether a live task can still be paused or continued: it isn't in its store's hands yet. */
+export function isPausable(records: Records, taskKey: string): boolean {
+  const execution = readExecution(records, taskKey);
+  return execution !== undefined && !hasEnded(execution) && !isSubmitted(execution);
 }
 
 /** Called with each read of the state. With `step_ms` 0 in a test, this is what moves the batches on. */
@@ -286,14 +304,16 @@ function summary(executions: Execution[]): string {
 function sendProgress(execution: Execution, sidecar: Sidecar): void {
   const { records } = sidecar;
   const { stage, state, error, task_key, batch_id } = execution;
-  const { store, product_code } = findTask(records, task_key);
+  const { store, product_code, link } = findTask(records, task_key);
   const batch = findBatch(records, batch_id);
   const steps = executionsOf(batch, records).reduce((sum, each) => sum + stepsTaken(each), 0);
   sidecar.emit({
     type: 'task.progress',
     stage,
     state,
-    message: `${product_code} · ${store.platform_name}`,
+    message: [product_code, link && `链接 ${link.display_index}`, store.platform_name]
+      .filter(Boolean)
+      .join(' · '),
     progress: Math.round((100 * steps) / (batch.task_keys.length * STEP_COUNT)),
     // Another batch may still be running.
     execution_live: [...running.keys()].some(id => records.read(BATCHES, id)?.finished_at === ''),

@@ -2,7 +2,7 @@ import type { PrecheckResult, TaskApprovals, TaskSelection, ValidationReply } fr
 import { timestamp } from '../clock.ts';
 import type { Kind } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { duplicateText, unapprovedDuplicates } from './duplicates.ts';
+import { unapprovedDuplicates } from './duplicates.ts';
 import { taskFindings } from './findings.ts';
 import { selectedTasks } from './selection.ts';
 import type { Task } from './task-records.ts';
@@ -13,13 +13,13 @@ const CHECKS: Kind<PrecheckResult> = { name: 'task_checks' };
 export function checkTasks(request: TaskSelection & TaskApprovals, sidecar: Sidecar): ValidationReply {
   const { records } = sidecar;
   const tasks = selectedTasks(request, records);
-  const { keys, duplicate_pending, duplicate_token } = unapprovedDuplicates(
+  const { texts, duplicate_pending, duplicate_token } = unapprovedDuplicates(
     tasks,
     request.duplicate_approval,
     records,
   );
   const results = tasks.map(task => {
-    const result = checkTask(task, keys.has(task.key), request, sidecar);
+    const result = checkTask(task, texts.get(task.key), request, sidecar);
     records.write(CHECKS, task.key, result);
     return result;
   });
@@ -50,7 +50,7 @@ export function latestChecks(_: object, { records }: Sidecar): Record<string, Pr
 
 function checkTask(
   task: Task,
-  duplicate: boolean,
+  duplicate: string | undefined,
   approvals: TaskApprovals,
   sidecar: Sidecar,
 ): PrecheckResult {
@@ -66,13 +66,13 @@ function checkTask(
   return {
     task_key: task.key,
     ok: errors.length === 0 && !requires_confirmation,
-    error: [...errors, ...(duplicate ? [duplicateText(task)] : [])].join('；'),
+    error: [...errors, ...(duplicate ? [duplicate] : [])].join('；'),
     warnings,
     warnings_approved: warnings.length > 0 && approved,
     requires_confirmation,
     fingerprint,
     blocked: errors.length > 0,
-    duplicate_pending: duplicate,
+    duplicate_pending: duplicate !== undefined,
     店铺后台名称: task.store.platform_name,
     store_label: task.store.code,
     product_label: task.product_code,

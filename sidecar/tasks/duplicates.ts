@@ -1,47 +1,91 @@
 import { canonicalDigest } from '../../platform/digest.ts';
 import type { Records } from '../database.ts';
-import { readExecution } from './executions.ts';
-import type { Task } from './task-records.ts';
+import { hasEnded, readExecution } from './executions.ts';
+import { placeOf, readTasks, type Task } from './task-records.ts';
 
 export interface Duplicates {
   duplicate_pending: boolean;
   /** Approves exactly these duplicates. After another run of one of the tasks it is no longer valid. */
   duplicate_token: string;
   error: string;
-  keys: Set<string>;
+  /** Why each of these tasks would publish something a second time. */
+  texts: ReadonlyMap<string, string>;
 }
 
-/** The tasks whose store has the product already, or may have it, unless the seller has approved a second one. */
+/**
+ * The tasks whose store has the product already, or may have it, unless the seller has approved a second one. It doesn't matter
+ * whether the store got it by itself or as a link.
+ */
 export function unapprovedDuplicates(
   tasks: Task[],
   approval: string | undefined,
   records: Records,
 ): Duplicates {
-  const published = tasks.filter(task => task.product_id !== '' || task.in_doubt);
-  const token = canonicalDigest(
-    published.map(({ key }) => [key, readExecution(records, key)?.run_id ?? '']).toSorted(),
+  const places = new Set(tasks.map(placeOf));
+  const others = Map.groupBy(
+    readTasks(records).filter(task => places.has(placeOf(task))),
+    placeOf,
   );
-  if (published.length === 0 || approval === token)
-    return { duplicate_pending: false, duplicate_token: '', error: '', keys: new Set() };
-  const others = tasks.length - published.length;
+  const repeated = tasks.flatMap(task => {
+    const found = (others.get(placeOf(task)) ?? []).filter(
+      other => isSameProduct(task, other) && mayBeInStore(task, other, records),
+    );
+    return found.length > 0 ? [{ task, found }] : [];
+  });
+  const token = canonicalDigest(
+    repeated
+      .flatMap(({ task, found }) =>
+        found.map(({ key }) => [task.key, key, readExecution(records, key)?.run_id ?? '']),
+      )
+      .toSorted(),
+  );
+  if (repeated.length === 0 || approval === token)
+    return { duplicate_pending: false, duplicate_token: '', error: '', texts: new Map() };
+  const left = tasks.length - repeated.length;
   return {
     duplicate_pending: true,
     duplicate_token: token,
     error: [
-      `再次上架会产生重复商品${others > 0 ? `。只想上架其余 ${others} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：`,
-      ...duplicateLines(published),
+      `再次上架会产生重复商品${left > 0 ? `。只想上架其余 ${left} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：`,
+      ...duplicateLines(repeated),
     ].join('\n'),
-    keys: new Set(published.map(({ key }) => key)),
+    texts: new Map(repeated.map(duplicate => [duplicate.task.key, duplicateText(duplicate)])),
   };
 }
 
-/** One line for each text, with all products that it is true for. */
-function duplicateLines(tasks: Task[]): string[] {
-  const groups = Map.groupBy(tasks, duplicateText);
-  return [...groups].map(([text, tasks]) => tasks.map(task => task.product_code).join('、') + text);
+interface Duplicate {
+  task: Task;
+  /** What the store has already. */
+  found: Task[];
 }
 
-export function duplicateText({ product_id, store }: Task): string {
-  const found = product_id ? `已发布（商品ID ${product_id}）` : '可能已发布，请先在店铺后台核对';
-  return `在“${store.platform_name}”${found}`;
+/** The links of a product are different listings, unless they have the same title, as the copy of a link has. */
+function isSameProduct({ key, link }: Task, other: Task): boolean {
+  return key === other.key || !link || !other.link || link.title === other.link.title;
+}
+
+function mayBeInStore(task: Task, other: Task, records: Records): boolean {
+  if (other.product_id !== '' || other.in_doubt) return true;
+  const execution = other !== task && other.key !== task.key && readExecution(records, other.key);
+  return Boolean(execution && !hasEnded(execution));
+}
+
+/** One line for each text, with all products that it is true for. */
+function duplicateLines(duplicates: Duplicate[]): string[] {
+  const groups = Map.groupBy(duplicates, duplicateText);
+  return [...groups].map(
+    ([text, same]) => [...new Set(same.map(({ task }) => task.product_code))].join('、') + text,
+  );
+}
+
+function duplicateText({ task, found }: Duplicate): string {
+  const place = `在“${task.store.platform_name}”`;
+  const [first, ...others] = found as [Task, ...Task[]];
+  if (others.length > 0) {
+    const isClear = found.every(({ product_id }) => product_id !== '');
+    return `${place}已有 ${found.length} 个链接${isClear ? '' : '，有的还在上架或结果不明'}`;
+  }
+  const { product_id, in_doubt } = first;
+  if (product_id) return `${place}已发布（商品ID ${product_id}）`;
+  return in_doubt ? `${place}可能已发布，请先在店铺后台核对` : `${place}正在上架`;
 }

@@ -53,6 +53,7 @@ export const STEP_COUNT = STAGES.length + 1;
 const UNANSWERED_STEPS_LIMIT = 3;
 
 const REFUSED = '店铺拒绝了该商品：商品信息不符合平台发布规范';
+const NOT_IN_STORE = '人工核对：店铺里没有这个商品';
 const UNANSWERED = '店铺没有答复，商品可能已经上架，请先到店铺后台核对';
 
 export const ENDINGS: Record<Ending, { stage: string; status: TaskStatus; run: string }> = {
@@ -123,7 +124,8 @@ export function takeStep(execution: Execution, sidecar: Sidecar): Execution {
     if (errors.length > 0) return end(execution, '失败', errors.join('；'), sidecar);
   }
   const stage = STAGES[STAGES.indexOf(execution.stage) + 1] as string;
-  const { store: target, product_code, product_name: product_title } = task;
+  const { store: target, product_code, product_name, link } = task;
+  const product_title = link?.title ?? product_name;
   const run_id =
     execution.run_id ||
     openRun({ store: target.code, product_code, product_title, stage, status: RUN_UNDERWAY }, sidecar);
@@ -165,10 +167,19 @@ function clickFlags(stage: string, records: Records): Partial<RunRecord> {
   return {};
 }
 
-function end(execution: Execution, state: Ending, error: string, sidecar: Sidecar): Execution {
+/** What a person has found in the store, where its answer is missing. Without a number, the store doesn't have the product. */
+export function settle(execution: Execution, product_id: string, note: string, sidecar: Sidecar): void {
+  const { records } = sidecar;
+  const [state, error] = product_id ? (['已完成', ''] as const) : (['失败', NOT_IN_STORE] as const);
+  end(execution, state, error, sidecar, product_id);
+  saveTask(records, { ...findTask(records, execution.task_key), in_doubt: false });
+  if (execution.run_id) updateRun(execution.run_id, { stage: `人工核对：${note}` }, sidecar);
+}
+
+function end(execution: Execution, state: Ending, error: string, sidecar: Sidecar, found_id = ''): Execution {
   const { records } = sidecar;
   const { stage, status, run } = ENDINGS[state];
-  const published = state === '已完成' && { product_id: records.nextId('7602000') };
+  const published = state === '已完成' && { product_id: found_id || records.nextId('7602000') };
   const task = findTask(records, execution.task_key);
   const in_doubt = state === '待确认' || (task.in_doubt && !published);
   saveTask(records, { ...task, ...published, status, in_doubt });

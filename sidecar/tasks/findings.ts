@@ -2,8 +2,10 @@ import { canonicalDigest } from '../../platform/digest.ts';
 import { Refusal } from '../../platform/refusal.ts';
 import { type Findings, faultsOf, findingsOf } from '../drafts/faults.ts';
 import { findDraft } from '../drafts/records.ts';
+import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import type { Task } from './task-records.ts';
+import { missingImages, readListing } from './link-listings.ts';
+import type { Task, TaskLink } from './task-records.ts';
 
 interface TaskFindings extends Findings {
   /** The digest of everything that was checked. */
@@ -11,17 +13,27 @@ interface TaskFindings extends Findings {
 }
 
 /** Errors and warnings of a task. Its publish date may be in the past: a seller may publish later than planned. */
-export function taskFindings({ draft_id, store_record_id }: Task, sidecar: Sidecar): TaskFindings {
+export function taskFindings({ draft_id, store_record_id, link }: Task, sidecar: Sidecar): TaskFindings {
   try {
-    const draft = findDraft(sidecar.records, draft_id);
-    const faults = faultsOf(draft, sidecar, { store: store_record_id, ignorePastDate: true });
+    const { listing, missing } = link
+      ? listingOf(link, sidecar)
+      : { listing: findDraft(sidecar.records, draft_id), missing: [] };
+    const faults = faultsOf(listing, sidecar, { store: store_record_id, ignorePastDate: true });
+    const findings = findingsOf([faults]);
     return {
-      ...findingsOf([faults]),
-      fingerprint: canonicalDigest({ form: draft.form, store: store_record_id }),
+      ...findings,
+      errors: [...missing.map(name => `${name}的文件已不在电脑上`), ...findings.errors],
+      fingerprint: canonicalDigest({ form: listing.form, store: store_record_id }),
     };
   } catch (error) {
     // The draft was deleted after its tasks were made.
     if (!(error instanceof Refusal)) throw error;
     return { errors: [error.message], duplicateCodes: [], lowPrices: [], fingerprint: '' };
   }
+}
+
+function listingOf(link: TaskLink, { root, records }: Sidecar) {
+  const listing = readListing(records, link);
+  if (!listing) throw notFound();
+  return { listing, missing: missingImages(root, listing) };
 }

@@ -1,12 +1,12 @@
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { runTasks, setPaused, stopTasks } from './batches.ts';
+import { isLive, isPausable, runTasks, setPaused, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
 import { markTasks } from './manual-marks.ts';
 import { openDays } from './products.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
-import { taskRows } from './task-records.ts';
+import { placeOf, readTasks, taskRows } from './task-records.ts';
 import { dismissTasks, syncTasks } from './tasks-of-a-day.ts';
 
 export const tasksCommands = {
@@ -29,11 +29,19 @@ export const tasksCommands = {
 } satisfies Answers;
 
 function pauseTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  const { state } = setPaused(task_key, true, sidecar);
-  return { note: state === '已暂停' ? '任务已暂停' : '当前步骤完成后暂停' };
+  const states = runningBehind(task_key, sidecar).map(key => setPaused(key, true, sidecar).state);
+  return { note: states.every(state => state === '已暂停') ? '任务已暂停' : '当前步骤完成后暂停' };
 }
 
 function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  setPaused(task_key, false, sidecar);
+  for (const key of runningBehind(task_key, sidecar)) setPaused(key, false, sidecar);
   return { note: '已继续执行' };
+}
+
+/** A product's task also stands for the links that its store gets. */
+function runningBehind(task_key: string, { records }: Sidecar): string[] {
+  if (isLive(records, task_key)) return [task_key];
+  const links = readTasks(records).filter(task => task.link && placeOf(task) === task_key);
+  const keys = links.map(({ key }) => key).filter(key => isPausable(records, key));
+  return keys.length > 0 ? keys : [task_key];
 }

@@ -1,12 +1,18 @@
 import { type Draft, targetStores } from '../../contract/drafts.ts';
 import { storeName } from '../../contract/stores.ts';
-import { type ListingTaskRow, type ManualState, TASK_WAITING, taskKey } from '../../contract/tasks.ts';
+import {
+  type LinkOfTask,
+  type ListingTaskRow,
+  type ManualState,
+  TASK_WAITING,
+  taskKey,
+} from '../../contract/tasks.ts';
 import type { Kind, Records } from '../database.ts';
 import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { findStore } from '../stores.ts';
 
-/** One product to publish in one store. */
+/** One product to publish in one store, or one of several listings that were made from it. */
 export interface Task {
   key: string;
   /** The id of the product record. */
@@ -27,6 +33,19 @@ export interface Task {
   manual_state: ManualState | null;
   /** Removed from the table until the next sync. */
   dismissed: boolean;
+  /** Only when it publishes a link of a round, and not the product itself. */
+  link?: TaskLink;
+}
+
+export interface TaskLink {
+  plan_id: string;
+  link_id: string;
+  display_index: number;
+  title: string;
+  /** The path of its first image. */
+  first_image: string;
+  /** Since when it waits for a planned start. Empty when it doesn't. */
+  planned_since: string;
 }
 
 export type TaskStatus = '待上架' | '已发布' | '发布失败' | '发布待确认' | '已取消';
@@ -34,30 +53,42 @@ export type TaskStatus = '待上架' | '已发布' | '发布失败' | '发布待
 const TASKS: Kind<Task> = { name: 'tasks' };
 
 /** Adds the missing tasks of an authorised draft, one for each of its stores. */
-export function addTasks(draft: Draft, { records }: Sidecar): void {
+export function addTasks(draft: Draft, sidecar: Sidecar): void {
+  for (const store of targetStores(draft.form)) saveTask(sidecar.records, taskIn(store, draft, sidecar));
+}
+
+/** The task of a product in a store, or a new one that isn't stored yet. */
+export function taskIn(store_record_id: string, draft: Draft, { records }: Sidecar): Task {
   const record_id = draft.steps?.product?.id;
   if (!record_id) throw notFound();
-  for (const store_record_id of targetStores(draft.form)) {
-    const key = taskKey(record_id, store_record_id);
-    if (records.read(TASKS, key)) continue;
-    const store = findStore(records, store_record_id);
-    saveTask(records, {
-      key,
-      record_id,
-      store_record_id,
-      draft_id: draft.id,
-      publish_date: draft.form.publish_date ?? '',
-      number: draft.task_record?.任务编号 ?? '',
-      product_code: draft.code,
-      product_name: draft.form.title ?? '',
-      store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
-      status: TASK_WAITING,
-      product_id: '',
-      in_doubt: false,
-      manual_state: null,
-      dismissed: false,
-    });
-  }
+  const key = taskKey(record_id, store_record_id);
+  const known = records.read(TASKS, key);
+  if (known) return known;
+  const store = findStore(records, store_record_id);
+  return {
+    key,
+    record_id,
+    store_record_id,
+    draft_id: draft.id,
+    publish_date: draft.form.publish_date ?? '',
+    number: draft.task_record?.任务编号 ?? '',
+    product_code: draft.code,
+    product_name: draft.form.title ?? '',
+    store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
+    status: TASK_WAITING,
+    product_id: '',
+    in_doubt: false,
+    manual_state: null,
+    dismissed: false,
+  };
+}
+
+/** The same for a link of the product. */
+export function linkTaskIn(product: Task, link: TaskLink, { records }: Sidecar): Task {
+  const key = `${link.plan_id}:${link.link_id}:${product.store_record_id}`;
+  const known = records.read(TASKS, key);
+  const fresh = { status: TASK_WAITING, product_id: '', in_doubt: false } as const;
+  return { ...product, ...fresh, ...known, key, link };
 }
 
 export function findTask(records: Records, key: string): Task {
@@ -86,28 +117,58 @@ export function taskRows(records: Records, publishDate: string): ListingTaskRow[
   return rowsOf(readTasks(records).filter(task => task.publish_date === publishDate && !task.dismissed));
 }
 
-/** The rows of all tasks of some products. */
+/** The rows of all tasks of some products. Those of links stand in the row of their product. */
 export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
   const stores = Map.groupBy(tasks, task => task.record_id);
-  return tasks.map(task => ({
-    record_id: task.record_id,
-    store_record_id: task.store_record_id,
-    task_key: task.key,
-    status: task.status,
-    任务状态: task.status,
-    任务编号: task.number,
-    商品编码: task.product_code,
-    商品标题: task.product_name,
-    product_code: task.product_code,
-    product_name: task.product_name,
-    product_id: task.product_id,
-    店铺编号: task.store.code,
-    店铺后台名称: task.store.platform_name,
-    store_name: task.store.platform_name,
-    completion_store_ids: (stores.get(task.record_id) ?? []).map(({ store_record_id }) => store_record_id),
-    manual_state: task.manual_state,
-    execution_key: task.key,
-    sku_error: '',
-    replacing: false,
-  }));
+  const links = Map.groupBy(
+    tasks.filter(({ link }) => link),
+    placeOf,
+  );
+  return tasks
+    .filter(({ link }) => !link)
+    .map(task => ({
+      record_id: task.record_id,
+      store_record_id: task.store_record_id,
+      task_key: task.key,
+      status: task.status,
+      任务状态: task.status,
+      任务编号: task.number,
+      商品编码: task.product_code,
+      商品标题: task.product_name,
+      product_code: task.product_code,
+      product_name: task.product_name,
+      product_id: task.product_id,
+      店铺编号: task.store.code,
+      店铺后台名称: task.store.platform_name,
+      store_name: task.store.platform_name,
+      completion_store_ids: [
+        ...new Set((stores.get(task.record_id) ?? []).map(({ store_record_id }) => store_record_id)),
+      ],
+      manual_state: task.manual_state,
+      execution_key: task.key,
+      sku_error: '',
+      replacing: false,
+      ...(links.has(placeOf(task)) && {
+        multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
+      }),
+    }));
+}
+
+/** A product in a store. */
+export function placeOf({ record_id, store_record_id }: Task): string {
+  return taskKey(record_id, store_record_id);
+}
+
+function linkRow({ key, status, product_id, link }: Task): LinkOfTask[] {
+  if (!link) return [];
+  const { display_index, title, first_image: path } = link;
+  return [
+    {
+      ...{ display_index, title, status, product_id },
+      display_status: status,
+      first_image: { path, name: `链接 ${display_index}` },
+      sync_pending: false,
+      execution_key: key,
+    },
+  ];
 }

@@ -1,0 +1,141 @@
+import type { TaskPhase } from '../task-phases.ts';
+
+/** How far a round is, or one of its links, or a link in a store. */
+export type RoundPhase =
+  | TaskPhase
+  /** Its planned start didn't begin, and `blocker` says why. */
+  | 'pending'
+  /** All of its links are switched off. */
+  | 'inactive'
+  | 'generating';
+
+/** A round in the day's table. */
+export interface MultiLinkTaskRow {
+  plan_id: string;
+  /** The record of its product. */
+  record_id: string;
+  product_code: string;
+  title: string;
+  created_at: string;
+  state: RoundPhase;
+  /** Whether something in it can be started now. */
+  startable: boolean;
+  /** What its content lacks, for the seller. Empty when nothing does. */
+  content_blocker: string;
+  /** Why its last planned start didn't begin. */
+  blocker: string;
+  /** When its planned start begins, as an ISO time. Empty when nothing is planned. */
+  scheduled_at: string;
+  /** Whether its latest start can be paused or continued. */
+  controllable: boolean;
+  /** Whether it can be cancelled. */
+  cancellable: boolean;
+  /** Null before the first one. */
+  latest_task: MultiLinkTask | null;
+  /** What the last start that has ended has come to. */
+  last_run: { at: string; result: string } | null;
+  /** Those that it was made for. */
+  stores: RoundStore[];
+  links: MultiLinkTaskLink[];
+}
+
+export interface RoundStore {
+  store_record_id: string;
+  code: string;
+  store_name: string;
+}
+
+/** Links that were started together, now or for later. */
+export interface MultiLinkTask {
+  task_id: string;
+  start_request_id: string;
+  started_at: string;
+  /** How many links in stores it has begun with, and how many of them have ended. */
+  total: number;
+  handled: number;
+}
+
+export interface MultiLinkTaskLink {
+  link_id: string;
+  display_index: number;
+  /** Empty until there is one. */
+  title: string;
+  /** False when the seller has switched it off. */
+  active: boolean;
+  /** Whether its content is complete. */
+  startable: boolean;
+  content_blocker: string;
+  /** The latest in each store in which it was started. */
+  executions: MultiLinkExecution[];
+}
+
+/** A link on its way into a store. */
+export interface MultiLinkExecution {
+  task_id: string;
+  execution_id: string;
+  store_record_id: string;
+  state: RoundPhase;
+  /** The store's own number; empty until it is known. */
+  goods_id: string;
+  /** Why it has failed, or what is unclear. */
+  error: string;
+}
+
+export type StartMode = '立即' | '定时';
+
+export interface MultiLinkStart {
+  selections: { plan_id: string; link_ids: string[] }[];
+  store_record_ids: string[];
+  mode: StartMode;
+  /** An ISO time, for a planned start. */
+  scheduled_at: string | null;
+  /** The same id never starts anything twice. */
+  start_request_id: string;
+  restart_confirmed: boolean;
+  duplicate_confirmed: boolean;
+}
+
+/** It comes as soon as the start stands, not when it has ended. */
+export interface MultiLinkStartReply {
+  start_confirmed: boolean;
+  /** The question, or why nothing was started. */
+  message: string;
+  /** The seller has to agree first. Then the same start is sent again with what they have agreed to. */
+  confirmation_required: boolean;
+  confirmation_kinds: { restart: boolean; duplicate: boolean };
+  /** The rounds whose titles no store takes as they are. */
+  title_adjustments: { plan_id: string }[];
+}
+
+/** What the seller has found in the store, where nobody else knows. */
+export interface MultiLinkSettlement {
+  task_id: string;
+  execution_id: string;
+  outcome: '成功' | '失败';
+  /** The store's own number of the product; empty when the store doesn't have it. */
+  goods_id: string;
+  note: string;
+}
+
+/** A start as local programs see it. They can also leave it for later, without a time. */
+export interface PendingTask {
+  task_id: string;
+  plan_id: string;
+  /** Of everything that it publishes. */
+  snapshot_digest: string;
+  participating_link_ids: string[];
+  stores: RoundStore[];
+  mode: StartMode;
+  scheduled_at: string | null;
+  /** Counts its changes. */
+  revision: number;
+  state: RoundPhase;
+  executions: (MultiLinkExecution & { link_id: string })[];
+}
+
+export interface PendingTaskContent {
+  participating_link_ids: string[];
+  store_record_ids: string[];
+  mode: StartMode;
+  scheduled_at: string | null;
+}
