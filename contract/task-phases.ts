@@ -72,20 +72,53 @@ export const DECISIVE_PHASES: readonly TaskPhase[] = [
 ];
 
 export function taskItemStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
+  const phase = unmarkedStatus(item, liveStatus);
+  if (phase === 'running' || phase === 'paused') return phase;
+  return MANUAL_MARK_PHASES[validMark(item, liveStatus)?.status ?? ''] ?? phase;
+}
+
+/** The same without the seller's own mark. */
+export function unmarkedStatus(item: ListingTaskRow, liveStatus: LiveStatus): TaskPhase {
   const live = liveStatus[item.task_key];
+  const links = countedLinks(item, liveStatus);
+  const phases = links.map(link => linkStatus(link, liveStatus));
+  if (links.length === 0 || isRunning(live))
+    phases.push(executionPhase(live, item.status, item.任务状态 ?? ''));
+  const decisive = DECISIVE_PHASES.find(phase => phase !== 'cancelled' && phases.includes(phase));
+  const [first = 'waiting', ...others] = phases;
+  return decisive ?? (others.every(phase => phase === first) ? first : 'waiting');
+}
+
+/**
+ * The links that a task stands for. The last start counts: once the product itself was started after its links, these are none.
+ */
+export function countedLinks(item: ListingTaskRow, liveStatus: LiveStatus): readonly LinkOfTask[] {
   const links = item.multi_link?.items ?? [];
-  const running = [live, ...links.map(link => liveStatus[link.execution_key])].filter(isRunning);
-  if (running.length > 0) return running.every(({ state }) => state === '已暂停') ? 'paused' : 'running';
-  const marked = MANUAL_MARK_PHASES[validMark(item, liveStatus)?.status ?? ''];
-  if (marked) return marked;
-  if (item.multi_link && !isStartedAfter(live, links, liveStatus)) return linksStatus(links, liveStatus);
-  if (live?.status === RUN_PUBLISHED || item.status === RUN_PUBLISHED) return 'success';
-  if (live && isUnclear(live)) return 'uncertain';
-  if (live?.state === '已计划') return 'planned';
-  if (live?.state === '失败') return 'failed';
-  if (live?.state === '已取消') return 'cancelled';
-  if (SUBMITTED_UNCLEAR.includes(item.status)) return 'uncertain';
-  return item.任务状态?.includes('失败') ? 'failed' : 'waiting';
+  const own = endOf(liveStatus[item.task_key]);
+  return links.some(link => endOf(liveStatus[link.execution_key]) >= own) ? links : [];
+}
+
+export function linkStatus(link: LinkOfTask, liveStatus: LiveStatus): TaskPhase {
+  const { display_status, status, sync_pending, product_id } = link;
+  const live = liveStatus[link.execution_key];
+  const phase = executionPhase(live, display_status, status);
+  if (phase === 'running' || phase === 'paused') return phase;
+  if (sync_pending) return 'uncertain';
+  if (phase === 'waiting' && display_status === RUN_CANCELLED) return 'cancelled';
+  // The execution knows it first.
+  const isPublished = live?.status === RUN_PUBLISHED || product_id !== '';
+  return phase === 'success' && !isPublished ? 'waiting' : phase;
+}
+
+/** The keys of all executions that a task can have: its own, and those of its links. */
+export function executionKeys({ task_key, multi_link }: ListingTaskRow): string[] {
+  return [task_key, ...(multi_link?.items ?? []).map(({ execution_key }) => execution_key)];
+}
+
+/** Whether the store has the product. Links that were started there later change nothing about that. */
+export function isInStore(item: ListingTaskRow, liveStatus: LiveStatus): boolean {
+  if (taskItemStatus(item, liveStatus) === 'success') return true;
+  return Boolean(item.multi_link) && item.status === RUN_PUBLISHED && !validMark(item, liveStatus);
 }
 
 /** The tasks that decide the phase of a product. */
@@ -113,11 +146,18 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
 
 /** The seller's own mark of a task. Null when the store's later answer counts more. */
 export function validMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
-  const live = liveStatus[item.task_key];
-  const mark = live?.manual_state ?? item.manual_state;
-  const overtaken =
-    mark && live && live.finished_at > mark.at && (live.status === RUN_PUBLISHED || isUnclear(live));
-  return overtaken ? null : mark;
+  const mark = liveStatus[item.task_key]?.manual_state ?? item.manual_state;
+  const isOvertaken =
+    mark &&
+    countedExecutions(item, liveStatus).some(({ finished_at }) => finished_at > mark.at) &&
+    ['success', 'uncertain'].includes(unmarkedStatus(item, liveStatus));
+  return isOvertaken ? null : mark;
+}
+
+/** The executions that tell how a task stands. */
+export function countedExecutions(item: ListingTaskRow, liveStatus: LiveStatus): TaskExecutionStatus[] {
+  const links = countedLinks(item, liveStatus).map(({ execution_key }) => execution_key);
+  return (links.length > 0 ? links : [item.task_key]).flatMap(key => liveStatus[key] ?? []);
 }
 
 /** Whether only a person can find out how an execution has ended. */
@@ -126,31 +166,27 @@ export function isUnclear({ state, stage }: TaskExecutionStatus): boolean {
 }
 
 /** Whether it isn't at its end yet. Others of its batch may be. */
-export function isRunning(live: TaskExecutionStatus | undefined): live is TaskExecutionStatus {
+export function isRunning(live: TaskExecutionStatus | undefined): boolean {
   return live?.execution_live === true && RUNNING_STATES.includes(live.state);
 }
 
-/** Whether the product itself was started after its links: the seller wants to know what has come of the last start. */
-function isStartedAfter(
-  live: TaskExecutionStatus | undefined,
-  links: readonly LinkOfTask[],
-  liveStatus: LiveStatus,
-): boolean {
-  if (!live || links.length === 0) return false;
-  const isOlder = ({ execution_key }: LinkOfTask) => {
-    const { finished_at = '', state } = liveStatus[execution_key] ?? {};
-    return state !== '已计划' && finished_at < live.finished_at;
-  };
-  return live.state === '已计划' || links.every(isOlder);
+/** How far an execution is. `status` and `listed` are what the task table says. */
+function executionPhase(live: TaskExecutionStatus | undefined, status: string, listed: string): TaskPhase {
+  if (isRunning(live)) return live?.state === '已暂停' ? 'paused' : 'running';
+  if (live?.status === RUN_PUBLISHED || status === RUN_PUBLISHED) return 'success';
+  if (live && isUnclear(live)) return 'uncertain';
+  if (live?.state === '已计划') return 'planned';
+  if (live?.state === '失败') return 'failed';
+  if (live?.state === '已取消') return 'cancelled';
+  if (SUBMITTED_UNCLEAR.includes(status)) return 'uncertain';
+  return listed.includes('失败') ? 'failed' : 'waiting';
 }
 
-function linksStatus(links: readonly LinkOfTask[], liveStatus: LiveStatus): TaskPhase {
-  if (links.some(link => link.sync_pending || SUBMITTED_UNCLEAR.includes(link.display_status)))
-    return 'uncertain';
-  if (links.some(link => link.status.includes('失败'))) return 'failed';
-  if (links.some(link => liveStatus[link.execution_key]?.state === '已计划')) return 'planned';
-  if (links.length === 0) return 'waiting';
-  if (links.every(link => link.display_status === RUN_CANCELLED)) return 'cancelled';
-  const published = links.every(link => link.display_status === RUN_PUBLISHED && link.product_id);
-  return published ? 'success' : 'waiting';
+/** Later than any time */
+const OPEN = '~';
+
+/** When an execution has ended. One that is planned or goes on comes after all others, one that never was before them. */
+function endOf(live: TaskExecutionStatus | undefined): string {
+  if (!live) return '';
+  return live.state === '已计划' ? OPEN : live.finished_at || OPEN;
 }

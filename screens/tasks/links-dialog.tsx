@@ -1,5 +1,5 @@
 import { storeCode, storeName } from '../../contract/stores.ts';
-import { taskItemStatus } from '../../contract/task-phases.ts';
+import { isInStore } from '../../contract/task-phases.ts';
 import { MultiLinkGenerateDialog, type TaskStore } from '../multilink/index.ts';
 import type { Product } from './board/index.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
@@ -26,6 +26,6 @@ function storesOf(product: Product | undefined): TaskStore[] {
     store_record_id: task.store_record_id,
     store_name: storeName(task),
     code: storeCode(task),
-    published: taskItemStatus(task, product.liveStatus) === 'success',
+    published: isInStore(task, product.liveStatus),
   }));
 }

@@ -21,7 +21,7 @@ import { invokeInBackground } from '../kit/command.ts';
 import { redactSecrets, userErrorText } from '../kit/error-text.ts';
 import { failureText } from '../kit/ui-report.ts';
 import type { BoardState, TaskBoard } from './board/index.ts';
-import { pageWord } from './task-standing.ts';
+import { pageWord, systemWord, taskStanding } from './task-standing.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 import './manual-mark-dialog.css';
 
@@ -180,7 +180,10 @@ function OpenDialog({ rows }: { rows: readonly ProductTaskRow[] }) {
 function SystemStatus({ task, own }: { task: ListingTaskRow; own: string }) {
   const running = useBoard(({ liveStatus }) => {
     const live = liveStatus[task.task_key];
-    return live?.execution_live ? pageWord(live.display_status) : '';
+    if (live?.execution_live) return pageWord(live.display_status);
+    // Its links may be running.
+    const { phase, text } = taskStanding(task, liveStatus);
+    return phase === 'running' || phase === 'paused' ? text : '';
   });
   return running || own;
 }
@@ -191,7 +194,7 @@ function storeName(task: ListingTaskRow): string {
 
 /** The status of a task. It also says whether a person has already marked it. */
 function statusText(task: ListingTaskRow, liveStatus: LiveStatus): string {
-  const status = pageWord(task.任务状态 || task.status) || TASK_PHASE_LABELS.waiting;
+  const status = systemWord(task, liveStatus) || TASK_PHASE_LABELS.waiting;
   return validMark(task, liveStatus) ? `${status}（已处理）` : status;
 }
 

@@ -2,7 +2,7 @@ import { normalizeStoreCode } from '../../contract/stores.ts';
 import type { ListingTaskRow } from '../../contract/tasks.ts';
 import type { Product } from './board/index.ts';
 import { precheckOutcome } from './precheck-outcome.ts';
-import { taskStanding } from './task-standing.ts';
+import { publishedLinks, taskStanding } from './task-standing.ts';
 
 /** With this number of stores in the same state, only the number is shown. */
 const MANY_ALIKE = 4;
@@ -32,7 +32,8 @@ export function productLines({ row, liveStatus, precheckResults }: Product): Lis
   if (tasks.length <= MOST_LINES) return tasks.map(task => [task]);
   return storeLines(tasks, task => {
     const precheck = precheckResults.find(({ task_key }) => task_key === task.task_key);
-    return `${taskStanding(task, liveStatus).text}\n${precheck ? precheckOutcome(precheck).text : ''}`;
+    const { text } = taskStanding(task, liveStatus);
+    return [text, publishedLinks(task, liveStatus), precheck && precheckOutcome(precheck).text].join('\n');
   });
 }
 

@@ -1,14 +1,23 @@
 import { RUN_FAILED, RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
+  countedLinks,
+  executionKeys,
   type LiveStatus,
+  linkStatus,
   type ProductTaskRow,
   TASK_PHASE_LABELS,
   type TaskPhase,
   taskItemStatus,
   taskRowItems,
   taskRowStatus,
+  unmarkedStatus,
 } from '../../contract/task-phases.ts';
-import { type ListingTaskRow, TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import {
+  type LinkOfTask,
+  type ListingTaskRow,
+  TASK_UNCONFIRMED,
+  type TaskExecutionStatus,
+} from '../../contract/tasks.ts';
 import { TASK_PHASE_TONES, type Tone } from '../kit/tones.tsx';
 
 /** The words of executions, tasks and schedules for which this page has others. */
@@ -27,13 +36,29 @@ export interface Standing {
   tone: Tone;
 }
 
-/** While a batch is running, only one of its tasks is being worked on. The others wait for their turn. */
 export function taskStanding(item: ListingTaskRow, liveStatus: LiveStatus): Standing {
-  const phase = taskItemStatus(item, liveStatus);
-  const live = liveStatus[item.task_key];
-  if (phase === 'running' && live?.paused) return { phase, text: '暂停中', tone: 'warning' };
-  if (phase === 'running' && live?.state === '等待') return { phase, text: '等待执行', tone: 'neutral' };
+  return standing(taskItemStatus(item, liveStatus), executionKeys(item), liveStatus);
+}
+
+export function linkStanding(link: LinkOfTask, liveStatus: LiveStatus): Standing {
+  return standing(linkStatus(link, liveStatus), [link.execution_key], liveStatus);
+}
+
+/** While a batch is running, only one of its tasks is being worked on. The others wait for their turn. */
+function standing(phase: TaskPhase, keys: readonly string[], liveStatus: LiveStatus): Standing {
+  const live = keys.flatMap(key => liveStatus[key] ?? []).filter(({ execution_live }) => execution_live);
+  if (phase === 'running' && live.some(({ paused }) => paused))
+    return { phase, text: '暂停中', tone: 'warning' };
+  if (phase === 'running' && live.every(({ state }) => state === '等待'))
+    return { phase, text: '等待执行', tone: 'neutral' };
   return { phase, text: TASK_PHASE_LABELS[phase], tone: TASK_PHASE_TONES[phase] };
+}
+
+/** How many links of a task are published, such as "1/3". Empty when it stands for the product itself. */
+export function publishedLinks(item: ListingTaskRow, liveStatus: LiveStatus): string {
+  const links = countedLinks(item, liveStatus);
+  const published = links.filter(link => linkStatus(link, liveStatus) === 'success');
+  return links.length > 0 ? `${published.length}/${links.length}` : '';
 }
 
 /** A product is being worked on when one of its tasks is. */
@@ -47,6 +72,14 @@ export function productStanding(product: ProductTaskRow, liveStatus: LiveStatus)
     alike.find(standing => standing.text === text) ??
     alike[0] ?? { phase, text, tone: TASK_PHASE_TONES[phase] }
   );
+}
+
+/** What the task table says, whatever the seller has marked. Links have no state in common there. */
+export function systemWord(item: ListingTaskRow, liveStatus: LiveStatus): string {
+  const hasLinks = countedLinks(item, liveStatus).length > 0;
+  return hasLinks
+    ? TASK_PHASE_LABELS[unmarkedStatus(item, liveStatus)]
+    : pageWord(item.任务状态 || item.status);
 }
 
 /** A state as this page says it. */

@@ -2,14 +2,15 @@ import type { Publication } from '../../contract/drafts.ts';
 import { RUN_PUBLISHED } from '../../contract/runs.ts';
 import {
   byTask,
+  executionKeys,
   groupByProduct,
+  isInStore,
   type LiveStatus,
   type ProductTaskRow,
-  taskItemStatus,
   taskRowStatus,
   validMark,
 } from '../../contract/task-phases.ts';
-import { OPEN_PHASES, type OpenDay } from '../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
@@ -49,13 +50,18 @@ export function publicationOfProduct(records: Records, recordId: string): Public
 }
 
 function publicationOf(product: ProductTaskRow, liveStatus: LiveStatus): Publication {
-  const published = product.items.filter(item => taskItemStatus(item, liveStatus) === 'success');
-  const times = published.map(
-    item => validMark(item, liveStatus)?.at ?? liveStatus[item.task_key]?.finished_at ?? '',
+  const published = product.items.filter(item => isInStore(item, liveStatus));
+  const times = published.flatMap(
+    item => validMark(item, liveStatus)?.at ?? executionKeys(item).map(key => takenAt(liveStatus[key])),
   );
   return {
     phase: taskRowStatus(product, liveStatus),
     published_in: published.map(item => item.店铺编号 || item.店铺后台名称),
     published_at: times.toSorted().at(-1) ?? '',
   };
+}
+
+/** When a store has taken what was started. Empty when it hasn't. */
+function takenAt(execution: TaskExecutionStatus | undefined): string {
+  return execution?.status === RUN_PUBLISHED ? execution.finished_at : '';
 }

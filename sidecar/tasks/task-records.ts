@@ -154,6 +154,12 @@ export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
     }));
 }
 
+/** These tasks with their links: the task of a product in a store stands for both. */
+export function withLinks(records: Records, keys: readonly string[]): Task[] {
+  const links = readTasks(records).filter(task => task.link && keys.includes(placeOf(task)));
+  return [...keys.map(key => findTask(records, key)), ...links];
+}
+
 /** A product in a store. */
 export function placeOf({ record_id, store_record_id }: Task): string {
   return taskKey(record_id, store_record_id);

@@ -1,9 +1,10 @@
 import { localDay } from '../../../contract/days.ts';
 import type { StoreRecord } from '../../../contract/stores.ts';
 import {
+  executionKeys,
   groupByProduct,
+  isInStore,
   type ProductTaskRow,
-  taskItemStatus,
   taskRowStatus,
 } from '../../../contract/task-phases.ts';
 import { type ListingTaskRow, type PrecheckResult, taskKey } from '../../../contract/tasks.ts';
@@ -51,7 +52,7 @@ function startable(
   taskRows: readonly ListingTaskRow[],
   { liveStatus, selectedRecordIds, chosenStoreIds }: BoardFacts,
 ): Pick<BoardState, 'storeOptions' | 'publishedStoreIds' | 'targetStoreIds' | 'startTaskKeys'> {
-  const done = taskRows.filter(row => taskItemStatus(row, liveStatus) === 'success');
+  const done = taskRows.filter(row => isInStore(row, liveStatus));
   const published = new Set(done.map(row => row.task_key));
   const open = new Set(taskRows.map(row => row.task_key).filter(key => !published.has(key)));
   const storeOptions = storesOf(taskRows);
@@ -72,15 +73,11 @@ function startable(
 }
 
 function productOf(row: ProductTaskRow, { liveStatus, precheckResults }: BoardFacts): Product {
-  const executionKeys = row.items.flatMap(({ task_key, multi_link }) => [
-    task_key,
-    ...(multi_link?.items ?? []).map(({ execution_key }) => execution_key),
-  ]);
   return {
     row,
     phase: taskRowStatus(row, liveStatus),
     liveStatus: Object.fromEntries(
-      executionKeys.flatMap(key => {
+      row.items.flatMap(executionKeys).flatMap(key => {
         const execution = liveStatus[key];
         return execution ? [[key, execution]] : [];
       }),

@@ -87,7 +87,7 @@ export interface BoardFacts extends TaskFilters {
 export interface Product {
   row: ProductTaskRow;
   phase: TaskPhase;
-  /** Of its own tasks only. */
+  /** Of its own tasks and their links only. */
   liveStatus: LiveStatus;
   /** In the order of its tasks, without those that have no check. */
   precheckResults: readonly PrecheckResult[];

@@ -1,10 +1,14 @@
 import { Drawer, Table, type TableColumnType, Typography } from 'antd';
+import { useState } from 'react';
 import { storeLabel } from '../../../contract/stores.ts';
-import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type { LiveStatus } from '../../../contract/task-phases.ts';
+import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { useLastOpened } from '../../kit/last-opened.ts';
 import type { Product } from '../board/index.ts';
+import { publishedLinks, taskStanding } from '../task-standing.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
+import { LinksOfStore } from './links-of-store.tsx';
 import { TaskActions } from './task-actions.tsx';
 import { TaskState } from './task-state.tsx';
 import '../task-table/task-table.css';
@@ -30,17 +34,19 @@ export function TaskDetailsDrawer() {
 }
 
 function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
+  const [closed, setClosed] = useState<readonly string[]>([]);
+  const withLinks = row.items.filter(hasLinks).map(({ task_key }) => task_key);
   const columns: TableColumnType<ListingTaskRow>[] = [
     { title: '商品编码', dataIndex: '商品编码', width: 130 },
     { title: '标题', dataIndex: '商品标题', ellipsis: true },
     { title: '店铺', width: 170, render: (_, task) => storeLabel(task) },
     { title: '状态', width: 240, render: (_, task) => <TaskState task={task} liveStatus={liveStatus} /> },
-    { title: '当前步骤', width: 110, render: (_, task) => currentStep(liveStatus[task.task_key]) },
+    { title: '当前步骤', width: 110, render: (_, task) => currentStep(task, liveStatus) },
     {
       title: '操作',
       width: 190,
       fixed: 'end',
-      render: (_, task) => <TaskActions task={task} execution={liveStatus[task.task_key]} />,
+      render: (_, task) => <TaskActions task={task} liveStatus={liveStatus} />,
     },
   ];
   return (
@@ -59,12 +65,29 @@ function TaskDetails({ product: { row, liveStatus } }: { product: Product }) {
         dataSource={row.items}
         pagination={false}
         scroll={{ x: 940 }}
+        expandable={
+          withLinks.length > 0
+            ? {
+                rowExpandable: hasLinks,
+                expandedRowKeys: withLinks.filter(key => !closed.includes(key)),
+                onExpand: (open, { task_key }) =>
+                  setClosed(open ? closed.filter(key => key !== task_key) : [...closed, task_key]),
+                expandedRowRender: task => <LinksOfStore task={task} liveStatus={liveStatus} />,
+              }
+            : undefined
+        }
       />
     </>
   );
 }
 
-/** The stage of a task that waits or has ended only repeats its state. */
-function currentStep(execution: TaskExecutionStatus | undefined): string {
+function hasLinks({ multi_link }: ListingTaskRow): boolean {
+  return (multi_link?.items ?? []).length > 0;
+}
+
+/** The stage of a task that waits or has ended only repeats its state. Each link has a step of its own. */
+function currentStep(task: ListingTaskRow, liveStatus: LiveStatus): string {
+  if (publishedLinks(task, liveStatus)) return taskStanding(task, liveStatus).text;
+  const execution = liveStatus[task.task_key];
   return execution?.run_started && !execution.finished_at ? execution.stage : '-';
 }

@@ -3,9 +3,8 @@ import { invokeInBackground } from '../../kit/command.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
 import type { TaskBoard } from '../board/index.ts';
 
-/** Pauses the execution of a task, or continues a paused one, and shows the result. */
-export async function toggleTaskPause(board: TaskBoard, taskKey: string): Promise<void> {
-  const paused = board.state().liveStatus[taskKey]?.paused;
+/** Pauses a task with its links, or continues a paused one, and shows the result. */
+export async function toggleTaskPause(board: TaskBoard, taskKey: string, paused: boolean): Promise<void> {
   const command = paused ? 'tasks.resume' : 'tasks.pause';
   try {
     const { note } = await invokeInBackground(command, { task_key: taskKey });

@@ -1,30 +1,35 @@
-import { type LiveStatus, validMark } from '../../../contract/task-phases.ts';
+import { countedExecutions, type LiveStatus, validMark } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { LoginLink } from '../login-link.tsx';
-import { LOGGED_IN_SINCE, pageWord, taskStanding } from '../task-standing.ts';
+import { LOGGED_IN_SINCE, pageWord, publishedLinks, systemWord, taskStanding } from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
 
 /** The state of a task, the seller's own mark, and the reason of a failure. */
 export function TaskState({ task, liveStatus }: { task: ListingTaskRow; liveStatus: LiveStatus }) {
-  const execution = liveStatus[task.task_key];
+  const published = publishedLinks(task, liveStatus);
+  // Each link says its own.
+  const execution = published ? undefined : liveStatus[task.task_key];
   const marked = validMark(task, liveStatus);
   const { text: standing, tone } = taskStanding(task, liveStatus);
   const text = pageWord(execution?.display_status ?? '') || standing;
   const error = execution?.error ?? '';
-  const lacksLogin = useBoard(({ tasksWithoutLogin }) => tasksWithoutLogin.includes(task.task_key));
+  const lacksLogin = useBoard(({ tasksWithoutLogin }) =>
+    countedExecutions(task, liveStatus).some(({ task_key }) => tasksWithoutLogin.includes(task_key)),
+  );
   const hasNewLogin = useBoard(({ tasksWithNewLogin }) => tasksWithNewLogin.includes(task.task_key));
   return (
     <>
       <StatusTag kind={marked ? 'neutral' : tone}>
         {text}
+        {published && `（${published}条已发布）`}
         {marked && !text.includes('人工') && '（已处理）'}
       </StatusTag>
       {marked && (
         <>
           <div className="task-secondary">已改为：{marked.status}</div>
-          <div className="task-secondary">系统状态：{pageWord(task.任务状态 || task.status)}</div>
+          <div className="task-secondary">系统状态：{systemWord(task, liveStatus)}</div>
         </>
       )}
       {/* Once a person has settled it, it calls for nothing more. */}

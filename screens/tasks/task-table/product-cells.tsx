@@ -1,5 +1,6 @@
 import { Tooltip } from 'antd';
 import {
+  countedExecutions,
   type LiveStatus,
   MANUAL_MARK_PHASES,
   taskRowItems,
@@ -10,7 +11,14 @@ import { userErrorText } from '../../kit/error-text.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
-import { LOGGED_IN_SINCE, lackedLogin, pageWord, productStanding, taskStanding } from '../task-standing.ts';
+import {
+  LOGGED_IN_SINCE,
+  lackedLogin,
+  pageWord,
+  productStanding,
+  publishedLinks,
+  taskStanding,
+} from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
 import { FirstImage } from './first-images.tsx';
 
@@ -64,14 +72,23 @@ export function StoresCell({ product }: Props) {
 
 export function PhaseCell({ product: { row, liveStatus } }: Props) {
   const { phase, text, tone } = productStanding(row, liveStatus);
-  const executions = row.items.flatMap(task => liveStatus[task.task_key] ?? []);
-  const step = phase === 'running' && executions.find(({ state }) => state === '运行中')?.status;
-  const stages = executions.map(({ store, stage }) => `${store}：${stage}`).join('；');
+  const step =
+    phase === 'running' && Object.values(liveStatus).find(({ state }) => state === '运行中')?.status;
+  const stages = row.items.flatMap(task => stageIn(task, liveStatus)).join('；');
   return (
     <StatusTag kind={tone} className={`phase-${phase}`} title={stages || text}>
       {pageWord(step || text)}
     </StatusTag>
   );
+}
+
+/** What a store does, or has done last. Nothing when it was never started. */
+function stageIn(task: ListingTaskRow, liveStatus: LiveStatus): string[] {
+  const executions = countedExecutions(task, liveStatus);
+  const current = executions.find(({ state }) => state === '运行中') ?? executions[0];
+  if (!current) return [];
+  const isOneOfMany = executions.length > 1 && current.state !== '运行中';
+  return [`${current.store}：${isOneOfMany ? taskStanding(task, liveStatus).text : current.stage}`];
 }
 
 /** How far each store is. One that failed, or whose result is in doubt, says why. */
@@ -104,11 +121,15 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
   // A run that is still running, or that has ended since, counts more than an earlier mark of the seller.
   const marked = !shared && MANUAL_MARK_PHASES[validMark(task, liveStatus)?.status ?? ''] === phase;
   const needsReason = phase === 'failed' || phase === 'uncertain';
-  const executions = needsReason ? line.flatMap(({ task_key }) => liveStatus[task_key] ?? []) : [];
-  const reasons = executions.map(execution =>
-    tasksWithNewLogin.includes(execution.task_key) ? LOGGED_IN_SINCE : shortReason(execution),
-  );
-  const [reason, ...others] = new Set(reasons.filter(Boolean));
+  const reasonsOf = (task: ListingTaskRow, reasonOf: (execution: TaskExecutionStatus) => string) => {
+    const reasons = countedExecutions(task, liveStatus).map(execution =>
+      tasksWithNewLogin.includes(execution.task_key) ? LOGGED_IN_SINCE : reasonOf(execution),
+    );
+    return [...new Set(reasons.filter(Boolean))];
+  };
+  const [reason, ...others] = new Set(needsReason ? line.flatMap(task => reasonsOf(task, shortReason)) : []);
+  const published = publishedLinks(task, liveStatus);
+  const remarks = [published && `${published} 条`, marked && '人工标记'].filter(Boolean);
   const shown = (
     <div
       className={`stage-${phase}`}
@@ -116,18 +137,15 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
       title={reason ? undefined : line.map(({ 店铺后台名称 }) => 店铺后台名称).join('、')}
     >
       {lineLabel(line)}：{text}
-      {marked && '（人工标记）'}
+      {remarks.length > 0 && `（${remarks.join(' · ')}）`}
       {!shared && task.replacing && ' · 更换中'}
       {reason && others.length === 0 && <span className="task-reason"> · {reason}</span>}
     </div>
   );
   if (!reason) return shown;
-  const full = line.map(({ task_key, 店铺后台名称 }) => (
-    <div key={task_key}>
-      {店铺后台名称}：
-      {tasksWithNewLogin.includes(task_key)
-        ? LOGGED_IN_SINCE
-        : userErrorText(liveStatus[task_key]?.error ?? '')}
+  const full = line.map(task => (
+    <div key={task.task_key}>
+      {task.店铺后台名称}：{reasonsOf(task, ({ error }) => userErrorText(error)).join('；')}
     </div>
   ));
   return <Tooltip title={full}>{shown}</Tooltip>;

@@ -1,0 +1,60 @@
+import { Table, type TableColumnType } from 'antd';
+import { type LiveStatus, linkStatus } from '../../../contract/task-phases.ts';
+import type { LinkOfTask, ListingTaskRow } from '../../../contract/tasks.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { localImageUrl } from '../../kit/local-image.ts';
+import { StatusTag } from '../../kit/tones.tsx';
+import { LOGGED_IN_SINCE, linkStanding } from '../task-standing.ts';
+import { useBoard } from '../use-board.ts';
+
+interface Props {
+  task: ListingTaskRow;
+  liveStatus: LiveStatus;
+}
+
+/** The links of a product in one store. */
+export function LinksOfStore({ task, liveStatus }: Props) {
+  const links = task.multi_link?.items ?? [];
+  const phases = links.map(link => linkStatus(link, liveStatus));
+  const count = (wanted: string) => phases.filter(phase => phase === wanted).length;
+  const columns: TableColumnType<LinkOfTask>[] = [
+    { title: '序号', dataIndex: 'display_index', width: 65 },
+    { title: '首图', width: 84, render: (_, { first_image }) => <FirstImage image={first_image} /> },
+    { title: '标题', dataIndex: 'title' },
+    { title: '状态', width: 260, render: (_, link) => <LinkState link={link} liveStatus={liveStatus} /> },
+    { title: '平台商品ID', width: 150, render: (_, { product_id }) => product_id || '未记录' },
+  ];
+  return (
+    <>
+      <p className="task-secondary task-links-summary">
+        已发布 {count('success')} 条，共 {links.length} 条，结果不明 {count('uncertain')} 条 ·
+        提交结果不明时请在“多链接任务”里核对。
+      </p>
+      <Table size="small" rowKey="execution_key" columns={columns} dataSource={links} pagination={false} />
+    </>
+  );
+}
+
+function FirstImage({ image: { path, name } }: { image: LinkOfTask['first_image'] }) {
+  const source = path ? localImageUrl(path) : undefined;
+  return <img className="task-link-image" src={source} alt={name || '首图'} loading="lazy" />;
+}
+
+/** The state of a link, with its step, or with what has gone wrong. */
+function LinkState({ link, liveStatus }: { link: LinkOfTask; liveStatus: LiveStatus }) {
+  const { phase, text, tone } = linkStanding(link, liveStatus);
+  const hasNewLogin = useBoard(({ tasksWithNewLogin }) => tasksWithNewLogin.includes(link.execution_key));
+  const { stage = '', state, error = '' } = liveStatus[link.execution_key] ?? {};
+  const isFaulty = phase === 'failed' || phase === 'uncertain';
+  return (
+    <>
+      <StatusTag kind={tone}>{text}</StatusTag>
+      {phase === 'running' && state === '运行中' && <span className="task-secondary"> {stage}</span>}
+      {isFaulty && error && (
+        <div className="task-fault" style={{ color: `var(--result-${hasNewLogin ? 'warning' : tone})` }}>
+          {hasNewLogin ? LOGGED_IN_SINCE : userErrorText(error)}
+        </div>
+      )}
+    </>
+  );
+}
