@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  isInStore,
   type LiveStatus,
   type ProductTaskRow,
   type TaskPhase,
@@ -111,6 +112,36 @@ test('a task with several links stands as they do', () => {
       wanted,
       `case ${index}`,
     );
+});
+
+test('the last start counts, of the product itself or of its links', () => {
+  const at = (hour: number) => `2026-03-02T${hour}:00`;
+  const failed = { ...FAILED, finished_at: at(12) };
+  const planned = live({ state: '已计划', finished_at: at(12) });
+  const failedLink = (fields?: Partial<ManualState>) =>
+    task('a', {
+      multi_link: { items: [link('发布失败', { execution_key: 'k' })] },
+      manual_state: fields ? { ...mark('已取消'), ...fields } : null,
+    });
+  const own = { status: '已发布', product_id: '1' };
+  const publishedBefore = { ...failedLink(), ...own };
+  const cases: [wanted: TaskPhase, item: ListingTaskRow, link: TaskExecutionStatus, own?: object][] = [
+    ['planned', failedLink(), planned],
+    ['failed', publishedBefore, failed, { ...PUBLISHED, finished_at: at(11) }],
+    ['success', publishedBefore, failed, { ...PUBLISHED, finished_at: at(13) }],
+    ['planned', failedLink(), failed, live({ state: '已计划' })],
+    ['running', failedLink(), planned, live({ state: '运行中', execution_live: true })],
+    ['uncertain', failedLink(), failed, { ...UNCLEAR, finished_at: at(13) }],
+    // The seller's mark is about the links, too.
+    ['cancelled', failedLink({ at: at(11) }), failed],
+    ['uncertain', failedLink({ at: at(11) }), { ...UNCLEAR, finished_at: at(12) }],
+    ['cancelled', failedLink({ at: at(13) }), { ...UNCLEAR, finished_at: at(12) }],
+  ];
+  for (const [index, [wanted, item, ofLink, ofProduct]] of cases.entries()) {
+    const liveStatus = { k: ofLink, ...(ofProduct && { 'r:a': ofProduct as TaskExecutionStatus }) };
+    assert.equal(taskItemStatus(item, liveStatus), wanted, `case ${index}`);
+    assert.equal(isInStore(item, liveStatus), item.product_id === '1', `case ${index}`);
+  }
 });
 
 const DONE = { status: '已发布' };

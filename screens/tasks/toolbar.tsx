@@ -94,7 +94,7 @@ export function Toolbar() {
 async function stopTasks(board: TaskBoard): Promise<void> {
   const agreed = await board.ask({
     title: '停止全部任务？',
-    content: '等待中和上架中的任务都会停下，记为“已取消”。已经提交给店铺的商品不会撤回。',
+    content: '等待中和上架中的任务都会停下，包括多链接任务，记为“已取消”。已经提交给店铺的商品不会撤回。',
     okText: '停止全部',
     cancelText: '返回',
     danger: true,

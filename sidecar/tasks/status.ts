@@ -38,8 +38,9 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
 export function presentStatuses(records: Records, tasks = readTasks(records)): TaskExecutionStatus[] {
   const wanted = new Map(tasks.map(task => [task.key, task]));
   const statuses = new Map(executionStatuses(records, wanted).map(status => [status.task_key, status]));
+  // Those that the seller has marked since aren't started.
   const ofLinks = tasks.flatMap((task): [Task, string][] =>
-    task.link?.planned_since ? [[task, task.link.planned_since]] : [],
+    task.link?.planned_since && !task.manual_state ? [[task, task.link.planned_since]] : [],
   );
   for (const [task, created_at] of [...plannedTasks(records), ...ofLinks]) {
     if (!wanted.has(task.key)) continue;

@@ -149,7 +149,7 @@ export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
       sku_error: '',
       replacing: false,
       ...(links.has(placeOf(task)) && {
-        multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
+        multi_link: { items: linkRows(links.get(placeOf(task)) ?? []) },
       }),
     }));
 }
@@ -163,6 +163,14 @@ export function withLinks(records: Records, keys: readonly string[]): Task[] {
 /** A product in a store. */
 export function placeOf({ record_id, store_record_id }: Task): string {
   return taskKey(record_id, store_record_id);
+}
+
+/** Round by round, in the order of their numbers. */
+function linkRows(tasks: Task[]): LinkOfTask[] {
+  const rounds = Map.groupBy(tasks, ({ link }) => link?.plan_id);
+  return [...rounds.values()].flatMap(links =>
+    links.flatMap(linkRow).toSorted((one, other) => one.display_index - other.display_index),
+  );
 }
 
 function linkRow({ key, status, product_id, link }: Task): LinkOfTask[] {

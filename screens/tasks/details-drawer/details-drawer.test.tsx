@@ -3,7 +3,7 @@ import { after, beforeEach, mock, test } from 'node:test';
 import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type { LinkOfTask, ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { createTaskBoard, type TaskBoard } from '../board/index.ts';
 import { BoardContext } from '../use-board.ts';
 import { TaskDetailsDrawer } from './index.ts';
@@ -16,13 +16,14 @@ let pages: string[];
 let toasts: string[];
 /** As the sidecar reports it. */
 let execution: Partial<TaskExecutionStatus>;
+let links: TaskExecutionStatus[];
 
 beforeEach(async () => {
-  [sent, pages, toasts] = [[], [], []];
+  [sent, pages, toasts, links] = [[], [], [], []];
   for (const kind of ['info', 'error'] as const)
     mock.method(message, kind, (text: string) => void toasts.push(text));
   const invoke = async (type: string) => {
-    if (type === 'tasks.status') return [{ task_key: KEY, ...execution }];
+    if (type === 'tasks.status') return links.length > 0 ? links : [{ task_key: KEY, ...execution }];
     if (type === 'stores.list') return board.state().storeLogins;
     sent.push(type);
     if (!execution.execution_live) throw new Error('该任务没有在执行');
@@ -113,6 +114,37 @@ test('a store that asks for a login leads to the stores, until it was found logg
     if (leads) await press('去核验登录');
   }
   assert.deepEqual(pages, ['stores', 'stores']);
+});
+
+test('the links of a store stand below it, and are paused with it', async () => {
+  const items = ['已发布', '发布待确认', '待上架'].map(
+    (status, index): LinkOfTask => ({
+      ...{ display_index: index + 1, title: `链接${index + 1}`, status, display_status: status },
+      first_image: { path: 'runtime/multi-link/1 号.png', name: '' },
+      ...{ sync_pending: false, product_id: index === 0 ? '7602' : '', execution_key: `k${index}` },
+    }),
+  );
+  const [row] = board.state().taskRows ?? [];
+  await act(async () => board.change({ taskRows: [{ ...(row as ListingTaskRow), multi_link: { items } }] }));
+  const stages = { state: '运行中', stage: '上传图片', execution_live: true } as const;
+  links = [
+    { task_key: 'k2', paused: false, error: '', manual_state: null, ...stages } as TaskExecutionStatus,
+  ];
+  await act(() => board.reloadLiveStatus());
+
+  const lines = [...document.querySelectorAll('.ant-drawer tr[data-row-key]')].map(line => line.textContent);
+  assert.match(lines[0] ?? '', /进行中（1\/3条已发布）/);
+  assert.deepEqual(lines.slice(1), ['1链接1已上架7602', '2链接2待确认未记录', '3链接3进行中 上传图片未记录']);
+  assert.match(
+    document.querySelector('.ant-drawer')?.textContent ?? '',
+    /已发布 1 条，共 3 条，结果不明 1 条/,
+  );
+  const image = document.querySelector<HTMLImageElement>('.ant-drawer img');
+  assert.equal(image?.getAttribute('src'), '/local-image/runtime/multi-link/1%20%E5%8F%B7.png');
+
+  execution = stages;
+  assert.equal(await toggle('暂停'), '当前步骤完成后暂停');
+  assert.deepEqual(sent, ['tasks.pause']);
 });
 
 test('a product that is gone says so', async () => {

@@ -1,5 +1,11 @@
 import { RUN_PUBLISHED } from '../../../contract/runs.ts';
-import { isUnclear, type LiveStatus, taskItemStatus, validMark } from '../../../contract/task-phases.ts';
+import {
+  countedExecutions,
+  isUnclear,
+  type LiveStatus,
+  taskItemStatus,
+  validMark,
+} from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import {
@@ -10,7 +16,7 @@ import {
 } from '../../kit/task-handoff.ts';
 import type { Tone } from '../../kit/tones.tsx';
 import { storeShortLabel } from '../store-lines.ts';
-import { LOGGED_IN_SINCE } from '../task-standing.ts';
+import { LOGGED_IN_SINCE, publishedLinks, taskStanding } from '../task-standing.ts';
 
 /** How far a product is that was handed over. */
 export interface HandoffLines {
@@ -58,8 +64,10 @@ export function HandoffProgressList(
 ): HandoffLines {
   const tasks = handoffTaskKeys(handoff);
   const begun = tasks.filter(key => {
-    const entry = entrySince(handoff.created_at, liveStatus[key]);
-    return entry !== undefined && entry.state !== '已计划';
+    const row = rows.find(({ task_key }) => task_key === key);
+    const entries = row ? countedExecutions(row, liveStatus) : [liveStatus[key]];
+    const since = entries.flatMap(entry => entrySince(handoff.created_at, entry) ?? []);
+    return since.some(({ state }) => state !== '已计划');
   });
   const hasProduct = (key: string) =>
     rows.some(row => row.task_key === key && taskItemStatus(row, liveStatus) === 'success');
@@ -85,6 +93,11 @@ export function HandoffProgressList(
     if (published) return { ...about, text: mark?.status ?? RUN_PUBLISHED, tone: 'success' };
     if (phase === 'cancelled' && mark && Date.parse(mark.at) >= handoff.created_at)
       return { ...about, text: mark.status, tone: 'warning' };
+    const links = row && begun.includes(key) ? publishedLinks(row, liveStatus) : '';
+    if (row && links) {
+      const { text, tone } = taskStanding(row, liveStatus);
+      return { ...about, text: `${text}（${links} 条）`, tone };
+    }
     if (entry && tasksWithNewLogin.includes(key)) return { ...about, text: LOGGED_IN_SINCE, tone: 'warning' };
     return { ...about, ...storeProgress(entry, prechecks[key], waiting) };
   });

@@ -129,7 +129,6 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
   };
   const [reason, ...others] = new Set(needsReason ? line.flatMap(task => reasonsOf(task, shortReason)) : []);
   const published = publishedLinks(task, liveStatus);
-  const remarks = [published && `${published} 条`, marked && '人工标记'].filter(Boolean);
   const shown = (
     <div
       className={`stage-${phase}`}
@@ -137,7 +136,14 @@ function StorePhase({ line, task, liveStatus }: StorePhaseProps) {
       title={reason ? undefined : line.map(({ 店铺后台名称 }) => 店铺后台名称).join('、')}
     >
       {lineLabel(line)}：{text}
-      {remarks.length > 0 && `（${remarks.join(' · ')}）`}
+      {marked && '（人工标记）'}
+      {published && (
+        <span className="task-links">
+          <span>（</span>
+          {published}
+          <span> 条）</span>
+        </span>
+      )}
       {!shared && task.replacing && ' · 更换中'}
       {reason && others.length === 0 && <span className="task-reason"> · {reason}</span>}
     </div>

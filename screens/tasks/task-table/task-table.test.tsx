@@ -4,7 +4,7 @@ import { message } from 'antd';
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { LiveStatus } from '../../../contract/task-phases.ts';
-import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type { LinkOfTask, ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { readStored } from '../../kit/storage.ts';
 import { SELECTED_DRAFT } from '../../kit/task-handoff.ts';
 import { type BoardFacts, createTaskBoard, type TaskBoard } from '../board/index.ts';
@@ -63,6 +63,16 @@ function task(record_id: string, store: number, changes: Partial<ListingTaskRow>
     ...changes,
   } as unknown as ListingTaskRow;
 }
+
+/** A task whose store gets links, by the keys of their executions. */
+const linked = (...keys: string[]) => ({
+  multi_link: {
+    items: keys.map(
+      execution_key =>
+        ({ execution_key, display_status: '待上架', status: '待上架', product_id: '' }) as LinkOfTask,
+    ),
+  },
+});
 
 type Live = Partial<TaskExecutionStatus>;
 
@@ -123,6 +133,20 @@ test('a product says in which stores it stands how', async () => {
       'ST1ST2',
       '进行中',
       'ST1：已上架（人工标记）ST2：进行中',
+    ],
+    [
+      [task('a', 1, linked('k1', 'k2', 'k3')), task('a', 2, linked('k4', 'k5'))],
+      {
+        k1: { state: '已完成', execution_live: true, status: '已发布', finished_at: '1' },
+        // Between two links, none is being worked on.
+        k2: { state: '等待', execution_live: true },
+        k3: { state: '等待', execution_live: true },
+        k4: { state: '等待', execution_live: true },
+        k5: { state: '等待', execution_live: true },
+      },
+      'ST1ST2',
+      '进行中',
+      'ST1：进行中（1/3 条）ST2：等待执行（0/2 条）',
     ],
   ];
   for (const [taskRows, executions, ...texts] of cases) {
