@@ -136,6 +136,7 @@ test('the last start counts, of the product itself or of its links', () => {
     ['cancelled', failedLink({ at: at(11) }), failed],
     ['uncertain', failedLink({ at: at(11) }), { ...UNCLEAR, finished_at: at(12) }],
     ['cancelled', failedLink({ at: at(13) }), { ...UNCLEAR, finished_at: at(12) }],
+    ['planned', failedLink({ at: at(13) }), planned],
   ];
   for (const [index, [wanted, item, ofLink, ofProduct]] of cases.entries()) {
     const liveStatus = { k: ofLink, ...(ofProduct && { 'r:a': ofProduct as TaskExecutionStatus }) };

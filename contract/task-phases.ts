@@ -144,14 +144,15 @@ export function taskRowStatus(product: ProductTaskRow, liveStatus: LiveStatus): 
   return chosen.length > 0 && chosen.every(isPublishedIn) ? 'success' : 'waiting';
 }
 
-/** The seller's own mark of a task. Null when the store's later answer counts more. */
+/** The seller's own mark of a task. Null when the store's later answer counts more, or a start that was planned since. */
 export function validMark(item: ListingTaskRow, liveStatus: LiveStatus): ManualState | null {
   const mark = liveStatus[item.task_key]?.manual_state ?? item.manual_state;
-  const isOvertaken =
-    mark &&
-    countedExecutions(item, liveStatus).some(({ finished_at }) => finished_at > mark.at) &&
+  if (!mark) return null;
+  const executions = countedExecutions(item, liveStatus);
+  const isAnswered =
+    executions.some(({ finished_at }) => finished_at > mark.at) &&
     ['success', 'uncertain'].includes(unmarkedStatus(item, liveStatus));
-  return isOvertaken ? null : mark;
+  return isAnswered || executions.some(({ state }) => state === '已计划') ? null : mark;
 }
 
 /** The executions that tell how a task stands. */

@@ -20,7 +20,7 @@ import {
   takeStep,
 } from './executions.ts';
 import { selectedTasks } from './selection.ts';
-import { findTask, placeOf, saveTask, type Task } from './task-records.ts';
+import { findTask, saveTask, type Task } from './task-records.ts';
 
 /** Tasks that were started together. They are published one after the other. */
 export interface Batch {
@@ -138,9 +138,6 @@ export function startBatch(
   const task_keys = tasks.map(({ key }) => key);
   records.write(BATCHES, id, { ...batch, task_keys, finished_at: '', reply: null });
   for (const task of tasks) {
-    // The mark of a product in a store is about its links, too.
-    const product = task.link && findTask(records, placeOf(task));
-    if (product?.manual_state) saveTask(records, { ...product, manual_state: null });
     saveTask(records, { ...task, manual_state: null });
     saveEndedExecution(task.key, records);
     queueExecution(task.key, id, records);

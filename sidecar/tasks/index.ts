@@ -6,7 +6,7 @@ import { markTasks } from './manual-marks.ts';
 import { openDays } from './products.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
-import { taskRows, withLinks } from './task-records.ts';
+import { placeOf, readTasks, taskRows } from './task-records.ts';
 import { dismissTasks, syncTasks } from './tasks-of-a-day.ts';
 
 export const tasksCommands = {
@@ -38,9 +38,10 @@ function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
   return { note: '已继续执行' };
 }
 
-/** What can be paused of a task. When that is nothing, one key is left, for which the refusal says why. */
+/** A product's task also stands for the links that its store gets. */
 function runningBehind(task_key: string, { records }: Sidecar): string[] {
-  const live = withLinks(records, [task_key]).flatMap(({ key }) => (isLive(records, key) ? key : []));
-  const pausable = live.filter(key => isPausable(records, key));
-  return pausable.length > 0 ? pausable : [live[0] ?? task_key];
+  if (isLive(records, task_key)) return [task_key];
+  const links = readTasks(records).filter(task => task.link && placeOf(task) === task_key);
+  const keys = links.map(({ key }) => key).filter(key => isPausable(records, key));
+  return keys.length > 0 ? keys : [task_key];
 }

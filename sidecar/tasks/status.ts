@@ -1,10 +1,10 @@
-import { TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import { type ManualState, TASK_UNCONFIRMED, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { advanceOnRead, type Batch, readBatches } from './batches.ts';
 import { ENDINGS, type Execution, readExecutions } from './executions.ts';
 import { plannedTasks } from './schedules.ts';
-import { readTasks, type Task } from './task-records.ts';
+import { placeOf, readTasks, type Task } from './task-records.ts';
 
 /** For each state, the name that the screens' rules use, and the text that the seller reads. */
 const DISPLAY: Record<Execution['state'], [display_state: string, display_status: string]> = {
@@ -38,10 +38,12 @@ export function taskStatuses(_: object, sidecar: Sidecar): TaskExecutionStatus[]
 export function presentStatuses(records: Records, tasks = readTasks(records)): TaskExecutionStatus[] {
   const wanted = new Map(tasks.map(task => [task.key, task]));
   const statuses = new Map(executionStatuses(records, wanted).map(status => [status.task_key, status]));
-  // Those that the seller has marked since aren't started.
-  const ofLinks = tasks.flatMap((task): [Task, string][] =>
-    task.link?.planned_since && !task.manual_state ? [[task, task.link.planned_since]] : [],
-  );
+  const ofLinks = tasks.flatMap((task): [Task, string][] => {
+    const since = task.link?.planned_since;
+    const mark = markOf(task, wanted);
+    // What the seller has marked since isn't started.
+    return since && !(mark && mark.at >= since) ? [[task, since]] : [];
+  });
   for (const [task, created_at] of [...plannedTasks(records), ...ofLinks]) {
     if (!wanted.has(task.key)) continue;
     const status = statuses.get(task.key) ?? neverStarted(task);
@@ -58,7 +60,7 @@ function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): 
   return executions.map(execution => {
     const { task_key, batch_id, state, stage, run_id, paused, finished_at, error } = execution;
     const batch = batches.get(batch_id) as Batch;
-    const { store, manual_state } = tasks.get(task_key) as Task;
+    const task = tasks.get(task_key) as Task;
     const live = batch.finished_at === '';
     const status = state in ENDINGS ? ENDINGS[state as keyof typeof ENDINGS].status : '';
     const [display_state, display_status] = DISPLAY[state];
@@ -71,8 +73,8 @@ function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): 
       is_live: live,
       queued: state === '等待',
       paused,
-      store: store.platform_name,
-      manual_state,
+      store: task.store.platform_name,
+      manual_state: markOf(task, tasks),
       start_request_id: batch.start_request_id,
       run_started: run_id !== '',
       publish_date: batch.publish_date,
@@ -87,6 +89,11 @@ function executionStatuses(records: Records, tasks: ReadonlyMap<string, Task>): 
       error,
     };
   });
+}
+
+/** The seller marks a product in a store. That is about its links, too. */
+function markOf(task: Task, tasks: ReadonlyMap<string, Task>): ManualState | null {
+  return tasks.get(placeOf(task))?.manual_state ?? null;
 }
 
 function neverStarted({ key, store, manual_state, publish_date }: Task): TaskExecutionStatus {

@@ -149,28 +149,14 @@ export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
       sku_error: '',
       replacing: false,
       ...(links.has(placeOf(task)) && {
-        multi_link: { items: linkRows(links.get(placeOf(task)) ?? []) },
+        multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
       }),
     }));
-}
-
-/** These tasks with their links: the task of a product in a store stands for both. */
-export function withLinks(records: Records, keys: readonly string[]): Task[] {
-  const links = readTasks(records).filter(task => task.link && keys.includes(placeOf(task)));
-  return [...keys.map(key => findTask(records, key)), ...links];
 }
 
 /** A product in a store. */
 export function placeOf({ record_id, store_record_id }: Task): string {
   return taskKey(record_id, store_record_id);
-}
-
-/** Round by round, in the order of their numbers. */
-function linkRows(tasks: Task[]): LinkOfTask[] {
-  const rounds = Map.groupBy(tasks, ({ link }) => link?.plan_id);
-  return [...rounds.values()].flatMap(links =>
-    links.flatMap(linkRow).toSorted((one, other) => one.display_index - other.display_index),
-  );
 }
 
 function linkRow({ key, status, product_id, link }: Task): LinkOfTask[] {

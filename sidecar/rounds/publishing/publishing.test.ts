@@ -4,13 +4,6 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AnyAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { MultiLinkStart, MultiLinkTaskRow, RoundPhase } from '../../../contract/rounds/publishing.ts';
-import { byTask, isRunning, taskItemStatus } from '../../../contract/task-phases.ts';
-import {
-  type ListingTaskRow,
-  MARKED_CANCELLED,
-  MARKED_DONE,
-  type TaskExecutionStatus,
-} from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { FORM, png, writeFiles } from '../../drafts/test-draft.ts';
 import { sampleStores } from '../../sample-stores.ts';
@@ -84,40 +77,6 @@ async function withRounds(
     },
   };
 }
-
-test('the task of a product in a store also stands for its links', async t => {
-  const { root, invoke, act, start } = await withRounds(t);
-  const rows = () => invoke('tasks.list', { publish_date: DAY }) as Promise<ListingTaskRow[]>;
-  const statuses = () => invoke('tasks.status', {}) as Promise<TaskExecutionStatus[]>;
-  const [, refusing, silent] = (await rows()).map(({ task_key }) => task_key);
-  const mark = (key: string | undefined, status: string) =>
-    invoke('tasks.manual_status', { task_keys: [key], status, note: '' } as never);
-  const phases = async () => {
-    const live = byTask(await statuses());
-    return (await rows()).map(row => taskItemStatus(row, live));
-  };
-
-  // The second store is left out of what was planned, because the seller marks it before.
-  const run_at = new Date(Date.now() + 1000).toISOString();
-  await act('v2_task_start', start({ mode: '定时', scheduled_at: run_at }));
-  assert.deepEqual(await phases(), ['planned', 'planned', 'planned']);
-  await mark(refusing, MARKED_CANCELLED);
-  writeScript(root, { step_ms: 100 });
-  await until(async () => (await phases())[0] === 'running');
-  await invoke('tasks.pause', { task_key: String(silent) });
-  await until(async () => (await phases())[2] === 'paused');
-  // Also one that is paused comes to its end.
-  await mark(silent, MARKED_DONE);
-  writeScript(root, { step_ms: 5 });
-  await until(async () => (await phases())[0] === 'success');
-  await until(async () => !(await statuses()).some(isRunning));
-  assert.deepEqual(await phases(), ['success', 'cancelled', 'success']);
-  const links = (await rows()).map(row => row.multi_link?.items?.map(({ status }) => status));
-  assert.deepEqual(
-    links,
-    ['已发布', '待上架', '已取消'].map(status => Array(3).fill(status)),
-  );
-});
 
 test('each link is once in each store, whatever the stores do', async t => {
   const { act, row, start, reached } = await withRounds(t);

@@ -197,8 +197,8 @@ export function addRoundTask(
     for (const link of linksOf(records, round))
       if (link.active) saveListing(records, link, listingOf(link, draft, records));
   for (const task of tasks) {
+    saveTask(records, task);
     // What the seller has marked before isn't true of the links.
-    saveTask(records, { ...task, manual_state: null });
     saveTask(records, { ...taskIn(task.store_record_id, draft, sidecar), manual_state: null });
   }
   return saveRoundTask(records, {
@@ -219,11 +219,11 @@ export function launch(task: RoundTask, sidecar: Sidecar): RoundTask {
   return saveRoundTask(records, { ...task, state: 'planned' });
 }
 
-function begin(task: RoundTask, sidecar: Sidecar, keys = task.task_keys): RoundTask {
+function begin(task: RoundTask, sidecar: Sidecar): RoundTask {
   const { records } = sidecar;
   markPlanned(records, task, '');
   const started = { ...task, state: 'started', reason: '', started_at: timestamp(sidecar) } as const;
-  return runLinks(started, keys, sidecar);
+  return runLinks(started, task.task_keys, sidecar);
 }
 
 /** A batch of its own for each try. */
@@ -239,7 +239,7 @@ export function runLinks(task: RoundTask, keys: string[], sidecar: Sidecar): Rou
 /** Planned starts begin by themselves. */
 export function prepareStarts(sidecar: Sidecar): void {
   const { records } = sidecar;
-  const end = (task: RoundTask, state: 'cancelled' | 'missed' | 'refused', reason: string) => {
+  const end = (task: RoundTask, state: 'missed' | 'refused', reason: string) => {
     markPlanned(records, task, '');
     saveRoundTask(records, { ...task, state, reason });
   };
@@ -248,15 +248,10 @@ export function prepareStarts(sidecar: Sidecar): void {
       waiting: () => readRoundTasks(records).filter(({ state }) => state === 'planned'),
       miss: task => end(task, 'missed', '到点时软件没有打开'),
       start(task) {
-        // The seller can have marked stores as done or cancelled since.
-        const tasks = task.task_keys
-          .map(key => findTask(records, key))
-          .filter(({ manual_state }) => !manual_state);
-        const keys = tasks.map(({ key }) => key);
+        const tasks = task.task_keys.map(key => findTask(records, key));
         const { error } = unapprovedDuplicates(tasks, task.approval, records);
-        if (keys.length === 0) end(task, 'cancelled', '');
-        else if (error) end(task, 'refused', `到点没有启动。${error}`);
-        else begin(task, sidecar, keys);
+        if (error) end(task, 'refused', `到点没有启动。${error}`);
+        else begin(task, sidecar);
       },
     },
     sidecar,
