@@ -24,8 +24,12 @@ export interface LastRunRecord {
   result: string;
 }
 
+/** Products are published as they are, or with several links. */
+export type TaskTab = 'single' | 'multi';
+
 /** The facts that the board knows. Everything else on the page is computed from them. */
 export interface BoardFacts extends TaskFilters {
+  tab: TaskTab;
   /** YYYY-MM-DD */
   taskDate: string;
   /** Null until the day's tasks were read. */
