@@ -157,6 +157,21 @@ test('a start whose answer was lost is the same one at the next click, until the
   assert.notEqual(starts().at(-1)?.start_request_id, first);
 });
 
+test('a start that the list shows isn’t waited for any longer', async () => {
+  const table = await openTable();
+  table.tick('mug', true);
+  answers.v2_task_start = [() => new Promise(() => {})];
+  const started = table.start('立即', ['a']);
+  const latest_task = {
+    ...{ task_id: 't', started_at: '', total: 2, handled: 0 },
+    start_request_id: String(starts()[0]?.start_request_id),
+  };
+  rows = [row('mug', { latest_task })];
+  await table.read();
+  await started;
+  assert.deepEqual([table.state().starting, table.state().ticked, told], [null, [], ['已启动']]);
+});
+
 test('a start asks as often as the stores give cause, and sends nothing after a no', async () => {
   const question = (restart: boolean, duplicate: boolean) => () => ({
     ...STARTED,
