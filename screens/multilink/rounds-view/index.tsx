@@ -18,8 +18,9 @@ interface Props {
   planId: string;
   /** The record of its product. */
   parentRecordId: string;
-  /** Gets the round that was shown last. */
+  /** Both get the round that was shown last. */
   onClose(planId: string): void;
+  toPublish(planId: string): void;
 }
 
 /** A round on the page of publish tasks. From here, the seller also gets to the other rounds of its product. */
@@ -27,7 +28,7 @@ export function MultiLinkRoundsView(props: Props) {
   return <RoundsView key={props.planId} {...props} />;
 }
 
-function RoundsView({ planId, parentRecordId, onClose }: Props) {
+function RoundsView({ planId, parentRecordId, onClose, toPublish }: Props) {
   const [round, show] = useState(() => createOpenRound(planId));
   // A copy is a further one.
   const { content: rounds = [], read } = useAnswer(
@@ -44,6 +45,7 @@ function RoundsView({ planId, parentRecordId, onClose }: Props) {
         {...{ others, show }}
         readOthers={read}
         close={leaving(() => onClose(round.planId))}
+        toPublish={leaving(() => toPublish(round.planId))}
       />
     </RoundContext>
   );
@@ -54,14 +56,17 @@ interface ShownRoundProps {
   readOthers(): void;
   show(round: OpenRound): void;
   close(): void;
+  toPublish(): void;
 }
 
-function ShownRound({ others, readOthers, show, close }: ShownRoundProps) {
+function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundProps) {
   const round = useOpenRound();
   const title = useRoundState(({ round }) => round?.product_title);
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => round.open(), [round]);
   useEffect(() => {
+    // The button that has led here is gone. Whoever has changed the tab goes on there.
+    if (document.activeElement !== document.body) return;
     const card = top.current?.closest('section');
     card?.scrollIntoView({ block: 'nearest' });
     focusPart(card);
@@ -85,7 +90,7 @@ function ShownRound({ others, readOthers, show, close }: ShownRoundProps) {
       }
     >
       <div ref={top}>
-        <MultiLinkReviewPanel show={show} toPublish={close} />
+        <MultiLinkReviewPanel show={show} toPublish={toPublish} />
       </div>
       {others.length > 0 && (
         <div className="rounds-view-others">

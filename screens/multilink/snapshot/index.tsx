@@ -2,6 +2,7 @@ import { CopyOutlined } from '@ant-design/icons';
 import type { RoundSnapshot } from '../../../contract/rounds/snapshot.ts';
 import { RunButton } from '../../kit/actions/index.ts';
 import type { OpenRound } from '../open-round/index.ts';
+import { RoundFailure } from '../round-failure.tsx';
 import { useOpenRound } from '../use-round.ts';
 import { PublishedLink } from './link.tsx';
 import './snapshot.css';
@@ -20,7 +21,7 @@ export function PublishedRound({ snapshot: { links, count }, show }: Props) {
     if (copied) show(copied);
   };
   return (
-    <>
+    <div className="round-review">
       <div className="round-standing steady-buttons">
         <strong>发布内容快照（只读）</strong>
         要修改，请复制为新的一轮。
@@ -32,6 +33,7 @@ export function PublishedRound({ snapshot: { links, count }, show }: Props) {
       {links.map(link => (
         <PublishedLink key={link.link_id} link={link} />
       ))}
-    </>
+      <RoundFailure />
+    </div>
   );
 }
