@@ -91,12 +91,15 @@ function Rounds() {
   const board = useTaskBoard();
   const taskDate = useBoard(state => state.taskDate);
   const chosenStores = useBoard(state => state.chosenStoreIds);
+  const roundToPublish = useBoard(state => state.roundToPublish);
   return (
     <MultiLinkTaskTable
       taskDate={taskDate}
       chosenStores={chosenStores}
       onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
       showProducts={() => board.change({ tab: 'single' })}
+      roundToPublish={roundToPublish}
+      onRoundShown={() => board.change({ roundToPublish: '' })}
     />
   );
 }

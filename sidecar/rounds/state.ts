@@ -34,7 +34,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     source_notice: '',
     source_blocked: false,
     frozen: round.frozen === true,
-    ...(round.frozen && { snapshot: snapshotOf(links, records) }),
+    ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
     title: { links: byLink(links, ({ title: { staged: _, ...title } }) => title) },
     images: {

@@ -1,6 +1,6 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ask } from '../../kit/actions/index.ts';
-import { MultiLinkRoundsView } from './placeholder.tsx';
+import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
 import { RoundsCard } from './rounds-card.tsx';
 import { createRoundsTable } from './table.ts';
 import { TableContext, useRoundsTable, useTableState } from './use-table.ts';
@@ -14,6 +14,9 @@ export interface MultiLinkTaskTableProps {
   onStoresChange(storeIds: string[]): void;
   /** Leads to the products from which rounds are made. */
   showProducts(): void;
+  /** The id of a round that the seller wants to publish next, until it is shown. Empty for none. */
+  roundToPublish: string;
+  onRoundShown(): void;
 }
 
 /** The rounds of a day: the seller starts their links, follows them into the stores, and settles what is unclear. */
@@ -31,14 +34,21 @@ function TableOfDay(props: MultiLinkTaskTableProps) {
 }
 
 function TableOrRound(props: MultiLinkTaskTableProps) {
+  const { roundToPublish, onRoundShown } = props;
   const table = useRoundsTable();
   const openRound = useTableState(state => state.openRound);
+  useEffect(() => {
+    if (!roundToPublish) return;
+    void table.leadToStart(roundToPublish);
+    onRoundShown();
+  }, [table, roundToPublish, onRoundShown]);
   if (!openRound) return <RoundsCard {...props} />;
   return (
     <MultiLinkRoundsView
       key={openRound.planId}
       {...openRound}
-      onClose={() => table.change({ openRound: null })}
+      onClose={planId => table.change({ openRound: null, wanted: planId })}
+      toPublish={table.leadToStart}
     />
   );
 }

@@ -1,9 +1,9 @@
 import { DownOutlined, UpOutlined } from '@ant-design/icons';
 import { Checkbox } from 'antd';
-import type { ComponentType } from 'react';
+import { type ComponentType, type RefObject, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
-import { ActionButton, useFocusInPlace } from '../../kit/actions/index.ts';
+import { ActionButton, focusPart, useFocusInPlace } from '../../kit/actions/index.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { FirstImage } from '../../kit/first-images.tsx';
 import { ListTime } from '../../kit/list-time.tsx';
@@ -26,8 +26,9 @@ export function RoundCell({ planId, Cell }: { planId: string; Cell: ComponentTyp
 export function ProductCell({ row }: Props) {
   const table = useRoundsTable();
   const isTicked = useTableState(({ ticked }) => ticked.includes(row.plan_id));
+  const place = useWantedRound(row);
   return (
-    <div className="task-product">
+    <div className="task-product" ref={place}>
       <Checkbox
         aria-label={`选择 ${row.product_code} ${row.title}`}
         checked={isTicked}
@@ -47,6 +48,20 @@ export function ProductCell({ row }: Props) {
       </div>
     </div>
   );
+}
+
+/** Leads the seller to a round that they come from, or want to publish next. */
+function useWantedRound({ plan_id }: MultiLinkTaskRow): RefObject<HTMLDivElement | null> {
+  const table = useRoundsTable();
+  const place = useRef<HTMLDivElement>(null);
+  const isWanted = useTableState(({ wanted }) => wanted === plan_id);
+  useEffect(() => {
+    if (!isWanted) return;
+    table.change({ wanted: '' });
+    place.current?.scrollIntoView({ block: 'center' });
+    focusPart(place.current);
+  }, [table, isWanted]);
+  return place;
 }
 
 export function StateCell({ row }: Props) {

@@ -40,6 +40,8 @@ export interface RoundsTableState extends TickedRounds {
   closedRuns: Readonly<Record<string, string>>;
   /** The round that is shown in place of the table. */
   openRound: { planId: string; parentRecordId: string } | null;
+  /** The round to which the seller is led. Empty for none. */
+  wanted: string;
 }
 
 /**
@@ -51,7 +53,9 @@ export interface RoundsTable extends Followed<RoundsTableState> {
   read(): Promise<void>;
   /** Reads them, and puts first what needs the seller. */
   refresh(): Promise<void>;
-  change(part: Partial<Pick<RoundsTableState, 'startTime' | 'settling' | 'openRound'>>): void;
+  change(part: Partial<Pick<RoundsTableState, 'startTime' | 'settling' | 'openRound' | 'wanted'>>): void;
+  /** Shows the table with a round that the seller wants to publish next, and ticks it. */
+  leadToStart(planId: string): Promise<void>;
   tick(planId: string, isTicked: boolean): void;
   chooseLink(planId: string, linkId: string, isChosen: boolean): void;
   unfold(planId: string, isUnfolded: boolean): void;
@@ -73,12 +77,14 @@ const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知�
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({
     ...{ rounds: null, order: [], readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
-    ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null },
+    ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
     closedRuns: readClosedRuns(),
   });
   const reads = onlyNewest();
   const starts = createStarts(ask);
   let isOpen = false;
+  /** Whether it can be started, the next read tells. */
+  let next = '';
 
   async function read(order = state().order): Promise<void> {
     const isNewest = reads.begin();
@@ -108,6 +114,9 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       unfolded: keepEqual(before.unfolded, before.unfolded.filter(isHere)),
       readFailure: '',
     });
+    if (rounds[next]) change({ wanted: next });
+    if (rounds[next]?.startable) tick(next, true);
+    next = '';
     const begun = starts.findBegun(rows);
     if (begun.length === 0) return;
     untick(begun);
@@ -120,6 +129,12 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       ticked: ticked.filter(id => !planIds.includes(id)),
       leftOut: Object.fromEntries(Object.entries(leftOut).filter(([id]) => !planIds.includes(id))),
     });
+  }
+
+  function tick(planId: string, isTicked: boolean): void {
+    // Its links are chosen anew with each tick.
+    untick([planId]);
+    if (isTicked) change({ ticked: [...state().ticked, planId] });
   }
 
   /** Also when the seller has gone elsewhere meanwhile. */
@@ -155,10 +170,12 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       };
     },
 
-    tick(planId, isTicked) {
-      // Its links are chosen anew with each tick.
-      untick([planId]);
-      if (isTicked) change({ ticked: [...state().ticked, planId] });
+    tick,
+
+    async leadToStart(planId) {
+      next = planId;
+      change({ openRound: null });
+      await read();
     },
 
     chooseLink(planId, linkId, isChosen) {

@@ -65,6 +65,7 @@ export function openingFacts(): BoardFacts {
     detailsRecordId: '',
     skuRecordId: '',
     linksRecordId: '',
+    roundToPublish: '',
     statusRows: null,
     copyingRecordId: '',
     scheduleDialogOpen: false,

@@ -80,6 +80,8 @@ export interface BoardFacts extends TaskFilters {
   skuRecordId: string;
   /** The product from which several links are made. Empty for none. */
   linksRecordId: string;
+  /** The round to which the seller is led in its tab. Empty for none. */
+  roundToPublish: string;
   /** The products that the seller marks by hand. */
   statusRows: readonly ProductTaskRow[] | null;
   /** The product that is being copied; empty for none. */
