@@ -51,10 +51,9 @@ export function publicationOfProduct(records: Records, recordId: string): Public
 
 function publicationOf(product: ProductTaskRow, liveStatus: LiveStatus): Publication {
   const published = product.items.filter(item => taskItemStatus(item, liveStatus) === 'success');
-  const times = published.flatMap(item => {
-    const keys = [item.task_key, ...(item.multi_link?.items ?? []).map(link => link.execution_key)];
-    return validMark(item, liveStatus)?.at ?? keys.map(key => liveStatus[key]?.finished_at ?? '');
-  });
+  const times = published.map(
+    item => validMark(item, liveStatus)?.at ?? liveStatus[item.task_key]?.finished_at ?? '',
+  );
   return {
     phase: taskRowStatus(product, liveStatus),
     published_in: published.map(item => item.店铺编号 || item.店铺后台名称),

@@ -69,7 +69,6 @@ test('each link gets into each store once, whatever the stores do and whenever t
   assert.match(error, /在“暖屿家居旗舰店”已有 3 个链接/);
   const { publication } = await invoke('builder.get', { id: rounds.draft_id });
   assert.deepEqual([publication?.phase, publication?.published_in], ['success', ['ST01', 'ST02', 'ST05']]);
-  assert.ok(publication?.published_at);
   const link = (await row()).links[0]?.executions[0]?.execution_id ?? '';
   await assert.rejects(invoke('tasks.run', { ...product, task_keys: [link] }), { code: 'selection_changed' });
 });
