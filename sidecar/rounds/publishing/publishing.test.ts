@@ -2,12 +2,12 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { MultiLinkStart, MultiLinkTaskRow, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { png } from '../../drafts/test-draft.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
-import { type ImageLine, withProduct } from '../test-round.ts';
+import { type ImageLine, until, withProduct } from '../test-round.ts';
 import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
 
 test('each link gets into each store once, whatever the stores do and whenever the sidecar ends', async t => {
@@ -195,7 +195,7 @@ test('a planned start begins once at its time, unless something speaks against i
       ...{ at: '09:00:00', state: 'waiting', published: 0 },
     },
   ];
-  for (const { since, at, state, published, blocker = /^$/ } of cases) {
+  const tryCase = async ({ since, at, state, published, blocker = /^$/ }: (typeof cases)[number]) => {
     const rounds = await withRounds(t);
     const { act, plan_id, row, request, invoke } = rounds;
     const selections = [{ plan_id, link_ids: ['link-1'] }];
@@ -214,17 +214,15 @@ test('a planned start begins once at its time, unless something speaks against i
     rounds.script({ now: `${NINE.slice(0, 11)}08:30:00Z` });
     await since?.(rounds);
     await rounds.reopen({ now: `${NINE.slice(0, 11)}${at}Z` });
-    const begun = async (): Promise<MultiLinkTaskRow> => {
-      const now = await row();
-      return now.state === 'planned' || now.state === 'running' ? begun() : now;
-    };
-    const ended = await begun();
+    await until(async () => !['planned', 'running'].includes((await row()).state));
+    const ended = await row();
     assert.deepEqual([ended.state, (await rounds.published()).length], [state, published]);
     assert.match(ended.blocker, blocker);
     assert.equal((await act('v2_task_start', planned)).start_confirmed, true);
     // Nothing was begun, so the round can be changed again.
     if (published === 0 || state === 'pending') await act('v2_link_disable', { plan_id, link_id: 'link-1' });
-  }
+  };
+  await Promise.all(cases.map(tryCase));
 });
 
 test('a start is paused, continued and cancelled, alone or with its product', async t => {
