@@ -20,8 +20,6 @@ export const modulesNotOpenYet = {
   sources: {
     freeze: () => unavailable('多链接'),
     previewPrefixSuffix: () => unavailable('多链接规格文案'),
-    prepareValidation: () => unavailable('多链接'),
-    validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   },
 } satisfies { sources: SkuSources };
 

@@ -27,6 +27,7 @@ import { checkPublish, type PublishStep, publishDraft } from './publish-from-pag
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
+import { prepareValidationSource, validationSourceStatus } from './validation-source.ts';
 import { listJobs, listRows, readJobs, viewJob } from './views.ts';
 
 /** A delivery that takes longer goes on while the seller sees the job as it is. */
@@ -137,8 +138,8 @@ export async function createService(
         throw refuse('任务尚未准备好身份绑定');
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
-    prepareValidationSource: sources.prepareValidation,
-    validationSourceStatus: sources.validationStatus,
+    prepareValidationSource: (id, body) => prepareValidationSource(service, id, body),
+    validationSourceStatus: id => validationSourceStatus(service, id),
   };
 }
 
