@@ -4,7 +4,6 @@ import { storeOptions } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import { confirmationOf } from '../../workbench/preparation/test-product.ts';
 import { openProductEntry } from '../sop-workbench/product-entry.ts';
 import { BY_ITSELF } from './test-hand-over.ts';
 import { drawImages, reviewImages } from './test-order.ts';
@@ -71,10 +70,6 @@ export async function openBound(t: TestContext, start: Start = fromTemplate) {
   const listing = `listing-jobs/${id}`;
   await route('POST', `${listing}/check`, { revision: (await read()).revision });
   await route('POST', `${listing}/prepare-bind`, { revision: (await read()).revision, confirmed: true });
-  const { preparation } = service.get(id);
-  const draft = await invoke('builder.get', { id: builder_id });
-  const confirmed = confirmationOf({ revision: preparation?.revision ?? 0 }, draft);
-  await service.inTurn(id, save => save({ preparation: { ...preparation, confirmed } }));
   return { ...opened, id, builder_id };
 }
 

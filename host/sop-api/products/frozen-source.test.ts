@@ -2,14 +2,13 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
-import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import { testTable } from '../../workbench/sources/test-table.ts';
-import { openBound } from '../sop-api/test-bound-product.ts';
+import { testPhoto } from '../../../workbench/preparation/files/test-photos.ts';
+import { testTable } from '../../../workbench/sources/test-table.ts';
+import { openBound } from '../test-bound-product.ts';
 
 test('a product from a template, with planned texts and its record, lends its rounds what was confirmed', async t => {
   const { id, builder_id, service } = await openBound(t);
-  const { title, sku, ...capture } = (await service.freezeSource(id)) as SourceCapture;
+  const { title, sku, ...capture } = await service.freezeSource(id);
   const { record_id } = service.get(id);
   assert.partialDeepStrictEqual(capture, {
     source_job_id: id,
@@ -55,7 +54,7 @@ test('the SKUs of a source table rest on what the table says', async t => {
     });
     return id;
   });
-  const { sku } = (await service.freezeSource(id)) as SourceCapture;
+  const { sku } = await service.freezeSource(id);
   const said = new Map(sku.facts.map(({ id, value }) => [id, value]));
   assert.deepEqual(
     sku.adopted_sku_copy.map(({ fact_ids }) => fact_ids.map(id => said.get(id))),
