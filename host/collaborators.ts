@@ -14,7 +14,7 @@ import type {
 } from '../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { PreparationRecord } from '../contract/preparation.ts';
-import type { SourceCapture } from '../contract/rounds/frozen-source.ts';
+import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
 import type { StartMode } from '../contract/rounds/publishing.ts';
 import type { RoundLink } from '../contract/rounds/state.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
@@ -193,5 +193,5 @@ export interface Preparation {
 /** What the listing jobs need of the module for the sources of multi-link rounds. */
 export interface SkuSources {
   freeze(job: ListingJob, draft: Draft): Promise<SourceCapture>;
-  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
+  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<SkuRulesPreview>;
 }
