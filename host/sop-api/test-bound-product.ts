@@ -25,31 +25,14 @@ const LISTING = {
   spec2: '数量',
 };
 
-/** A product that was started from a template, planned by a model and adopted, with its images and its product record. */
-export async function openBound(t: TestContext) {
+/** Creates a product, and answers its id. */
+type Start = (opened: Awaited<ReturnType<typeof openService>>) => Promise<string>;
+
+/** A product that a model has planned, with its images and its product record. The seller has adopted all of it. */
+export async function openBound(t: TestContext, start: Start = fromTemplate) {
   const opened = await openService(t);
   const { root, invoke, route, service } = opened;
-  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
-  const bytes = await writeTemplate({
-    商品: [
-      ['材质', '高硼硅玻璃', ''],
-      ['特点', '盖子密封', ''],
-    ],
-    SKU: [
-      ['640ML', 'ml', 3, '带盖', 39.9, 800, '', '', '', 'B-1', '', ''],
-      ['1040ML', 'ml', 1, '带盖', 49.9, 800, '', '', '', '', '', ''],
-    ],
-  });
-  const { token: template_token } = await entry.templatePreview({
-    name: '保鲜盒.xlsx',
-    data: bytes.toString('base64'),
-  });
-  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
-  const { id } = (await entry.start({
-    ...{ request_id: 'q1', name: '玻璃保鲜盒', template_token, materials: '', attachments: [photo] },
-    ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
-  })) as ProductView;
-
+  const id = await start(opened);
   const path = `preparation-jobs/${id}`;
   const read = () => route<ProductView>('GET', path);
   async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
@@ -94,3 +77,25 @@ export async function openBound(t: TestContext) {
   await service.inTurn(id, save => save({ preparation: { ...preparation, confirmed } }));
   return { ...opened, id, builder_id };
 }
+
+const fromTemplate: Start = async ({ root, invoke, service }) => {
+  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
+  const bytes = await writeTemplate({
+    商品: [
+      ['材质', '高硼硅玻璃', ''],
+      ['特点', '盖子密封', ''],
+    ],
+    SKU: [
+      ['640ML', 'ml', 3, '带盖', 39.9, 800, '', '', '', 'B-1', '', ''],
+      ['1040ML', 'ml', 1, '带盖', 49.9, 800, '', '', '', '', '', ''],
+    ],
+  });
+  const file = { name: '保鲜盒.xlsx', data: bytes.toString('base64') };
+  const { token: template_token } = await entry.templatePreview(file);
+  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
+  const { id } = (await entry.start({
+    ...{ request_id: 'q1', name: '玻璃保鲜盒', template_token, materials: '', attachments: [photo] },
+    ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
+  })) as ProductView;
+  return id;
+};

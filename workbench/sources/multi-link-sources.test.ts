@@ -51,6 +51,7 @@ test('a product lends its rounds only what is confirmed, complete and as it was 
     [parts => withTitle(parts, '钻'.repeat(31)), unlike],
     [({ sku }) => Object.assign(sku, { code: '' }), /第1个SKU缺少编码/],
     [({ otherSku }) => Object.assign(otherSku, { id: 's0' }), 'SKU为空或SKU身份重复'],
+    [({ sku }) => Object.assign(sku, { value1: '' }), /第1个SKU缺少/],
     [({ draft }) => Object.assign(draft.form, { skus: [] }), 'SKU为空或SKU身份重复'],
     [({ sku }) => Object.assign(sku, { price: undefined }), /第1个SKU缺少价格/],
     [({ sku }) => Object.assign(sku, { value1: '深蓝' }), texts],
