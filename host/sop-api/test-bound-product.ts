@@ -30,7 +30,7 @@ type Start = (opened: Awaited<ReturnType<typeof openService>>) => Promise<string
 /** A product that a model has planned, with its images and its product record. The seller has adopted all of it. */
 export async function openBound(t: TestContext, start: Start = fromTemplate) {
   const opened = await openService(t);
-  const { root, invoke, route, service } = opened;
+  const { root, route } = opened;
   const id = await start(opened);
   const path = `preparation-jobs/${id}`;
   const read = () => route<ProductView>('GET', path);
