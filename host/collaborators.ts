@@ -109,8 +109,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   prepare(source: string, filling: Filling): Promise<JobView>;
   /** The last call before the program ends. */
   close(): Promise<void>;
-  freezeSource(id: string): Promise<unknown>;
-  previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
+  freezeSource(id: string): Promise<SourceCapture>;
+  previewSkuCopy(id: string, rules: unknown): Promise<SkuRulesPreview>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
   validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
 }
@@ -188,10 +188,4 @@ export interface Preparation {
   confirmed(job: ListingJob, draft: Draft): PreparationRecord;
   /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
   finishDelivery(id: string): Promise<void>;
-}
-
-/** What the listing jobs need of the module for the sources of multi-link rounds. */
-export interface SkuSources {
-  freeze(job: ListingJob, draft: Draft): Promise<SourceCapture>;
-  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<SkuRulesPreview>;
 }

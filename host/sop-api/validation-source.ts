@@ -6,6 +6,7 @@ import { writtenDigest } from '../../platform/digest.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { currentMatrix } from '../../workbench/preparation/readiness.ts';
+import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { readChecked } from './approval.ts';
 import { readDraft } from './draft.ts';
 import { type BindAnswer, bindInTurn, requireLendable } from './prepare-bind.ts';
@@ -42,7 +43,7 @@ export function prepareValidationSource(
   id: string,
   body: Payload = {},
 ): Promise<ValidationSource> {
-  const { jobs, preparation, sources } = service;
+  const { jobs, preparation } = service;
   // Jobs don't wait for each other. In one turn for all, no second one can find that there is no source yet.
   return jobs.inTurn(SHARED_TURN, () =>
     preparation.jobs.inTurn(id, async save => {
@@ -57,11 +58,11 @@ export function prepareValidationSource(
         throw refuse('需要明确确认只创建一条验证任务（single_task_confirmed）');
 
       const bound = await bindInTurn(service, id, { ...body, confirmed: true }, save, {
-        examine: async (job, draft) => requireSourced(job, draft),
+        examine: requireSourced,
         notes: { validation_source: true, validation_pending: true },
       });
       const job = preparation.jobs.get(id);
-      const source_capture = await sources.freeze(job, await readDraft(service, job));
+      const source_capture = capture(job, await readDraft(service, job));
       const stage = '已创建Feishu验证来源，等待V2身份绑定';
       await save({ validation_pending: false, stage });
       return { ...bound, stage, prepare_only: true, source_capture };
@@ -78,7 +79,7 @@ export async function validationSourceStatus(service: Service, id: string): Prom
     const { state, builder_id } = job;
     if (state !== 'checked') throw refuse('SOP任务尚未完成预检');
     const draft = await readChecked(service, job);
-    await requireLendable(service, job, draft);
+    requireLendable(service, job, draft);
     requireSourced(job, draft);
     const { revision } = draft;
     const reason = '可执行prepare-only验证来源';

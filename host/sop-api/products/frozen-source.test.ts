@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
-import { fromTable, openBound } from '../sop-api/test-bound-product.ts';
+import { fromTable, openBound } from '../test-bound-product.ts';
 
 test('a product from a template, with planned texts and its record, lends its rounds what was confirmed', async t => {
   const { id, builder_id, service } = await openBound(t);
-  const { title, sku, ...capture } = (await service.freezeSource(id)) as SourceCapture;
+  const { title, sku, ...capture } = await service.freezeSource(id);
   const { record_id } = service.get(id);
   assert.partialDeepStrictEqual(capture, {
     source_job_id: id,
@@ -32,7 +31,7 @@ test('a product from a template, with planned texts and its record, lends its ro
 
 test('the SKUs of a source table rest on what the table says', async t => {
   const { id, service } = await openBound(t, fromTable);
-  const { sku } = (await service.freezeSource(id)) as SourceCapture;
+  const { sku } = await service.freezeSource(id);
   const said = new Map(sku.facts.map(({ id, value }) => [id, value]));
   assert.deepEqual(
     sku.adopted_sku_copy.map(({ fact_ids }) => fact_ids.map(id => said.get(id))),
