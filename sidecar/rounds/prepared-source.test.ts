@@ -1,0 +1,232 @@
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
+import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/frozen-source.ts';
+import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
+import { STORES, sku } from '../drafts/test-draft.ts';
+import { captureOf } from './test-capture.ts';
+import { type Line, until, withCommitted } from './test-round.ts';
+
+type SkuLine = Line<SkuPreviewRequest | SkuApplyRequest>;
+
+const MUG = { 商品名称: '陶瓷马克杯', 材质: '陶瓷', 特点: '加厚杯壁、带盖' };
+
+/** Makes a round that rests on these facts. */
+async function withPreparedRound(
+  t: TestContext,
+  { facts = MUG, form = {}, link_count = 1 }: Partial<Prepared> = {},
+) {
+  const product = await withCommitted(t, form);
+  const { draft, parent_record_id, send } = product;
+  const create = (capture: SourceCapture, request_key = 'first') =>
+    send({
+      ...{ action: 'v2_create', parent_record_id, store_record_ids: STORES, link_count, request_key },
+      ...{ job_id: capture.source_job_id, _trusted_electron_capture: capture },
+    });
+  const { plan_id } = await create(captureOf(draft, facts));
+  const titles = async () =>
+    Object.values((await product.state(plan_id)).title.links).map(({ current_title }) => current_title);
+  return { ...product, create, plan_id, titles, link: { plan_id, link_id: 'link-1' } };
+}
+
+interface Prepared {
+  facts: Record<string, string>;
+  form: Partial<DraftForm>;
+  link_count: number;
+}
+
+/** With words that stand only in the listing, or that hold only for some of its SKUs. */
+const PRODUCTS: (Pick<Prepared, 'facts' | 'form'> & { never: RegExp })[] = [
+  {
+    facts: { 商品名称: '无刷锂电手电钻', 扭矩: '60N·m', 特点: '无级调速、正反转', 适用场景: '家装、木工' },
+    form: {
+      title: '冲击钻大功率工业级电锤二合一混凝土打孔机',
+      skus: [sku('裸机', { price: 199 }), sku('一电一充', { price: 299 })],
+      attributes: [{ name: '特点', value: '防水防尘' }],
+    },
+    never: /冲击|电锤|工业|混凝土|防水/,
+  },
+  {
+    facts: { 商品名称: '每日坚果混合装', 配料: '腰果、核桃仁、蔓越莓干', 口感: '香脆' },
+    form: {
+      title: '有机无添加孕妇零食大礼包',
+      category1: '食品',
+      skus: [sku('原味'), sku('盐焗')],
+      attributes: [{ name: '特点', value: '有机种植' }],
+    },
+    never: /有机|无添加|孕妇|盐焗/,
+  },
+  {
+    facts: { 商品名称: '法式碎花雪纺连衣裙', 面料: '雪纺', 风格: '法式', 季节: '夏季' },
+    form: {
+      title: '真丝显瘦收腰长裙',
+      category1: '服饰配件',
+      skus: [sku('米白碎花'), sku('雾蓝碎花')],
+      attributes: [{ name: '面料', value: '桑蚕丝' }],
+    },
+    never: /真丝|蚕丝|显瘦|米白|雾蓝/,
+  },
+  {
+    facts: { 商品名称: '适用华为Mate60磁吸透明防摔手机保护壳', 材质: 'TPU', 特点: '四角气囊' },
+    form: { title: '苹果手机壳液态硅胶', skus: [sku('透明')], attributes: [] },
+    never: /苹果|液态|硅胶/,
+  },
+];
+
+for (const { facts, form, never } of PRODUCTS)
+  test(`ten titles of “${facts.商品名称}” name it, and say nothing that wasn't confirmed`, async t => {
+    const { act, titles, plan_id } = await withPreparedRound(t, { facts, form, link_count: 10 });
+    await act('v2_generate', { plan_id, components: ['title'] });
+    await until(async () => (await titles()).every(Boolean));
+    const written = await titles();
+    assert.equal(new Set(written).size, 10);
+    for (const title of written) {
+      assert.equal([...title].length, 30, title);
+      assert.ok(title.includes(String(facts.商品名称)), title);
+      assert.doesNotMatch(title, never);
+    }
+  });
+
+/** The same, with the digests that a changed record would need. */
+const resealed = (draft: Draft, price: number) => {
+  const skus = draft.form.skus?.map(sku => ({ ...sku, price }));
+  return captureOf({ ...draft, form: { ...draft.form, skus } }, MUG);
+};
+
+const REFUSED: [string, RegExp, (capture: SourceCapture, draft: Draft) => SourceCapture][] = [
+  [
+    'a changed price',
+    /不一致/,
+    ({ sku, ...capture }) => ({
+      ...capture,
+      sku: { ...sku, skus: sku.skus.map(sku => ({ ...sku, price: 0.1 })) },
+    }),
+  ],
+  ['a price that the listing does not have', /不一致/, (_, draft) => resealed(draft, 0.1)],
+  [
+    'a changed fact',
+    /不一致/,
+    ({ title, ...capture }) => ({
+      ...capture,
+      title: { ...title, facts: title.facts.map(fact => ({ ...fact, value: '纯银' })) },
+    }),
+  ],
+  ['another product', /另一个商品/, capture => ({ ...capture, feishu_parent_record_id: 'rec999' })],
+  ['another listing', /另一个商品/, capture => ({ ...capture, builder_id: 'other' })],
+];
+
+test('a round is only made from what was confirmed of exactly this product, before it is published', async t => {
+  const { draft, create, act, send, invoke, plan_id, parent_record_id } = await withPreparedRound(t);
+  const capture = captureOf(draft, MUG);
+  for (const [name, reason, change] of REFUSED)
+    await assert.rejects(create(change(capture, draft), name), reason, name);
+  assert.equal((await create(capture)).plan_id, plan_id);
+  assert.equal((await act('v2_round_list', { parent_record_id })).rounds.length, 1);
+  assert.deepEqual(await send({ action: 'v2_binding_identity', plan_id }), {
+    content_only: false,
+    source_job_id: 'job-1',
+  });
+  await invoke('builder.authorize', { id: draft.id });
+  await assert.rejects(create(capture, 'later'), /已授权上架/);
+});
+
+test('words get into SKU texts only when the confirmed facts allow them', async t => {
+  const { act, send, words, state, plan_id, link, draft } = await withPreparedRound(t);
+  const entry = async () => (await state(plan_id)).sku.links['link-1'];
+  const answer = ({ token, payload }: SkuLine, result: object) =>
+    send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
+  let taken = 0;
+  const next = async (): Promise<SkuLine> => {
+    taken += 1;
+    return (await words(taken))[taken - 1] as SkuLine;
+  };
+  const proposed = ({ payload }: SkuLine) => {
+    assert.ok('operations' in payload);
+    assert.deepEqual(payload.source, captureOf(draft, MUG).sku);
+    return payload.operations[0]?.prefix;
+  };
+  await act('v2_generate', { plan_id, components: ['sku'] });
+  const first = await next();
+  assert.equal(proposed(first), '陶瓷');
+  await answer(first, { state: 'failed', error: '未证实' });
+  assert.deepEqual((await entry())?.failures, [{ dimension: 'value1', error: '未证实' }]);
+  const second = await next();
+  assert.notEqual(proposed(second), '陶瓷');
+  await answer(second, { state: 'completed', preview: {} });
+  const { payload } = await next();
+  assert.ok('candidate' in payload);
+  assert.equal(payload.candidate.prefix, proposed(second));
+  assert.deepEqual((await entry())?.failures, []);
+
+  // Nothing is allowed. The seller learns it, and the next try leaves the texts as they are.
+  const other = { ...link, plan_id: (await createAnother(send, draft)).plan_id };
+  await act('v2_generate', { plan_id: other.plan_id, components: ['sku'] });
+  const status = async () => (await state(other.plan_id)).sku.links['link-1']?.status.status;
+  while ((await status()) === 'generating') await answer(await next(), { state: 'failed', error: '未证实' });
+  assert.equal(await status(), 'failed');
+  await act('v2_generate', { ...other, component: 'sku', retry: true });
+  assert.equal(await status(), 'completed');
+});
+
+// biome-ignore lint/suspicious/noExplicitAny: the test reads the id of the round
+function createAnother(send: (payload: object) => Promise<any>, draft: Draft) {
+  return send({
+    ...{ action: 'v2_create', parent_record_id: draft.steps?.product?.id, store_record_ids: STORES },
+    ...{ link_count: 1, request_key: 'another', job_id: 'job-1' },
+    _trusted_electron_capture: captureOf(draft, MUG),
+  });
+}
+
+test('a round learns what its product is now, and says which titles rest on something else', async t => {
+  const { act, send, invoke, titles, state, plan_id, link, draft } = await withPreparedRound(t, {
+    link_count: 2,
+  });
+  await act('v2_generate', { plan_id, components: ['title'] });
+  await until(async () => (await titles()).every(Boolean));
+  const now = captureOf(draft, { 商品名称: '骨瓷咖啡杯', 材质: '骨瓷' });
+  const lent = { _trusted_electron_capture: now };
+  await assert.rejects(
+    send({ action: 'v2_bind', plan_id, _trusted_electron_capture: { ...now, builder_id: 'other' } }),
+    /另一个商品/,
+  );
+  await send({ action: 'v2_bind', plan_id, ...lent });
+  assert.match((await state(plan_id)).source_notice, /链接 1、2 的标题/);
+  await send({ action: 'v2_title', ...link, operation: 'regenerate', ...lent });
+  await until(async () => (await titles())[0]?.includes('骨瓷咖啡杯') === true);
+  assert.match((await state(plan_id)).source_notice, /链接 2 的标题/);
+
+  const preview = { provenance: { source_digest: now.sku.snapshot_digest }, rows: [] };
+  const words = { action: 'v2_sku', ...link };
+  await send({ ...words, operation: 'preview', ...lent, _trusted_electron_sku_preview: preview });
+  assert.deepEqual((await send({ ...words, operation: 'get' })).preview, preview);
+  await send({ action: 'v2_bind', plan_id, _trusted_electron_capture: captureOf(draft, MUG) });
+  assert.equal((await send({ ...words, operation: 'get' })).preview, undefined);
+
+  await invoke('builder.delete', { id: draft.id });
+  assert.equal((await state(plan_id)).source_blocked, true);
+});
+
+test('a round of another product takes over the images that are true of it', async t => {
+  const { act, send, orders, deliver, state, commit, plan_id, draft, link } = await withPreparedRound(t);
+  const selling_points = [{ text: '加厚杯壁', fact_ids: ['fact-特点'] }];
+  const bind = captureOf(draft, MUG, { selling_points });
+  await send({ action: 'v2_bind', plan_id, _trusted_electron_capture: bind });
+  const slots = ['image-1', 'image-3'];
+  for (const slot_id of slots) await act('v2_image', { ...link, operation: 'redraw', slot_id });
+  const made = await orders(2);
+  assert.match(made[1]?.payload.prompt ?? '', /加厚杯壁/);
+  for (const order of made) await deliver(order);
+
+  const clone = async (target: Draft, selling_points: { text: string; fact_ids: string[] }[]) => {
+    const { plan_id: copy } = await send({
+      ...{ action: 'v2_clone_frozen', source_plan_id: plan_id, target_job_id: 'job-1' },
+      target_parent_record_id: target.steps?.product?.id,
+      _trusted_electron_capture: captureOf(target, MUG, { selling_points }),
+    });
+    const images = (await state(copy)).images.links['link-1']?.slots ?? [];
+    return images.filter(({ current_version_id }) => current_version_id).map(({ slot_id }) => slot_id);
+  };
+  assert.deepEqual(await clone(await commit({ title: '同款马克杯' }), selling_points), slots);
+  assert.deepEqual(await clone(await commit({ title: '同款薄马克杯' }), []), ['image-1']);
+  assert.deepEqual(await clone(await commit({ title: '玻璃杯' }, 'glass'), selling_points), []);
+});
