@@ -13,6 +13,7 @@ import type {
   ProductWithFiles,
 } from '../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
+import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';
@@ -188,8 +189,6 @@ export interface Preparation {
 
 /** What the listing jobs need of the module for the sources of multi-link rounds. */
 export interface SkuSources {
-  freeze(job: ListingJob, draft: Draft): Promise<unknown>;
-  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
-  prepareValidation(id: string, payload: Payload): Promise<unknown>;
-  validationStatus(id: string, payload: Payload): Promise<unknown>;
+  freeze(job: ListingJob, draft: Draft): Promise<SourceCapture>;
+  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<SkuRulesPreview>;
 }

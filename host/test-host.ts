@@ -1,5 +1,4 @@
 import type { Host, ListingJobService, Workbench } from './collaborators.ts';
-import { modulesNotOpenYet } from './not-open-yet.ts';
 
 export type Call = unknown[];
 
@@ -28,7 +27,6 @@ export function standInHost(changes: Partial<Host> = {}) {
     validationSourceStatus: noted('source status'),
   };
   const host: Omit<Host, 'invoke' | 'screens'> = {
-    ...modulesNotOpenYet,
     root: '/nowhere',
     resources: '/nowhere/resources',
     appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },

@@ -10,9 +10,9 @@ import { requestFolder } from '../workbench/preparation/files/index.ts';
 import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
 import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
-import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { HostReader } from './product-reader.ts';
+import { skuSources as sources } from './rounds/sku-sources.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
@@ -55,7 +55,6 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 
 async function startWorkbench(surroundings: Surroundings) {
   const { paths, version, desktop, updates, images, invoke, productReader, log } = surroundings;
-  const { sources } = modulesNotOpenYet;
   const { root } = paths;
   const { channels, builtin, state, provider, oneclickProvider: production } = images;
   const hasTextKey = () =>

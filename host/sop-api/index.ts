@@ -137,8 +137,8 @@ export async function createService(
         throw refuse('任务尚未准备好身份绑定');
       return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
-    prepareValidationSource: sources.prepareValidation,
-    validationSourceStatus: sources.validationStatus,
+    prepareValidationSource: async () => Promise.reject(refuse('多链接功能尚未开放', 503)),
+    validationSourceStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
   };
 }
 
