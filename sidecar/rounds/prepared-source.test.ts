@@ -1,10 +1,17 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/frozen-source.ts';
+import type { MultiLinkTaskRow } from '../../contract/rounds/publishing.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
-import { STORES, sku } from '../drafts/test-draft.ts';
+import { messageOf } from '../../platform/failure.ts';
+import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
+import { openRecords } from '../database.ts';
+import { png, STORES, sku } from '../drafts/test-draft.ts';
+import { writeScript } from '../test-process.ts';
 import { captureOf } from './test-capture.ts';
+import { writeFinishedRound } from './test-finished-round.ts';
 import { type Line, until, withCommitted } from './test-round.ts';
 
 type SkuLine = Line<SkuPreviewRequest | SkuApplyRequest>;
@@ -87,8 +94,8 @@ for (const { facts, form, never } of PRODUCTS)
     }
   });
 
-/** The same, with the digests that a changed record would need. */
-const resealed = (draft: Draft, price: number) => {
+/** With the digests that belong to it. */
+const priced = (draft: Draft, price: number) => {
   const skus = draft.form.skus?.map(sku => ({ ...sku, price }));
   return captureOf({ ...draft, form: { ...draft.form, skus } }, MUG);
 };
@@ -102,7 +109,7 @@ const REFUSED: [string, RegExp, (capture: SourceCapture, draft: Draft) => Source
       sku: { ...sku, skus: sku.skus.map(sku => ({ ...sku, price: 0.1 })) },
     }),
   ],
-  ['a price that the listing does not have', /不一致/, (_, draft) => resealed(draft, 0.1)],
+  ['a price that the listing does not have', /不一致/, (_, draft) => priced(draft, 0.1)],
   [
     'a changed fact',
     /不一致/,
@@ -131,51 +138,46 @@ test('a round is only made from what was confirmed of exactly this product, befo
 });
 
 test('words get into SKU texts only when the confirmed facts allow them', async t => {
-  const { act, send, words, state, plan_id, link, draft } = await withPreparedRound(t);
+  const facts = { 商品名称: '洗脸毛巾', 材质: '纯棉', 特点: '柔软' };
+  const { act, send, words, state, plan_id, link } = await withPreparedRound(t, { facts });
   const entry = async () => (await state(plan_id)).sku.links['link-1'];
+  const next = async (count: number) => (await words(count))[count - 1] as SkuLine;
   const answer = ({ token, payload }: SkuLine, result: object) =>
     send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
-  let taken = 0;
-  const next = async (): Promise<SkuLine> => {
-    taken += 1;
-    return (await words(taken))[taken - 1] as SkuLine;
-  };
-  const proposed = ({ payload }: SkuLine) => {
-    assert.ok('operations' in payload);
-    assert.deepEqual(payload.source, captureOf(draft, MUG).sku);
-    return payload.operations[0]?.prefix;
+  /** As the host does. */
+  const judge = (line: SkuLine) => {
+    assert.ok('operations' in line.payload);
+    const { source, operations } = line.payload;
+    const prefix = operations[0]?.prefix;
+    try {
+      return { prefix, result: { state: 'completed', preview: preview(source, { operations }) } };
+    } catch (error) {
+      return { prefix, result: { state: 'failed', error: messageOf(error) } };
+    }
   };
   await act('v2_generate', { plan_id, components: ['sku'] });
-  const first = await next();
-  assert.equal(proposed(first), '陶瓷');
-  await answer(first, { state: 'failed', error: '未证实' });
-  assert.deepEqual((await entry())?.failures, [{ dimension: 'value1', error: '未证实' }]);
-  const second = await next();
-  assert.notEqual(proposed(second), '陶瓷');
-  await answer(second, { state: 'completed', preview: {} });
-  const { payload } = await next();
+  const first = judge(await next(1));
+  assert.deepEqual([first.prefix, first.result.state], ['纯棉', 'failed']);
+  await answer(await next(1), first.result);
+  assert.match((await entry())?.failures[0]?.error ?? '', /未证实/);
+  const second = judge(await next(2));
+  assert.deepEqual([second.prefix, second.result.state], ['柔软', 'completed']);
+  await answer(await next(2), second.result);
+  const { payload } = await next(3);
   assert.ok('candidate' in payload);
-  assert.equal(payload.candidate.prefix, proposed(second));
+  assert.equal(payload.candidate.prefix, '柔软');
   assert.deepEqual((await entry())?.failures, []);
 
-  // Nothing is allowed. The seller learns it, and the next try leaves the texts as they are.
-  const other = { ...link, plan_id: (await createAnother(send, draft)).plan_id };
-  await act('v2_generate', { plan_id: other.plan_id, components: ['sku'] });
-  const status = async () => (await state(other.plan_id)).sku.links['link-1']?.status.status;
-  while ((await status()) === 'generating') await answer(await next(), { state: 'failed', error: '未证实' });
-  assert.equal(await status(), 'failed');
-  await act('v2_generate', { ...other, component: 'sku', retry: true });
-  assert.equal(await status(), 'completed');
+  // With no word allowed, the seller learns it. The next try leaves the texts as they are.
+  await answer(await next(3), { state: 'failed', error: '写不进去' });
+  assert.equal((await entry())?.status.status, 'failed');
+  await act('v2_generate', { ...link, component: 'sku', retry: true });
+  for (let count = 4; (await entry())?.status.status === 'generating'; count += 1)
+    await answer(await next(count), { state: 'failed', error: '未证实' });
+  assert.deepEqual((await entry())?.failures, [{ dimension: 'value1', error: '未证实' }]);
+  await act('v2_generate', { ...link, component: 'sku', retry: true });
+  assert.equal((await entry())?.status.status, 'completed');
 });
-
-// biome-ignore lint/suspicious/noExplicitAny: the test reads the id of the round
-function createAnother(send: (payload: object) => Promise<any>, draft: Draft) {
-  return send({
-    ...{ action: 'v2_create', parent_record_id: draft.steps?.product?.id, store_record_ids: STORES },
-    ...{ link_count: 1, request_key: 'another', job_id: 'job-1' },
-    _trusted_electron_capture: captureOf(draft, MUG),
-  });
-}
 
 test('a round learns what its product is now, and says which titles rest on something else', async t => {
   const { act, send, invoke, titles, state, plan_id, link, draft } = await withPreparedRound(t, {
@@ -229,4 +231,40 @@ test('a round of another product takes over the images that are true of it', asy
   assert.deepEqual(await clone(await commit({ title: '同款马克杯' }), selling_points), slots);
   assert.deepEqual(await clone(await commit({ title: '同款薄马克杯' }), []), ['image-1']);
   assert.deepEqual(await clone(await commit({ title: '玻璃杯' }, 'glass'), selling_points), []);
+});
+
+test('a started round publishes the texts and prices that were confirmed', async t => {
+  const { root, send, state, draft, parent_record_id } = await withPreparedRound(t, {
+    form: { store_ids: STORES, skus: [sku('白', { price: 39.9 }), sku('黑', { price: 42.5 })] },
+  });
+  writeScript(root, { step_ms: 5 });
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const plan_id = await writeFinishedRound(root, records, {
+    ...{ parent_record_id, store_record_ids: STORES, link_count: 2 },
+    _trusted_electron_capture: captureOf(draft, MUG),
+    photo: async shade => png(`image ${shade}`),
+  });
+  records.close();
+  const reply = await send({
+    ...{ action: 'v2_task_start', store_record_ids: STORES, mode: '立即', scheduled_at: null },
+    ...{ selections: [{ plan_id, link_ids: ['link-1', 'link-2'] }], start_request_id: 'start' },
+  });
+  assert.equal(reply.start_confirmed, true);
+  const { snapshot, source_notice } = await state(plan_id);
+  assert.equal(source_notice, '');
+  for (const { sku_rows } of snapshot?.links ?? [])
+    assert.deepEqual(
+      sku_rows.map(({ code, value1, price }) => [code, value1, price]),
+      [
+        ['白', '白', 39.9],
+        ['黑', '黑', 42.5],
+      ],
+    );
+  assert.equal(snapshot?.links.length, 2);
+  await assert.rejects(send({ action: 'v2_bind', plan_id }), /已冻结/);
+  const { publish_date } = draft.form;
+  const read = async () => (await send({ action: 'v2_task_list', publish_date })).rows;
+  await until(async () =>
+    (await read()).some((row: MultiLinkTaskRow) => row.plan_id === plan_id && row.state === 'success'),
+  );
 });

@@ -2,8 +2,9 @@ import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import { PRODUCT_NAME } from '../../contract/known-properties.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import type { OfRound, Trusted } from '../../contract/rounds/actions.ts';
-import type { FrozenSku, SkuInput, SourceCapture, TitleInput } from '../../contract/rounds/frozen-source.ts';
+import type { FrozenSku, SourceCapture, TitleInput } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
+import { hasOwnDigests } from '../../platform/source-digests.ts';
 import type { Kind, Records } from '../database.ts';
 import { factsForAll } from '../drafts/product-words.ts';
 import { listedDrafts } from '../drafts/records.ts';
@@ -37,7 +38,7 @@ export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCaptu
     throw refuse('这是另一个商品的资料，不能用在这里', 'other_product');
   const isWhole = [title, sku].every(
     input =>
-      input.source_job_id === source_job_id && input.source_builder_id === builder_id && isUnchanged(input),
+      input.source_job_id === source_job_id && input.source_builder_id === builder_id && hasOwnDigests(input),
   );
   const isNamed =
     producer_digests.title_input_v3 === title.snapshot_digest &&
@@ -46,19 +47,6 @@ export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCaptu
   if (!isWhole || !isNamed || !isListed)
     throw refuse('商品资料和已确认的不一致，请重新读取后再试', 'capture_changed');
   return capture;
-}
-
-function isUnchanged({
-  facts_digest,
-  sku_digest,
-  snapshot_digest,
-  ...content
-}: TitleInput | SkuInput): boolean {
-  return (
-    canonicalDigest(content.facts) === facts_digest &&
-    canonicalDigest(content.skus) === sku_digest &&
-    canonicalDigest(content) === snapshot_digest
-  );
 }
 
 function frozenSku(sku: DraftSku): FrozenSku {

@@ -1,6 +1,12 @@
 import type { Draft } from '../../contract/drafts.ts';
-import type { FrozenFact, SkuInput, SourceCapture, TitleInput } from '../../contract/rounds/frozen-source.ts';
-import { canonicalDigest } from '../../platform/digest.ts';
+import type {
+  FrozenFact,
+  SkuInput,
+  SourceCapture,
+  SourceDigests,
+  TitleInput,
+} from '../../contract/rounds/frozen-source.ts';
+import { withDigests } from '../../platform/source-digests.ts';
 
 /** What the host lends of a product with these confirmed facts. `changes` are made before it is sealed. */
 export function captureOf(
@@ -22,7 +28,7 @@ export function captureOf(
     ...{ builder_revision: revision, category: [category1, category2, category3], facts },
   };
   const names = facts.filter(({ id }) => id === 'product-name');
-  const titleInput = sealed<TitleInput>({
+  const titleInput = withDigests<Omit<TitleInput, keyof SourceDigests>>({
     ...source,
     ...{ contract: 'title-input-v3', job_id: 'job-1', builder_id: id, title, selling_points },
     confirmed_facts: facts.map(({ id, value }) => ({ fact_id: id, concept: value, confirmed: true })),
@@ -32,7 +38,7 @@ export function captureOf(
       ...{ id: `fact:${id}`, text: value, source: 'confirmed_fact', fact_id: id },
     })),
   });
-  const skuInput = sealed<SkuInput>({
+  const skuInput = withDigests<Omit<SkuInput, keyof SourceDigests>>({
     ...source,
     ...{ contract: 'sku-input-v2', specs: [spec1, spec2], sku_text_rules: null },
     ...{ fact_sources: [], adopted_sku_copy: [] },
@@ -51,16 +57,4 @@ export function captureOf(
       sku_input_v2: skuInput.snapshot_digest,
     },
   };
-}
-
-function sealed<Input extends TitleInput | SkuInput>(
-  content: Omit<Input, 'facts_digest' | 'sku_digest' | 'snapshot_digest'>,
-): Input {
-  const { facts, skus } = content as unknown as Input;
-  return {
-    ...content,
-    facts_digest: canonicalDigest(facts),
-    sku_digest: canonicalDigest(skus),
-    snapshot_digest: canonicalDigest(content),
-  } as Input;
 }
