@@ -90,19 +90,16 @@ export function cloneRound(request: RoundContent<'v2_clone_frozen'>, sidecar: Si
     ...{ parent_record_id, _trusted_electron_capture },
     store_record_ids: original.store_record_ids,
   };
-  const { plan_id } = makeRound(product, links.length, sidecar);
-  const round = findRound(records, { plan_id });
+  const round = makeRound(product, links.length, sidecar);
+  // Only products with the same photos look alike.
   const photos = productDraft(records, round).assets.map(({ sha256 }) => sha256);
-  const isSameThing = original.source.references.every(({ sha256 }) => photos.includes(sha256));
-  for (const [index, link] of linksOf(records, round).entries()) {
-    const { active, images } = links[index] as StoredLink;
-    const slots = images.slots.map(slot => withTrueVersions(slot, round.source, records));
-    saveLink(records, {
-      ...{ ...link, active },
-      images: isSameThing ? { ...link.images, slots, order: images.order } : link.images,
-    });
-  }
-  return { plan_id, state: stateOf(findRound(records, { plan_id }), records) };
+  if (original.source.references.every(({ sha256 }) => photos.includes(sha256)))
+    for (const [index, link] of linksOf(records, round).entries()) {
+      const { active, images } = links[index] as StoredLink;
+      const slots = images.slots.map(slot => withTrueVersions(slot, round.source, records));
+      saveLink(records, { ...link, active, images: { ...link.images, slots, order: images.order } });
+    }
+  return { plan_id: round.plan_id, state: stateOf(findRound(records, round), records) };
 }
 
 /** An image may say in writing what isn't true of the other product. */

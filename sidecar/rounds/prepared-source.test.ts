@@ -204,6 +204,9 @@ test('a round learns what its product is now, and says which titles rest on some
   await send({ action: 'v2_bind', plan_id, _trusted_electron_capture: captureOf(draft, MUG) });
   assert.equal((await send({ ...words, operation: 'get' })).preview, undefined);
 
+  const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
+  const { source_job_id } = await send({ action: 'v2_binding_identity', plan_id: copy.plan_id });
+  assert.equal(source_job_id, 'job-1');
   await invoke('builder.delete', { id: draft.id });
   assert.equal((await state(plan_id)).source_blocked, true);
 });

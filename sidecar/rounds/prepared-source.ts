@@ -100,7 +100,8 @@ export function renewCapture(request: OfRound & Partial<Trusted>, { records }: S
   const earlier = readCapture(records, round);
   if (earlier?.title.snapshot_digest === capture.title.snapshot_digest) return;
   saveCapture(records, round, capture);
-  saveRound(records, { ...round, source: withCapture(round.source, capture) });
+  const source = withCapture(round.source, capture);
+  saveRound(records, { ...round, source, revision: round.revision + 1 });
   if (earlier?.title.facts_digest === capture.title.facts_digest) return;
   const facts = factsOfCapture(capture);
   const withFacts = ({ form, preparation }: TextsOfLink) => ({
