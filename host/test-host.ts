@@ -21,8 +21,8 @@ export function standInHost(changes: Partial<Host> = {}) {
     check: noted('check'),
     execute: noted('execute'),
     publishDraft: noted('publish'),
-    freezeSource: async job => `frozen ${job}`,
-    previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
+    freezeSource: async job => `frozen ${job}` as never,
+    previewSkuCopy: async (job, rules) => `preview ${job} ${rules}` as never,
     prepareValidationSource: noted('prepare source'),
     validationSourceStatus: noted('source status'),
   };

@@ -12,7 +12,6 @@ import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
 import type { Paths } from './paths.ts';
 import type { HostReader } from './product-reader.ts';
-import { skuSources as sources } from './rounds/sku-sources.ts';
 import type { Router } from './router/index.ts';
 import { createService } from './sop-api/index.ts';
 import { type LocalApi, startLocalApi } from './sop-api-server/index.ts';
@@ -73,7 +72,7 @@ async function startWorkbench(surroundings: Surroundings) {
   };
   const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn, isGone });
   const confirm = confirmationDialogs(desktop);
-  const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
+  const jobs = await createService({ root, version, invoke, confirm, channels, oneclick });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();

@@ -4,7 +4,6 @@ import { storeOptions } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
-import { confirmationOf } from '../../workbench/preparation/test-product.ts';
 import { openProductEntry } from '../sop-workbench/product-entry.ts';
 import { BY_ITSELF } from './test-hand-over.ts';
 import { drawImages, reviewImages } from './test-order.ts';
@@ -25,31 +24,14 @@ const LISTING = {
   spec2: '数量',
 };
 
-/** A product that was started from a template, planned by a model and adopted, with its images and its product record. */
-export async function openBound(t: TestContext) {
-  const opened = await openService(t);
-  const { root, invoke, route, service } = opened;
-  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
-  const bytes = await writeTemplate({
-    商品: [
-      ['材质', '高硼硅玻璃', ''],
-      ['特点', '盖子密封', ''],
-    ],
-    SKU: [
-      ['640ML', 'ml', 3, '带盖', 39.9, 800, '', '', '', 'B-1', '', ''],
-      ['1040ML', 'ml', 1, '带盖', 49.9, 800, '', '', '', '', '', ''],
-    ],
-  });
-  const { token: template_token } = await entry.templatePreview({
-    name: '保鲜盒.xlsx',
-    data: bytes.toString('base64'),
-  });
-  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
-  const { id } = (await entry.start({
-    ...{ request_id: 'q1', name: '玻璃保鲜盒', template_token, materials: '', attachments: [photo] },
-    ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
-  })) as ProductView;
+/** Creates a product, and answers its id. */
+type Start = (opened: Awaited<ReturnType<typeof openService>>) => Promise<string>;
 
+/** A product that a model has planned, with its images and its product record. The seller has adopted all of it. */
+export async function openBound(t: TestContext, start: Start = fromTemplate) {
+  const opened = await openService(t);
+  const { root, route } = opened;
+  const id = await start(opened);
   const path = `preparation-jobs/${id}`;
   const read = () => route<ProductView>('GET', path);
   async function act<T = ProductView>(action: string, body: Payload = {}): Promise<T> {
@@ -88,9 +70,27 @@ export async function openBound(t: TestContext) {
   const listing = `listing-jobs/${id}`;
   await route('POST', `${listing}/check`, { revision: (await read()).revision });
   await route('POST', `${listing}/prepare-bind`, { revision: (await read()).revision, confirmed: true });
-  const { preparation } = service.get(id);
-  const draft = await invoke('builder.get', { id: builder_id });
-  const confirmed = confirmationOf({ revision: preparation?.revision ?? 0 }, draft);
-  await service.inTurn(id, save => save({ preparation: { ...preparation, confirmed } }));
   return { ...opened, id, builder_id };
 }
+
+const fromTemplate: Start = async ({ root, invoke, service }) => {
+  const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
+  const bytes = await writeTemplate({
+    商品: [
+      ['材质', '高硼硅玻璃', ''],
+      ['特点', '盖子密封', ''],
+    ],
+    SKU: [
+      ['640ML', 'ml', 3, '带盖', 39.9, 800, '', '', '', 'B-1', '', ''],
+      ['1040ML', 'ml', 1, '带盖', 49.9, 800, '', '', '', '', '', ''],
+    ],
+  });
+  const file = { name: '保鲜盒.xlsx', data: bytes.toString('base64') };
+  const { token: template_token } = await entry.templatePreview(file);
+  const photo = { ...(await testPhoto('正面.png')), role: 'product_primary' as const };
+  const { id } = (await entry.start({
+    ...{ request_id: 'q1', name: '玻璃保鲜盒', template_token, materials: '', attachments: [photo] },
+    ...({ image_system_version: 2, image_plan_start: 'system_default' } as const),
+  })) as ProductView;
+  return id;
+};

@@ -7,6 +7,7 @@ import type { PlannedSkuText, ProductPlan } from '../../contract/product-plan.ts
 import type { FactSource, FrozenFact, SkuInput } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { skuFactIds } from './sku-fact-ids.ts';
 
 /** A product as its seller has confirmed it, with all that its titles and its SKUs may rest on. */
 export interface ConfirmedProduct {
@@ -49,8 +50,7 @@ export function isConfirmed(
 export function readConfirmed(job: ListingJob, draft: Draft, use: '标题' | 'SKU'): ConfirmedProduct {
   const { id, builder_id, preparation } = job;
   const { form, revision: builder_revision } = draft;
-  if (!id || !builder_id || !preparation || !form)
-    throw refuse(`${use}事实输入缺少商品准备任务或Builder资料`);
+  if (!builder_id || !preparation) throw refuse(`${use}事实输入缺少商品准备任务或Builder资料`);
   const { state, adopted, revision: plan_revision, adopted_at } = preparation.operation_plan ?? {};
   if (state !== '已采用方案' || !adopted) throw refuse(`商品方案尚未采用，不能创建${use}事实输入`);
   if (adopted.schema_version !== 1) throw refuse('已采用商品方案版本无效');
@@ -60,7 +60,9 @@ export function readConfirmed(job: ListingJob, draft: Draft, use: '标题' | 'SK
     throw refuse('商品准备资料未按当前Builder版本确认');
 
   const facts = frozenFacts(preparation.facts);
-  const { category1 = '', category2 = '', category3 = '', skus = [] } = form;
+  const { category1 = '', category2 = '', category3 = '' } = form;
+  // With a single specification, local programs may leave out the second text.
+  const skus = (form.skus ?? []).map(sku => ({ ...sku, value2: sku.value2 ?? '' }));
   requireNamedSkus(skus);
   return {
     origin: {
@@ -82,7 +84,7 @@ export function readConfirmed(job: ListingJob, draft: Draft, use: '标题' | 'SK
       source_revision: fact.source_revision ?? revision,
     })),
     skus,
-    sku_copy: copyOfSkus(adopted, skus, facts),
+    sku_copy: copyOfSkus(preparation, skus),
   };
 }
 
@@ -108,15 +110,17 @@ function frozenFacts(facts: ProductFact[] = []): FrozenFact[] {
 function requireNamedSkus(skus: DraftSku[]): void {
   if (skus.length === 0 || new Set(skus.map(({ id }) => id)).size < skus.length)
     throw refuse('SKU为空或SKU身份重复');
-  for (const [index, { id, code, value1, value2 }] of skus.entries()) {
-    const areTexts = typeof value1 === 'string' && typeof value2 === 'string';
-    if (!isFilled(id) || !isFilled(code) || !areTexts)
-      throw refuse(`第${index + 1}个SKU缺少编码或规格文字，请在商品填写页补齐`);
-  }
+  const unnamed = skus.findIndex(({ id, code, value1 }) => ![id, code, value1].every(isFilled));
+  if (unnamed >= 0) throw refuse(`第${unnamed + 1}个SKU缺少编码或规格文字，请在商品填写页补齐`);
 }
 
-/** The plan's texts have to be those of the SKUs. The seller's own texts, and those of a template, rest on no fact. */
-function copyOfSkus({ sku_copy = [] }: ProductPlan, skus: DraftSku[], facts: FrozenFact[]): PlannedSkuText[] {
+/**
+ * The plan's texts have to be those of the SKUs. For a SKU of a source table, a fact says them. The seller's own texts, and those
+ * of a template, rest on none.
+ */
+function copyOfSkus(preparation: PreparationRecord, skus: DraftSku[]): PlannedSkuText[] {
+  const { facts = [], operation_plan } = preparation;
+  const { sku_copy = [] } = operation_plan?.adopted ?? {};
   const known = new Set(facts.map(({ id }) => id));
   const isCopyOf = (row: PlannedSkuText, { value1, value2 }: DraftSku) =>
     Object.keys(row).every(key => COPY_FIELDS.includes(key)) &&
@@ -124,11 +128,10 @@ function copyOfSkus({ sku_copy = [] }: ProductPlan, skus: DraftSku[], facts: Fro
     row.value2 === value2 &&
     row.fact_ids.every(id => known.has(id));
   const rows = new Map(sku_copy.map(row => [row.id, row]));
-  const fits = skus.every(sku => {
+  return skus.map(sku => {
     const row = rows.get(sku.id);
-    return row && isCopyOf(row, sku);
+    if (!row || !isCopyOf(row, sku) || sku_copy.length !== skus.length)
+      throw refuse('已采用SKU方案未逐条绑定当前SKU、规格和确认事实');
+    return row.fact_ids.length > 0 ? row : { ...row, fact_ids: skuFactIds(preparation, sku) };
   });
-  if (!fits || sku_copy.length !== skus.length)
-    throw refuse('已采用SKU方案未逐条绑定当前SKU、规格和确认事实');
-  return sku_copy;
 }

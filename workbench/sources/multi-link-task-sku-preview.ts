@@ -11,7 +11,7 @@ import {
 } from '../../contract/sop-sku-limits.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
-import { hasOwnDigests } from '../../platform/source-digests.ts';
+import { isUnchanged } from '../../platform/source-digests.ts';
 import { provenanceOf, readMode, type WordsRule } from './sku-preview-provenance.ts';
 import { claimsOf } from './sop-sku-copy/claims.ts';
 import { PREVIEW_WARNINGS } from './sop-sku-copy/preview.ts';
@@ -57,11 +57,12 @@ function requireIntact(source: SkuInput): void {
     new Set(skus.map(sku => sku?.id)).size === skus.length &&
     skus.every(
       sku =>
+        isRecord(sku) &&
         HARD_FIELDS.every(key => Object.hasOwn(sku, key)) &&
         DIMENSIONS.every(dimension => typeof sku[dimension] === 'string'),
     );
   if (!isComplete) throw refuse('SKU来源内容不完整');
-  if (!hasOwnDigests(source)) throw refuse('SKU来源摘要无效');
+  if (!isUnchanged(source)) throw refuse('SKU来源摘要无效');
 }
 
 function readWords(operations: unknown, { skus, specs }: SkuInput): WordsRule[] {

@@ -52,8 +52,7 @@ export function capture(job: ListingJob, draft: Draft): TitleInput {
   return frozen(structuredClone(input));
 }
 
-function titleSku({ id, code, value1, value2, source_sku_code }: DraftSku, index: number): TitleSku {
-  if (!value1) throw refuse(`第${index + 1}个SKU缺少规格文字，请在商品填写页补齐`);
+function titleSku({ id, code, value1, value2, source_sku_code }: DraftSku): TitleSku {
   return { id, code, value1, value2, ...(source_sku_code && { source_sku_code }) };
 }
 
