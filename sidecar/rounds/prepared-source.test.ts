@@ -10,7 +10,7 @@ import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts'
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
 import { writeScript } from '../test-process.ts';
-import { captureOf } from './test-capture.ts';
+import { captureOf, wholeTitle } from './test-capture.ts';
 import { writeFinishedRound } from './test-finished-round.ts';
 import { type Line, until, withCommitted } from './test-round.ts';
 
@@ -23,7 +23,8 @@ async function withPreparedRound(
   t: TestContext,
   { facts = MUG, form = {}, link_count = 1 }: Partial<Prepared> = {},
 ) {
-  const product = await withCommitted(t, form);
+  const title = wholeTitle(form.title ?? '马克杯');
+  const product = await withCommitted(t, { ...form, title });
   const { draft, parent_record_id, send } = product;
   const create = (capture: SourceCapture, request_key = 'first') =>
     send({
@@ -131,7 +132,7 @@ test('a round is only made from what was confirmed of exactly this product, befo
   assert.equal((await act('v2_round_list', { parent_record_id })).rounds.length, 1);
   assert.deepEqual(await send({ action: 'v2_binding_identity', plan_id }), {
     content_only: false,
-    source_job_id: 'job-1',
+    source_job_id: 'job',
   });
   await invoke('builder.authorize', { id: draft.id });
   await assert.rejects(create(capture, 'later'), /已授权上架/);
@@ -206,15 +207,15 @@ test('a round learns what its product is now, and says which titles rest on some
 
   const copy = await act('v2_clone_editable', { source_plan_id: plan_id, request_key: 'copy' });
   const { source_job_id } = await send({ action: 'v2_binding_identity', plan_id: copy.plan_id });
-  assert.equal(source_job_id, 'job-1');
+  assert.equal(source_job_id, 'job');
   await invoke('builder.delete', { id: draft.id });
   assert.equal((await state(plan_id)).source_blocked, true);
 });
 
 test('a round of another product takes over the images that are true of it', async t => {
   const { act, send, orders, deliver, state, commit, plan_id, draft, link } = await withPreparedRound(t);
-  const selling_points = [{ text: '加厚杯壁', fact_ids: ['fact-特点'] }];
-  const bind = captureOf(draft, MUG, { selling_points });
+  const selling_points = [{ text: '加厚杯壁', fact_ids: ['特点'] }];
+  const bind = captureOf(draft, MUG, selling_points);
   await send({ action: 'v2_bind', plan_id, _trusted_electron_capture: bind });
   const slots = ['image-1', 'image-3'];
   for (const slot_id of slots) await act('v2_image', { ...link, operation: 'redraw', slot_id });
@@ -224,16 +225,16 @@ test('a round of another product takes over the images that are true of it', asy
 
   const clone = async (target: Draft, selling_points: { text: string; fact_ids: string[] }[]) => {
     const { plan_id: copy } = await send({
-      ...{ action: 'v2_clone_frozen', source_plan_id: plan_id, target_job_id: 'job-1' },
+      ...{ action: 'v2_clone_frozen', source_plan_id: plan_id, target_job_id: 'job' },
       target_parent_record_id: target.steps?.product?.id,
-      _trusted_electron_capture: captureOf(target, MUG, { selling_points }),
+      _trusted_electron_capture: captureOf(target, MUG, selling_points),
     });
     const images = (await state(copy)).images.links['link-1']?.slots ?? [];
     return images.filter(({ current_version_id }) => current_version_id).map(({ slot_id }) => slot_id);
   };
-  assert.deepEqual(await clone(await commit({ title: '同款马克杯' }), selling_points), slots);
-  assert.deepEqual(await clone(await commit({ title: '同款薄马克杯' }), []), ['image-1']);
-  assert.deepEqual(await clone(await commit({ title: '玻璃杯' }, 'glass'), selling_points), []);
+  assert.deepEqual(await clone(await commit({ title: wholeTitle('同款马克杯') }), selling_points), slots);
+  assert.deepEqual(await clone(await commit({ title: wholeTitle('同款薄马克杯') }), []), ['image-1']);
+  assert.deepEqual(await clone(await commit({ title: wholeTitle('玻璃杯') }, 'glass'), selling_points), []);
 });
 
 test('a started round publishes the texts and prices that were confirmed', async t => {

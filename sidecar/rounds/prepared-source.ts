@@ -1,10 +1,9 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
-import { PRODUCT_NAME } from '../../contract/known-properties.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import type { OfRound, Trusted } from '../../contract/rounds/actions.ts';
-import type { FrozenSku, SourceCapture, TitleInput } from '../../contract/rounds/frozen-source.ts';
+import type { FrozenSku, SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
-import { hasOwnDigests } from '../../platform/source-digests.ts';
+import { isUnchanged } from '../../platform/source-digests.ts';
 import type { Kind, Records } from '../database.ts';
 import { factsForAll } from '../drafts/product-words.ts';
 import { listedDrafts } from '../drafts/records.ts';
@@ -27,8 +26,6 @@ import { generalPoints, productDraft } from './source.ts';
 /** What prepared products have lent their rounds, apart from these because it is large. */
 const CAPTURES: Kind<SourceCapture> = { name: 'round_captures' };
 
-const NAME_FIELDS = ['商品名称', '商品名'];
-
 /** What the host lends with a request. Refused unless it says the same as the listing. */
 export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCapture | undefined {
   const { _trusted_electron_capture: capture } = request;
@@ -38,7 +35,7 @@ export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCaptu
     throw refuse('这是另一个商品的资料，不能用在这里', 'other_product');
   const isWhole = [title, sku].every(
     input =>
-      input.source_job_id === source_job_id && input.source_builder_id === builder_id && hasOwnDigests(input),
+      input.source_job_id === source_job_id && input.source_builder_id === builder_id && isUnchanged(input),
   );
   const isNamed =
     producer_digests.title_input_v3 === title.snapshot_digest &&
@@ -63,17 +60,15 @@ export function requireBound({ state }: Draft): void {
 /** The source of a round, with what was confirmed about the product in place of what its listing tells. */
 export function withCapture(source: FrozenSource, capture: SourceCapture): FrozenSource {
   const { source_job_id: job_id, title } = capture;
-  const isName = ({ fact_id }: TitleInput['critical_concept_details'][number]) =>
-    fact_id === PRODUCT_NAME ||
-    title.facts.some(({ id, field }) => id === fact_id && NAME_FIELDS.includes(field.trim()));
-  const concepts = title.critical_concept_details;
-  const named = concepts.some(isName) ? concepts.filter(isName) : concepts;
+  const concepts = title.facts.filter(({ id }) => title.critical_concepts.includes(id));
+  // Others only have to stand in titles, and may not say what the product is.
+  const names = concepts.filter(({ requires }) => !requires);
   const general = new Set(factsForAll(factsOfCapture(capture), title.skus).map(({ id }) => id));
   const points = title.selling_points.filter(({ fact_ids }) => fact_ids.every(id => general.has(id)));
   return {
     ...source,
     selling_points: generalPoints(points, title.skus),
-    prepared: { job_id, names: named.map(({ text }) => text) },
+    prepared: { job_id, names: (names.length > 0 ? names : concepts).map(({ value }) => value) },
   };
 }
 
