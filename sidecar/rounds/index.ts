@@ -30,7 +30,8 @@ import {
   startPending,
   updatePending,
 } from './publishing/pending-tasks.ts';
-import { cancelStart, pauseStart, reconcile, retryLink, startLinks } from './publishing/starts.ts';
+import { cancelStart, pauseStart, reconcile, retryLink } from './publishing/started-links.ts';
+import { startLinks } from './publishing/starts.ts';
 import { listRounds } from './publishing/table.ts';
 import {
   begin,
