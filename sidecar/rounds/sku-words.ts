@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type { SkuPreviewRequest } from '../../contract/rounds/frozen-source.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
@@ -14,6 +15,7 @@ import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { isOpen } from './link-summary.ts';
+import { readCapture } from './prepared-source.ts';
 import {
   begin,
   findRound,
@@ -51,7 +53,10 @@ export function retryTexts(link: StoredLink, records: Records): StoredLink {
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
   const status = { status: 'waiting', error: '' } as const;
-  return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
+  return {
+    ...begin(link, ['sku']),
+    sku: { ...{ status, left, failures: [], asked: null }, refused: sku.refused },
+  };
 }
 
 /** Which of the two SKU texts can get words: those that every SKU has. */
@@ -77,10 +82,14 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
     candidate_receipts: { ...candidate_receipts, [dimension]: receipt },
   };
   saveTexts(records, link, { ...texts, preparation });
-  const request_id = `sku-auto-${randomUUID().replaceAll('-', '')}`;
-  const asked: SkuAsked = { request_id, token: randomUUID(), dimension, heard_at: 0 };
+  const judging = readCapture(records, link) !== undefined;
   const status = { status: 'generating', error: '' } as const;
-  return sendWords({ ...link, sku: { ...sku, status, asked } }, sidecar);
+  return sendWords({ ...link, sku: { ...sku, status, asked: newRequest(dimension, judging) } }, sidecar);
+}
+
+function newRequest(dimension: SkuDimension, judging: boolean): SkuAsked {
+  const request_id = `sku-auto-${randomUUID().replaceAll('-', '')}`;
+  return { request_id, token: randomUUID(), dimension, judging, heard_at: 0 };
 }
 
 /** Sends proposed words to the host, once more when it hasn't answered. It takes each proposal only once. */
@@ -89,17 +98,25 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { asked } = link.sku;
   if (!asked) return link;
   const { plan_id, link_id } = link;
-  const { request_id, token, dimension } = asked;
+  const { request_id, token, dimension, judging } = asked;
   // Only when it is safely stored: otherwise the host finds no such proposal.
   setImmediate(() => {
     if (readLink(records, plan_id, link_id)?.sku.asked?.request_id !== request_id) return;
     const { preparation } = readTexts(records, link);
+    const candidate = proposed(preparation, dimension);
+    const source = judging && readCapture(records, link)?.sku;
+    if (source) {
+      const operations = [{ dimension, conditions: '', ...candidate }];
+      const payload: SkuPreviewRequest = { request_id, source, operations };
+      sidecar.emit({ type: 'multi_link.sku_preview_request', token, payload });
+      return;
+    }
     const payload: SkuApplyRequest = {
       mode: 'auto_apply',
       ...{ request_id, plan_id, link_id, dimension },
       auto_id: request_id.replace('sku-auto-', 'sku-auto.'),
       candidate_request_id: preparation.candidate_receipts?.[dimension]?.request_id ?? '',
-      candidate: preparation.sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' },
+      candidate,
       source_digest: findRound(records, link).source.source_digest,
     };
     sidecar.emit({ type: 'multi_link.sku_preview_request', token, payload });
@@ -107,9 +124,13 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   return { ...link, sku: { ...link.sku, asked: { ...asked, heard_at: Date.now() } } };
 }
 
+function proposed({ sku_copy_candidates }: LinkPreparation, dimension: SkuDimension): SkuCopyCandidate {
+  return sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' };
+}
+
 /** Each link gets other words. */
 function wordsFor(
-  { display_index }: StoredLink,
+  { display_index, sku }: StoredLink,
   { form, preparation }: StoredTexts,
   dimension: SkuDimension,
 ): SkuCopyCandidate | undefined {
@@ -122,7 +143,7 @@ function wordsFor(
     const order = orderOf(request, form, { ...preparation, facts });
     // The second text only gets words that say something. A single character, such as "新", says too much.
     const words = wordsAround(order, dimension === 'value2').filter(
-      ({ prefix = '' }) => [...prefix].length > 1,
+      ({ prefix }) => [...prefix].length > 1 && !sku.refused?.includes(prefix),
     );
     return words[(display_index - 1) % words.length];
   } catch {
@@ -133,8 +154,9 @@ function wordsFor(
 
 export function takeSkuResult(
   { token, request_id, result }: { token: string; request_id: string; result: SkuRequestResult },
-  { records }: Sidecar,
+  sidecar: Sidecar,
 ): void {
+  const { records } = sidecar;
   const id = requiredText({ request_id }, 'request_id');
   const links = readRounds(records).flatMap(round => (round.working ? linksOf(records, round) : []));
   const link = links.find(({ sku }) => sku.asked?.request_id === id && sku.asked.token === token);
@@ -148,8 +170,21 @@ export function takeSkuResult(
     saveLink(records, { ...link, sku: { ...sku, asked: null } });
     return;
   }
-  const { dimension } = link.sku.asked;
-  const failures = error === COLUMN_TOUCHED ? sku.failures : [...sku.failures, { dimension, error }];
+  const { dimension, judging } = link.sku.asked;
+  const others = sku.failures.filter(failure => failure.dimension !== dimension);
+  if (judging && result.state === 'completed') {
+    const allowed = { ...sku, failures: others, asked: newRequest(dimension, false) };
+    saveLink(records, sendWords({ ...link, sku: allowed }, sidecar));
+    return;
+  }
+  const failures = error === COLUMN_TOUCHED ? others : [...others, { dimension, error }];
+  if (judging) {
+    // Other words may be allowed. The failure stays when there are none.
+    const { prefix } = proposed(readTexts(records, link).preparation, dimension);
+    const refused = [...(sku.refused ?? []), prefix];
+    saveLink(records, { ...link, sku: { ...sku, failures, refused, asked: null } });
+    return;
+  }
   saveLink(records, withoutAsked({ ...link, sku: { ...sku, failures } }, { dimension }));
 }
 
