@@ -30,7 +30,7 @@ export async function approveListing(
   job: ListingJob,
   revision: unknown,
   mode: 'execute' | 'prepare_bind',
-  examine: (draft: Draft) => Promise<void> = async () => {},
+  examine: (draft: Draft) => void = () => {},
 ): Promise<Approved> {
   if (mayHaveRecord(job)) throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
   if (job.state !== 'checked') throw refuse('任务尚未通过检查，请先完成检查');
@@ -38,11 +38,11 @@ export async function approveListing(
   const known: KnownDigests = new Map();
   const shown = await readChecked(service, job, known);
   requireEditing(shown, revision);
-  await examine(shown);
+  examine(shown);
   const store = await requireAgreement(service, shown, mode, job.check?.warnings);
   // The draft may have changed while the seller decided.
   const draft = await readChecked(service, job, known);
-  await examine(draft);
+  examine(draft);
   return { draft, store };
 }
 

@@ -15,7 +15,7 @@ export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage'
 /** What somebody else wants of a binding. */
 interface Wishes {
   /** Fails when the listing isn't fit for it. */
-  examine(job: ListingJob, draft: Draft): Promise<void>;
+  examine(job: ListingJob, draft: Draft): void;
   /** What the job notes, too, before its record is created. */
   notes: Partial<ListingJob>;
 }
@@ -31,15 +31,15 @@ export async function bindInTurn(
   id: string,
   body: Payload,
   save: Save,
-  { examine, notes }: Wishes = { examine: async () => {}, notes: {} },
+  { examine, notes }: Wishes = { examine: () => {}, notes: {} },
 ): Promise<BindAnswer> {
   const job = service.preparation.jobs.get(id);
   if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
   if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
   if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
-  const approval = await approveListing(service, job, body.revision, 'prepare_bind', async draft => {
-    await requireLendable(service, job, draft);
-    await examine(job, draft);
+  const approval = await approveListing(service, job, body.revision, 'prepare_bind', draft => {
+    requireLendable(service, job, draft);
+    examine(job, draft);
   });
 
   // Each accepted result has taken the confirmation away, and a bound product can't be confirmed any more.
@@ -63,11 +63,7 @@ export async function bindInTurn(
 /**
  * Fails when a prepared product couldn't lend its facts to a round. Once it has its record, nobody can change what is missing.
  */
-export async function requireLendable(
-  { preparation }: Service,
-  job: ListingJob,
-  draft: Draft,
-): Promise<void> {
+export function requireLendable({ preparation }: Service, job: ListingJob, draft: Draft): void {
   if (!job.preparation) return;
   const confirmed = { ...job, preparation: preparation.confirmed(job, draft) };
   captureTitle(confirmed, draft);

@@ -1,9 +1,12 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import type { Payload } from '../../contract/commands/index.ts';
 import { storeOptions } from '../../contract/drafts.ts';
 import type { ProductionRequest } from '../../contract/orders.ts';
 import { writeTemplate } from '../../sidecar/product-template/file.ts';
 import { testPhoto } from '../../workbench/preparation/files/test-photos.ts';
+import { testTable } from '../../workbench/sources/test-table.ts';
 import { openProductEntry } from '../sop-workbench/product-entry.ts';
 import { BY_ITSELF } from './test-hand-over.ts';
 import { drawImages, reviewImages } from './test-order.ts';
@@ -24,12 +27,21 @@ const LISTING = {
   spec2: '数量',
 };
 
+type Opened = Awaited<ReturnType<typeof openService>>;
 /** Creates a product, and answers its id. */
-type Start = (opened: Awaited<ReturnType<typeof openService>>) => Promise<string>;
+type Start = (opened: Opened) => Promise<string>;
 
 /** A product that a model has planned, with its images and its product record. The seller has adopted all of it. */
 export async function openBound(t: TestContext, start: Start = fromTemplate) {
   const opened = await openService(t);
+  const { route } = opened;
+  const { id, builder_id, revision } = await prepareProduct(opened, start);
+  await route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
+  return { ...opened, id, builder_id: builder_id ?? '' };
+}
+
+/** The same as it is before its record is created. */
+export async function prepareProduct(opened: Opened, start: Start): Promise<ProductView> {
   const { root, route } = opened;
   const id = await start(opened);
   const path = `preparation-jobs/${id}`;
@@ -67,13 +79,37 @@ export async function openBound(t: TestContext, start: Start = fromTemplate) {
     ...{ job_id: id, builder_id, request_id, input_revision, input_digest, producer, receipt_id: 'images' },
     ...{ evidence: '人工核对', ...reviewImages(order, assets) },
   });
-  const listing = `listing-jobs/${id}`;
-  await route('POST', `${listing}/check`, { revision: (await read()).revision });
-  await route('POST', `${listing}/prepare-bind`, { revision: (await read()).revision, confirmed: true });
-  return { ...opened, id, builder_id };
+  await route('POST', `listing-jobs/${id}/check`, { revision: (await read()).revision });
+  return read();
 }
 
-const fromTemplate: Start = async ({ root, invoke, service }) => {
+/** From a source table with two SKUs. */
+export async function fromTable({ root, service }: Opened, name = '保温杯'): Promise<string> {
+  const put = (file: string, content: string | Buffer) => {
+    const path = join(mkdtempSync(join(root, 'chosen-')), file);
+    writeFileSync(path, content);
+    return path;
+  };
+  // Each place is one product.
+  const spu_source_url = `https://example.feishu.cn/base/bas1?table=${encodeURIComponent(name)}`;
+  const skus = [{ suggested_price: 29.9 }, { suggested_price: 49.9 }];
+  const table = { ...testTable(skus, [{ name }]), spu_source_url };
+  const source_path = put('来源表.json', JSON.stringify(table));
+  const reference_names = ['正面.png', '一个.png', '两个.png'];
+  const photos = await Promise.all(reference_names.map((photo, shade) => testPhoto(photo, { shade })));
+  const reference_images = reference_names.map((photo, index) => {
+    const sku_ids = index ? [`row-${index}`] : [];
+    return { name: photo, role: 'product_primary', sku_ids, manual_override: true };
+  });
+  const { id } = await service.startPlan({
+    ...{ name, image_system_version: 2, image_plan_start: 'system_default' },
+    ...{ source_path, reference_names, reference_images },
+    reference_paths: photos.map(({ name: photo, data }) => put(photo, Buffer.from(data, 'base64'))),
+  });
+  return id;
+}
+
+export const fromTemplate: Start = async ({ root, invoke, service }) => {
   const entry = openProductEntry({ root, invoke, jobs: service, readReference: noReference });
   const bytes = await writeTemplate({
     商品: [

@@ -58,7 +58,7 @@ export function prepareValidationSource(
         throw refuse('需要明确确认只创建一条验证任务（single_task_confirmed）');
 
       const bound = await bindInTurn(service, id, { ...body, confirmed: true }, save, {
-        examine: async (job, draft) => requireSourced(job, draft),
+        examine: requireSourced,
         notes: { validation_source: true, validation_pending: true },
       });
       const job = preparation.jobs.get(id);
@@ -79,7 +79,7 @@ export async function validationSourceStatus(service: Service, id: string): Prom
     const { state, builder_id } = job;
     if (state !== 'checked') throw refuse('SOP任务尚未完成预检');
     const draft = await readChecked(service, job);
-    await requireLendable(service, job, draft);
+    requireLendable(service, job, draft);
     requireSourced(job, draft);
     const { revision } = draft;
     const reason = '可执行prepare-only验证来源';

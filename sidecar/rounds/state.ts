@@ -34,7 +34,7 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     created_at: round.created_at,
     ...sourceStanding(round, links, records),
     frozen: round.frozen === true,
-    ...(round.frozen && { snapshot: snapshotOf(links, records) }),
+    ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
     title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
     images: {

@@ -10,6 +10,8 @@ import { MultiLinkReviewPanel } from './index.tsx';
 
 let root: Root;
 let sent: object[];
+/** The rounds that have taken the place of the first one. */
+let shown: string[];
 
 async function invoke(type: string, payload: { action?: string }): Promise<unknown> {
   if (type !== 'tasks.multi_link') return type === 'sop.image_profiles' ? [] : {};
@@ -20,7 +22,7 @@ async function invoke(type: string, payload: { action?: string }): Promise<unkno
 Object.assign(window, { listingApp: { invoke } });
 
 beforeEach(() => {
-  sent = [];
+  [sent, shown] = [[], []];
   root = createRoot(document.getElementById('root') as HTMLElement);
 });
 afterEach(() => act(async () => root.unmount()));
@@ -29,7 +31,7 @@ async function show(state: MultiLinkPlanState): Promise<void> {
   await act(async () =>
     root.render(
       <RoundContext value={createOpenRound('plan', state)}>
-        <MultiLinkReviewPanel />
+        <MultiLinkReviewPanel show={round => shown.push(round.planId)} toPublish={() => {}} />
       </RoundContext>,
     ),
   );

@@ -7,12 +7,12 @@ import {
 } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FirstImage } from '../../kit/first-images.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
 import { LOGGED_IN_SINCE, lackedLogin, pageWord, productStanding, taskStanding } from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
-import { FirstImage } from './first-images.tsx';
 
 interface Props {
   product: Product;
