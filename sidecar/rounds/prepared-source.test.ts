@@ -55,14 +55,19 @@ const PRODUCTS: (Pick<Prepared, 'facts' | 'form'> & { never: RegExp })[] = [
     never: /冲击|电锤|工业|混凝土|防水/,
   },
   {
-    facts: { 商品名称: '每日坚果混合装', 配料: '腰果、核桃仁、蔓越莓干', 口感: '香脆' },
+    facts: {
+      商品名称: '每日坚果混合装',
+      配料: '腰果、核桃仁、蔓越莓干',
+      口感: '香脆',
+      'SKU组合 S1': '原味 / 福袋',
+    },
     form: {
       title: '有机无添加孕妇零食大礼包',
       category1: '食品',
-      skus: [sku('原味'), sku('盐焗')],
+      skus: [sku('原味', { source_sku_code: 'S1' }), sku('盐焗')],
       attributes: [{ name: '特点', value: '有机种植' }],
     },
-    never: /有机|无添加|孕妇|盐焗/,
+    never: /有机|无添加|孕妇|盐焗|福袋/,
   },
   {
     facts: { 商品名称: '法式碎花雪纺连衣裙', 面料: '雪纺', 风格: '法式', 季节: '夏季' },
