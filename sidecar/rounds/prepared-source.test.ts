@@ -258,7 +258,7 @@ test('a started round publishes the texts and prices that were confirmed', async
   assert.equal(source_notice, '');
   for (const { sku_rows } of snapshot?.links ?? [])
     assert.deepEqual(
-      sku_rows.map(({ code, value1, price }) => [code, value1, price]),
+      sku_rows.map(({ code, value1, offers }) => [code, value1, ...offers.map(({ price }) => price)]),
       [
         ['白', '白', 39.9],
         ['黑', '黑', 42.5],

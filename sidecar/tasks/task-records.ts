@@ -66,11 +66,11 @@ const UNTOUCHED = {
   dismissed: false,
 } as const;
 
-/** Adds the missing tasks of an authorised draft, one for each of its stores. */
-export function addTasks(draft: Draft, { records }: Sidecar): void {
+/** What the tasks of a listing say about its product. */
+export function productOf(draft: Draft): TaskProduct {
   const record_id = draft.steps?.product?.id;
   if (!record_id) throw notFound();
-  const product = {
+  return {
     record_id,
     draft_id: draft.id,
     publish_date: draft.form.publish_date ?? '',
@@ -78,8 +78,13 @@ export function addTasks(draft: Draft, { records }: Sidecar): void {
     product_code: draft.code,
     product_name: draft.form.title ?? '',
   };
+}
+
+/** Adds the missing tasks of an authorised draft, one for each of its stores. */
+export function addTasks(draft: Draft, { records }: Sidecar): void {
+  const product = productOf(draft);
   for (const store of targetStores(draft.form)) {
-    const key = taskKey(record_id, store);
+    const key = taskKey(product.record_id, store);
     if (!records.read(TASKS, key)) saveTask(records, newTask(key, product, findStore(records, store)));
   }
 }

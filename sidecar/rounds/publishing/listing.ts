@@ -16,11 +16,10 @@ import type {
 } from '../../../contract/rounds/snapshot.ts';
 import { shortStoreName } from '../../../contract/stores.ts';
 import type { Records } from '../../database.ts';
-import { readDraft } from '../../drafts/records.ts';
 import { readStore } from '../../stores.ts';
 import { type LinkListing, type ListedAsset, readListing } from '../../tasks/link-listings.ts';
-import { findTaskOfProduct } from '../../tasks/task-records.ts';
 import { readTexts, type StoredLink, type StoredRound } from '../records.ts';
+import { readProductDraft } from '../source.ts';
 
 const MEDIA = ['sku', 'detail', 'qualification'] as const;
 
@@ -31,7 +30,7 @@ export function listingsOf(
   records: Records,
 ): Map<string, LinkListing> {
   if (frozen) return new Map(links.map(link => [link.link_id, frozenListing(link, records)]));
-  const draft = readDraft(records, findTaskOfProduct(records, parent_record_id).draft_id);
+  const draft = readProductDraft(records, parent_record_id);
   return new Map(draft && links.map(link => [link.link_id, listingOf(link, draft, records)]));
 }
 

@@ -11,8 +11,9 @@ import { isLive } from '../../tasks/batches.ts';
 import { namesOf } from '../../tasks/duplicates.ts';
 import { listingFindings } from '../../tasks/findings.ts';
 import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
-import { findTaskOfProduct, linkTask, type Task } from '../../tasks/task-records.ts';
+import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
+import { readProductDraft } from '../source.ts';
 import { listingsOf } from './listing.ts';
 import type { StartContent } from './round-tasks.ts';
 
@@ -58,7 +59,9 @@ export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
     if (fault) throw refuse(`${source.product_code}还不能启动：${fault}`, 'faulty');
   }
 
-  const product = findTaskOfProduct(records, parent_record_id);
+  // A prepared product has no tasks before its links are started.
+  const draft = readProductDraft(records, parent_record_id);
+  const product = draft ? productOf(draft) : findTaskOfProduct(records, parent_record_id);
   const tasks = stores.flatMap(store =>
     chosen.map(({ link_id, display_index, title }) => {
       const first_image = listings.get(link_id)?.assets[0]?.path ?? '';
