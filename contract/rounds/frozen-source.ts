@@ -102,6 +102,11 @@ export interface SkuInput extends SourceDigests {
 export type HardFields = Pick<DraftSku, 'code' | 'price' | 'stock' | 'image'> & { source_sku_code: string };
 export interface FrozenSku extends SkuValues, HardFields {}
 
+export function frozenSku(sku: DraftSku): FrozenSku {
+  const { id, code, source_sku_code = '', value1, value2 = '', price, stock, image } = sku;
+  return { id, code, source_sku_code, value1, value2, price, stock, image };
+}
+
 /** SKU texts as they would be with some words around them, and that nothing else has changed. */
 export interface SkuRulesPreview {
   rows: SkuCopyRow[];

@@ -9,7 +9,7 @@ import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
 import { JOBS_FILE, removeUnnamedParts } from '../../workbench/preparation/part-files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
-import { capture } from '../../workbench/sources/multi-link-freeze-source.ts';
+import { capture, requireBound } from '../../workbench/sources/multi-link-freeze-source.ts';
 import { previewPrefixSuffix } from '../../workbench/sources/multi-link-sku-input.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { approvePlans } from './approval.ts';
@@ -136,8 +136,7 @@ export async function createService(
     freezeSource: async id => capture(get(id), await readDraft(service, get(id))),
     async previewSkuCopy(id, rules) {
       const job = get(id);
-      if (job.state !== 'bind_ready' || !job.bind_ready || job.run_started)
-        throw refuse('任务尚未准备好身份绑定');
+      requireBound(job);
       return previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
     prepareValidationSource: (id, body) => prepareValidationSource(service, id, body),

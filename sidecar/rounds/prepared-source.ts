@@ -1,7 +1,7 @@
-import type { Draft, DraftSku } from '../../contract/drafts.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { ProductFact } from '../../contract/preparation.ts';
 import type { OfRound, Trusted } from '../../contract/rounds/actions.ts';
-import type { FrozenSku, SourceCapture } from '../../contract/rounds/frozen-source.ts';
+import { frozenSku, type SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { isUnchanged } from '../../platform/source-digests.ts';
 import type { Kind, Records } from '../database.ts';
@@ -44,11 +44,6 @@ export function captureFor(draft: Draft, request: Partial<Trusted>): SourceCaptu
   if (!isWhole || !isNamed || !isListed)
     throw refuse('商品资料和已确认的不一致，请重新读取后再试', 'capture_changed');
   return capture;
-}
-
-function frozenSku(sku: DraftSku): FrozenSku {
-  const { id, code, source_sku_code = '', value1, value2, price, stock, image } = sku;
-  return { id, code, source_sku_code, value1, value2, price, stock, image };
 }
 
 /** Before it is authorised, a product is only there for its rounds. */

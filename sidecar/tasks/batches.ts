@@ -107,8 +107,9 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     throw refuse('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
-  const { texts: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
-  if (duplicates.duplicate_pending) return { ...NOTHING_STARTED, start_request_id, ...duplicates };
+  const { duplicate_pending, duplicate_token, error } = unapprovedDuplicates(tasks, approval, records);
+  if (duplicate_pending)
+    return { ...NOTHING_STARTED, start_request_id, duplicate_pending, duplicate_token, error };
   const cancelled = tasks.filter(isCancelled);
   if (cancelled.length > 0 && !request.restart_confirmed) {
     if (approval && start_request_id) approvals.set(start_request_id, approval);

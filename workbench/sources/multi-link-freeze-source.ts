@@ -6,12 +6,18 @@ import { refuse } from '../../platform/refusal.ts';
 import { capture as captureSkus } from './multi-link-sku-input.ts';
 import { capture as captureTitle } from './multi-link-title-input.ts';
 
-/** Takes what a prepared product lends its rounds. The product has its record, but isn't published. */
-export function capture(job: ListingJob, draft: Draft): SourceCapture {
-  const { id, builder_id, record_id, state, bind_ready, run_started } = job;
-  if (builder_id !== draft.id) throw refuse('Builder身份与显式绑定不一致');
+/** Fails unless rounds can be made of the product: it has its record, but isn't published. */
+export function requireBound(job: ListingJob): asserts job is ListingJob & { record_id: string } {
+  const { state, bind_ready, run_started, record_id } = job;
   if (state !== 'bind_ready' || !bind_ready || run_started || !record_id)
     throw refuse('任务尚未准备好身份绑定');
+}
+
+/** Takes what a prepared product lends its rounds. */
+export function capture(job: ListingJob, draft: Draft): SourceCapture {
+  requireBound(job);
+  const { id, builder_id, record_id } = job;
+  if (builder_id !== draft.id) throw refuse('Builder身份与显式绑定不一致');
   const title = captureTitle(job, draft);
   const sku = captureSkus(job, draft);
   return frozen({

@@ -1,7 +1,7 @@
 import type { Draft, DraftSku } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { isRecord } from '../../contract/payload.ts';
-import type { FrozenSku, SkuInput, SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
+import { frozenSku, type SkuInput, type SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { frozen } from '../../platform/frozen.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -13,6 +13,7 @@ import { previewTexts } from './sop-sku-copy/preview.ts';
 /** Takes the SKUs of a prepared product with the prices, stocks and images that no text can change. */
 export function capture(job: ListingJob, draft: Draft): SkuInput {
   const { origin, facts, fact_sources, skus, sku_copy } = readConfirmed(job, draft, 'SKU');
+  requirePrices(skus);
   const { spec1 = '', spec2 = '', sku_text_rules = null } = draft.form;
   const input = withDigests({
     contract: 'sku-input-v2' as const,
@@ -38,11 +39,10 @@ export function previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknow
   return frozen({ rows, claims, length_check, warnings, repairs, provenance });
 }
 
-function frozenSku(sku: DraftSku, index: number): FrozenSku {
-  const { id, code, source_sku_code = '', value1, value2, price, stock, image } = sku;
-  if ([price, stock, image].includes(undefined as never))
-    throw refuse(`第${index + 1}个SKU缺少价格、库存或图片记录，请在商品填写页核对`);
-  return { id, code, source_sku_code, value1, value2, price, stock, image };
+function requirePrices(skus: DraftSku[]): void {
+  const fields = ['price', 'stock', 'image'] satisfies (keyof DraftSku)[];
+  const unpriced = skus.findIndex(sku => fields.some(field => sku[field] === undefined));
+  if (unpriced >= 0) throw refuse(`第${unpriced + 1}个SKU缺少价格、库存或图片记录，请在商品填写页核对`);
 }
 
 function readWords(rules: unknown): unknown[] {

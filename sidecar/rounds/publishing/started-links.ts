@@ -68,7 +68,7 @@ export function cancelStart(request: object, sidecar: Sidecar): null {
 /** Takes over what the seller has found in the store. */
 export function reconcile(request: MultiLinkSettlement, sidecar: Sidecar): null {
   const { records } = sidecar;
-  const { task, execution } = findStarted(request, records);
+  const { execution } = findStarted(request, records);
   const isThere = request.outcome === '成功';
   if (!isThere && request.outcome !== '失败') throw refuse('不支持的核对结果', 'invalid_payload');
   const goods_id = isThere ? text(request, 'goods_id').trim() : '';
@@ -77,13 +77,12 @@ export function reconcile(request: MultiLinkSettlement, sidecar: Sidecar): null 
   if (isThere && !goods_id) throw refuse('请填写平台商品 ID', 'invalid_payload');
   if (execution.state === (isThere ? '已完成' : '失败') && execution.product_id === goods_id) return null;
   if (execution.state !== '待确认') throw refuse('这个结果已经清楚，不用再核对', 'settled');
-  const other =
-    goods_id &&
-    readTasks(records).find(
-      ({ store_record_id, product_id }) =>
-        store_record_id === task.store_record_id && product_id === goods_id,
+  const other = goods_id && readTasks(records).find(({ product_id }) => product_id === goods_id);
+  if (other)
+    throw refuse(
+      `这个平台商品 ID 是${namesOf([other])}在“${other.store.platform_name}”的，请再核对`,
+      'known_id',
     );
-  if (other) throw refuse(`这个平台商品 ID 已经是${namesOf([other])}的，请再核对`, 'known_id');
   settle(execution, goods_id, note, sidecar);
   return null;
 }

@@ -46,9 +46,28 @@ interface Published {
   task_id: string;
 }
 
+/** The last answer, and what it was made from. Pages ask every two seconds, and mostly nothing has changed. */
+let last: { from: unknown[]; rows: MultiLinkTaskRow[] } | undefined;
+
 /** The rounds of the products that are to be published on a day. Newest last. */
 export function listRounds(request: { publish_date: string }, records: Records): MultiLinkTaskRow[] {
   const day = requiredText(request, 'publish_date');
+  const lists = [
+    readRounds,
+    readRoundTasks,
+    readTasks,
+    readExecutions,
+    readBatches,
+    readStores,
+    listedDrafts,
+  ];
+  const from = [day, ...lists.map(read => read(records))];
+  if (!last || from.some((list, index) => list !== last?.from[index]))
+    last = { from, rows: rowsOfDay(day, records) };
+  return last.rows;
+}
+
+function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
   const listed = new Set(
     listedDrafts(records).flatMap(({ product_id, publish_date }) =>
       product_id && publish_date === day ? product_id : [],
