@@ -15,6 +15,7 @@ import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { changedImageFigure, roundQuietPollFigure } from './round-polls.ts';
+import { changedRoundFigure } from './rounds-table.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
@@ -53,6 +54,7 @@ const FIGURES = {
   'round-quiet-poll': roundQuietPollFigure,
   'round-changed-image': changedImageFigure,
   'freeze-ms': freezeFigure,
+  'changed-round': changedRoundFigure,
   'page-read': pageReadFigure,
   'sourcing-memory-mb': sourcingMemoryFigure,
 };

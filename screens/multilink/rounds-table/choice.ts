@@ -47,7 +47,10 @@ export function plannedStart(
     if (rows.length === 0) return '请先勾选商品';
     if (wanted.length === 0) return '请先勾选链接';
     if (chosenStores.length === 0) return '请先选择发布店铺';
-    return foreignStore(rows, chosenStores) || (open.length === 0 ? '所选链接在这些店铺都已上架' : '');
+    return (
+      foreignStore(rows, chosenStores, Object.values(rounds ?? {})) ||
+      (open.length === 0 ? '所选链接在这些店铺都已上架' : '')
+    );
   };
   return {
     selections,
@@ -63,10 +66,14 @@ export function isIn({ executions }: MultiLinkTaskLink, store: string): boolean 
 }
 
 /** A round is published only in the stores that it was made for. */
-function foreignStore(rows: readonly MultiLinkTaskRow[], chosenStores: readonly string[]): string {
+function foreignStore(
+  rows: readonly MultiLinkTaskRow[],
+  chosenStores: readonly string[],
+  all: readonly MultiLinkTaskRow[],
+): string {
   for (const { product_code, stores } of rows) {
     const foreign = chosenStores.find(id => !stores.some(({ store_record_id }) => store_record_id === id));
-    const known = rows.flatMap(row => row.stores).find(({ store_record_id }) => store_record_id === foreign);
+    const known = all.flatMap(row => row.stores).find(({ store_record_id }) => store_record_id === foreign);
     if (foreign)
       return `${product_code}：${known?.store_name || '所选店铺'}不在本轮生成范围内，请重新生成时把这家店也勾上`;
   }

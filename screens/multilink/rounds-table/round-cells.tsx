@@ -10,7 +10,7 @@ import { ListTime } from '../../kit/list-time.tsx';
 import { RowActions, RowButton, RowMenu } from '../../kit/page/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
 import { chosenLinks } from './choice.ts';
-import { ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './standing.ts';
+import { closedReason, ROUND_PHASE_LABELS, ROUND_PHASE_TONES, storeProgress } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
 interface Props {
@@ -33,6 +33,7 @@ export function ProductCell({ row }: Props) {
         aria-label={`选择 ${row.product_code} ${row.title}`}
         checked={isTicked}
         disabled={!row.startable}
+        title={closedReason(row)}
         onChange={({ target }) => table.tick(row.plan_id, target.checked)}
       />
       <FirstImage row={row} />
@@ -109,8 +110,10 @@ function LastRun({ row: { plan_id, last_run } }: Props) {
   const closedAt = useTableState(({ closedRuns }) => closedRuns[plan_id]);
   if (!last_run || last_run.at === closedAt) return null;
   return (
-    <div className="task-secondary">
-      上次 <ListTime time={last_run.at} /> · {last_run.result}
+    <div className="task-secondary round-last-run">
+      <span>
+        上次 <ListTime time={last_run.at} /> · {last_run.result}
+      </span>
       <ActionButton type="link" size="small" icon={null} onClick={() => table.closeLastRun(plan_id)}>
         关闭
       </ActionButton>

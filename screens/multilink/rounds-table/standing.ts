@@ -17,6 +17,20 @@ export const ROUND_PHASE_TONES: Readonly<Record<RoundPhase, Tone>> = {
   generating: 'info',
 };
 
+/** Why the seller can't tick a round. */
+export function closedReason({ startable, content_blocker, state }: MultiLinkTaskRow): string {
+  return startable ? '' : content_blocker || CLOSED_REASONS[state] || '现在不能启动';
+}
+
+const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {
+  running: '正在上架，请等它结束',
+  paused: '已暂停，请先继续或取消',
+  uncertain: '请先核对结果',
+  planned: '已有定时计划，请先取消',
+  success: '已经全部上架',
+  generating: '链接还在生成',
+};
+
 /** A link that was started waits for its turn in its store. */
 export function executionLabel(phase: RoundPhase): string {
   return phase === 'waiting' ? '等待执行' : ROUND_PHASE_LABELS[phase];

@@ -35,7 +35,9 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
   });
   return (
     <div className="rounds-foot">
-      {failure && <LastFailure title="没有成功" unclearTitle="结果未知" reason={failure} />}
+      {failure && (
+        <LastFailure title={`${failure.action}没有成功`} unclearTitle="结果未知" reason={failure.reason} />
+      )}
       <div className="controls task-footer">
         <StoreSelect
           label="发布店铺"
@@ -46,7 +48,7 @@ export function StartBar({ chosenStores, onStoresChange }: Props) {
           change={ids => onStoresChange([...ids, ...chosenStores.filter(id => !shown.includes(id))])}
         />
         {ticked.length > 0 && (
-          <span className={obstacle ? 'round-warning' : 'task-secondary'}>
+          <span className={`rounds-planned ${obstacle ? 'round-warning' : 'task-secondary'}`}>
             {obstacle || `${links} 个链接 · ${store_record_ids.length} 家店铺 · 共 ${tasks} 条任务`}
           </span>
         )}

@@ -17,12 +17,18 @@ type Outcome = 'started' | { source: string; copy: string } | null;
 interface OpenStart {
   id: string;
   planIds: string[];
-  isUnderWay: boolean;
+  /** Ends the wait for its answer. Null when nobody waits for it any more. */
+  foundBegun: (() => void) | null;
 }
 
 /** Kept for as long as the window lives: the seller may leave the page and press the button again later. */
 const OPEN_STARTS = 'tasks.multi.starts';
 const START_LIMIT = { unanswered: '软件没有回应，是否已经启动还未知。请再点一次，不会重复启动。' };
+
+const BEGUN: MultiLinkStartReply = {
+  ...{ start_confirmed: true, message: '', confirmation_required: false, title_adjustments: [] },
+  confirmation_kinds: { restart: false, duplicate: false },
+};
 
 /** Starts links so that each choice begins only once, however often the seller has to click. */
 export function createStarts(ask: Ask) {
@@ -55,12 +61,14 @@ export function createStarts(ask: Ask) {
     async start(wish: Wish): Promise<Outcome> {
       const key = JSON.stringify(wish);
       const planIds = wish.selections.map(({ plan_id }) => plan_id);
-      const start: OpenStart = open.get(key) ?? { id: crypto.randomUUID(), planIds, isUnderWay: true };
+      const start: OpenStart = open.get(key) ?? { id: crypto.randomUUID(), planIds, foundBegun: null };
       open.set(key, start);
-      start.isUnderWay = true;
+      const begun = Promise.withResolvers<MultiLinkStartReply>();
+      start.foundBegun = () => begun.resolve(BEGUN);
       const request = { ...wish, start_request_id: start.id };
       try {
-        const reply = await agreed({ ...request, restart_confirmed: false, duplicate_confirmed: false });
+        const answer = agreed({ ...request, restart_confirmed: false, duplicate_confirmed: false });
+        const reply = await Promise.race([answer, begun.promise]);
         const source = reply?.title_adjustments[0]?.plan_id;
         if (reply && !source && !reply.start_confirmed)
           throw new Error(reply.message || '没有启动，请再点一次');
@@ -70,17 +78,19 @@ export function createStarts(ask: Ask) {
         void message.success(wish.mode === '定时' ? '已安排定时启动' : '已启动');
         return 'started';
       } finally {
-        start.isUnderWay = false;
+        start.foundBegun = null;
       }
     },
 
-    /** The rounds of starts that have begun although they seemed to have failed. */
+    /** Looks for starts whose answer hasn't come. Answers the rounds of those that seemed to have failed. */
     findBegun(rows: readonly MultiLinkTaskRow[]): string[] {
-      const begun = rows.map(({ latest_task }) => latest_task?.start_request_id);
-      const found = [...open].filter(([, { id, isUnderWay }]) => !isUnderWay && begun.includes(id));
-      for (const [key] of found) open.delete(key);
-      if (found.length > 0) void message.success('刚才的启动已经生效');
-      return found.flatMap(([, { planIds }]) => planIds);
+      const ids = rows.map(({ latest_task }) => latest_task?.start_request_id);
+      const begun = [...open].filter(([, { id }]) => ids.includes(id));
+      for (const [, { foundBegun }] of begun) foundBegun?.();
+      const lost = begun.filter(([, { foundBegun }]) => !foundBegun);
+      for (const [key] of lost) open.delete(key);
+      if (lost.length > 0) void message.success('刚才的启动已经生效');
+      return lost.flatMap(([, { planIds }]) => planIds);
     },
   };
 

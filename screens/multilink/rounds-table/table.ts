@@ -1,3 +1,4 @@
+import { message } from 'antd';
 import type { RoundAction, RoundContent } from '../../../contract/rounds/actions.ts';
 import type {
   MultiLinkExecution,
@@ -31,8 +32,8 @@ export interface RoundsTableState extends TickedRounds {
   startTime: string;
   /** What is being started. */
   starting: StartMode | null;
-  /** Why the last action has failed. It stays until the next one. */
-  failure: string;
+  /** The last action of the seller, when it has failed. It stays until the next one. */
+  failure: { action: string; reason: string } | null;
   /** The link in a store whose result the seller settles. */
   settling: { plan_id: string; execution_id: string } | null;
   /** When the runs have ended whose results the seller has closed, by round. */
@@ -76,7 +77,7 @@ const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知�
 export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   const { state, subscribe, change } = followedState<RoundsTableState>({
     ...{ rounds: null, order: [], readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
-    ...{ startTime: '', starting: null, failure: '', settling: null, openRound: null, wanted: '' },
+    ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
     closedRuns: readClosedRuns(),
   });
   const reads = onlyNewest();
@@ -119,7 +120,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     const begun = starts.findBegun(rows);
     if (begun.length === 0) return;
     untick(begun);
-    change({ failure: '' });
+    change({ failure: null });
   }
 
   function untick(planIds: readonly string[]): void {
@@ -137,14 +138,18 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   }
 
   /** Also when the seller has gone elsewhere meanwhile. */
-  function fail(failure: unknown): void {
-    change({ failure: userErrorText(failure) });
+  function fail(action: string, failure: unknown): void {
+    change({ failure: { action, reason: userErrorText(failure) } });
     if (!isOpen) tellFailure(failure);
   }
 
-  async function act<A extends RoundAction>(action: A, content: RoundContent<A>): Promise<void> {
-    change({ failure: '' });
-    await sendAction(action, content, ACTION_LIMIT).catch(fail);
+  async function act<A extends RoundAction>(
+    name: string,
+    action: A,
+    content: RoundContent<A>,
+  ): Promise<void> {
+    change({ failure: null });
+    await sendAction(action, content, ACTION_LIMIT).catch(failure => fail(name, failure));
     // It may have been done all the same.
     await read();
   }
@@ -194,8 +199,8 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       const { startTime } = state();
       const { obstacle, selections, store_record_ids } = plannedStart(state(), storeIds);
       const missing = obstacle || (mode === '定时' && !startTime ? '请先填写定时启动时间' : '');
-      if (missing) return change({ failure: missing });
-      change({ starting: mode, failure: '' });
+      if (missing) return void message.warning(missing);
+      change({ starting: mode, failure: null });
       const scheduled_at = mode === '定时' ? new Date(startTime).toISOString() : null;
       try {
         const outcome = await starts.start({ selections, store_record_ids, mode, scheduled_at });
@@ -209,16 +214,18 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
           change({ openRound: { planId: copy, parentRecordId } });
         }
       } catch (failure) {
-        fail(failure);
+        fail('启动', failure);
       }
       change({ starting: null });
       await read();
     },
 
-    retry: ({ task_id, execution_id }) => act('v2_task_retry', { task_id, execution_id }),
+    retry: ({ task_id, execution_id }) => act('重试', 'v2_task_retry', { task_id, execution_id }),
     pause: ({ latest_task }, isPaused) =>
-      act(isPaused ? 'v2_task_pause' : 'v2_task_resume', { task_id: latest_task?.task_id ?? '' }),
-    cancel: ({ latest_task }) => act('v2_task_cancel', { task_id: latest_task?.task_id ?? '' }),
+      act(isPaused ? '暂停' : '继续', isPaused ? 'v2_task_pause' : 'v2_task_resume', {
+        task_id: latest_task?.task_id ?? '',
+      }),
+    cancel: ({ latest_task }) => act('取消', 'v2_task_cancel', { task_id: latest_task?.task_id ?? '' }),
 
     async settle(settlement) {
       const failure = await sendAction('v2_task_reconcile', settlement, SAVE_LIMIT).then(
