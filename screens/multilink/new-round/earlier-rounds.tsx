@@ -57,9 +57,12 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
   );
 }
 
-function contentText({ link_count, stores: ids }: MultiLinkRound, stores: readonly StoreChoice[]): string {
+function contentText(round: MultiLinkRound, stores: readonly StoreChoice[]): string {
+  const { link_count, stores: ids, published_store_ids } = round;
   const names = stores
     .filter(({ store_record_id }) => ids.includes(store_record_id))
-    .map(({ code, store_name }) => code || store_name);
+    .map(({ store_record_id, code, store_name }) =>
+      published_store_ids.includes(store_record_id) ? `${code || store_name}（已上架）` : code || store_name,
+    );
   return [`${link_count} 个链接`, names.join('、')].filter(Boolean).join(' · ');
 }
