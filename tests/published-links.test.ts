@@ -101,7 +101,7 @@ test('each link is in each store once, whatever the stores, the sidecar and a lo
   await button('核对结果 链接 2').click();
   await fill('[role=dialog] #settle-link_goods_id', '7001');
   await press('保存结果');
-  await says('这个平台商品 ID 已经是');
+  await says('这个平台商品 ID 是');
   await fill('[role=dialog] #settle-link_goods_id', '7002');
   await answer('保存结果');
   await button('核对结果 链接 3').click();

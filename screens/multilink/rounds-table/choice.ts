@@ -1,4 +1,5 @@
 import type {
+  MultiLinkExecution,
   MultiLinkStart,
   MultiLinkTaskLink,
   MultiLinkTaskRow,
@@ -20,6 +21,17 @@ export function chosenLinks(
   return links.filter(({ link_id, startable }) => startable && !leftOut[plan_id]?.includes(link_id));
 }
 
+/** Finds the link in a store whose result the seller settles, as long as nobody knows it. */
+export function findUnclear(
+  rounds: TickedRounds['rounds'],
+  settling: { plan_id: string; execution_id: string } | null,
+): MultiLinkExecution | undefined {
+  const { links = [] } = rounds?.[settling?.plan_id ?? ''] ?? {};
+  return links
+    .flatMap(({ executions }) => executions)
+    .find(({ execution_id, state }) => execution_id === settling?.execution_id && state === 'uncertain');
+}
+
 /** What a start would publish: only links that their stores don't have yet. */
 export interface Planned extends Pick<MultiLinkStart, 'selections' | 'store_record_ids'> {
   /** How many links, and in how many stores altogether. */
@@ -33,7 +45,8 @@ export function plannedStart(
   { rounds, ticked, leftOut }: TickedRounds,
   chosenStores: readonly string[],
 ): Planned {
-  const rows = ticked.flatMap(id => rounds?.[id] ?? []);
+  // The order of the clicks doesn't matter: the same choice is the same start.
+  const rows = Object.values(rounds ?? {}).filter(({ plan_id }) => ticked.includes(plan_id));
   const wanted = rows.flatMap(row => chosenLinks(row, leftOut).map(link => ({ row, link })));
   const open = wanted.flatMap(({ row, link }) =>
     chosenStores.filter(store => !isIn(link, store)).map(store => ({ row, link, store })),
@@ -54,7 +67,7 @@ export function plannedStart(
   };
   return {
     selections,
-    store_record_ids: chosenStores.filter(id => open.some(({ store }) => store === id)),
+    store_record_ids: chosenStores.filter(id => open.some(({ store }) => store === id)).toSorted(),
     links: links.size,
     tasks: open.length,
     obstacle: obstacle(),

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { leavesDoubt } from '../../../contract/phrases.ts';
 import type { MultiLinkExecution, MultiLinkTaskRow } from '../../../contract/rounds/publishing.ts';
 import { ActionButton, ActionForm, ActionModal, useFocusAfter } from '../../kit/actions/index.ts';
+import { findUnclear } from './choice.ts';
 import { storeLabel } from './standing.ts';
 import { useRoundsTable, useTableState } from './use-table.ts';
 
@@ -21,11 +22,9 @@ const OUTCOMES = [
 export function SettleDialog() {
   const settling = useTableState(state => state.settling);
   const row = useTableState(({ rounds }) => rounds?.[settling?.plan_id ?? '']);
-  const execution = row?.links
-    .flatMap(({ executions }) => executions)
-    .find(({ execution_id }) => execution_id === settling?.execution_id);
   // Meanwhile somebody may have settled it elsewhere.
-  if (!row || execution?.state !== 'uncertain') return null;
+  const execution = useTableState(({ rounds }) => findUnclear(rounds, settling));
+  if (!row || !execution) return null;
   return <OpenDialog key={execution.execution_id} {...{ row, execution }} />;
 }
 

@@ -94,6 +94,9 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
   assert.deepEqual(table.state().ticked, ['mug']);
   assert.deepEqual(plannedStart(table.state(), ['a']).selections, [{ plan_id: 'mug', link_ids: ['link-1'] }]);
 
+  for (const isTicked of [false, true]) table.tick('mug', isTicked);
+  assert.equal(plannedStart(table.state(), ['a']).links, 1);
+
   rows = [];
   await table.read();
   rows = [row('mug')];
@@ -101,6 +104,25 @@ test('ticks and chosen links stay while the rounds are read, as long as the roun
   assert.deepEqual(table.state().ticked, []);
   table.tick('mug', true);
   assert.equal(plannedStart(table.state(), ['a']).links, 2);
+});
+
+test('what nobody knows is settled until the list knows it, also when the answer was lost', async () => {
+  const unclear = { ...published('a'), state: 'uncertain' } as const;
+  const [link] = row('mug').links as [MultiLinkTaskRow['links'][0]];
+  const inStore = (execution: MultiLinkExecution) => [
+    row('mug', { links: [{ ...link, executions: [execution] }] }),
+  ];
+  rows = inStore(unclear);
+  const table = await openTable();
+  table.change({ settling: { plan_id: 'mug', execution_id: 'a' } });
+  answers.v2_task_reconcile = [lose, lose];
+  const found = { task_id: 't', execution_id: 'a', outcome: '失败', goods_id: '', note: '没有' } as const;
+  assert.match(await table.settle(found), /是否已保存还未知/);
+  assert.ok(table.state().settling);
+  rows = inStore({ ...unclear, state: 'failed' });
+  await table.settle(found);
+  // Otherwise the dialog would open by itself when the link is unclear once more.
+  assert.equal(table.state().settling, null);
 });
 
 test('only what the stores don’t have yet counts and is sent', async () => {
@@ -113,7 +135,7 @@ test('only what the stores don’t have yet counts and is sent', async () => {
     }),
   ];
   const table = await openTable();
-  for (const id of ['mug', 'box']) table.tick(id, true);
+  for (const id of ['box', 'mug']) table.tick(id, true);
   const cases: [chosen: string[], links: number, tasks: number, obstacle: RegExp][] = [
     [['a', 'b'], 1, 2, /^$/],
     [[], 0, 0, /选择发布店铺/],
@@ -136,16 +158,17 @@ test('only what the stores don’t have yet counts and is sent', async () => {
 test('a start whose answer was lost is the same one at the next click, until the list shows it', async () => {
   const table = await openTable();
   table.tick('mug', true);
-  answers.v2_task_start = [lose, lose, lose];
+  answers.v2_task_start = [lose, lose, lose, lose];
   await table.start('立即', ['a']);
   assert.match(table.state().failure?.reason ?? '', /不会重复启动/);
+  await table.start('立即', ['b', 'a']);
   await table.start('立即', ['a', 'b']);
   // The seller has left the page meanwhile.
   const again = await openTable();
   again.tick('mug', true);
   await again.start('立即', ['a']);
-  const [first, other, second] = starts().map(({ start_request_id }) => start_request_id);
-  assert.equal(second, first);
+  const [first, other, turned, second] = starts().map(({ start_request_id }) => start_request_id);
+  assert.deepEqual([second, turned], [first, other]);
   assert.notEqual(other, first);
   assert.deepEqual(again.state().ticked, ['mug']);
 

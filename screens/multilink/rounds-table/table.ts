@@ -16,7 +16,7 @@ import { tellFailure } from '../../kit/tell-failure.ts';
 import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
 import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { sendAction } from '../send-action.ts';
-import { plannedStart, type TickedRounds } from './choice.ts';
+import { findUnclear, plannedStart, type TickedRounds } from './choice.ts';
 import { closeRun, readClosedRuns } from './closed-runs.ts';
 import { inOrder } from './standing.ts';
 import { createStarts } from './starts.ts';
@@ -85,24 +85,26 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
   let isOpen = false;
   /** Whether it can be started, the next read tells. */
   let next = '';
+  /** The next read may put the rounds into another order. */
+  let ordersAnew = false;
 
-  async function read(order = state().order): Promise<void> {
+  async function read(): Promise<void> {
     const isNewest = reads.begin();
     try {
       const { rows } = await sendAction('v2_task_list', { publish_date: taskDate }, READ_LIMIT);
-      if (isNewest()) takeOver(rows, order);
+      if (isNewest()) takeOver(rows);
     } catch (failure) {
       if (isNewest()) change({ readFailure: userErrorText(failure) });
     }
   }
 
-  function takeOver(rows: readonly MultiLinkTaskRow[], order: readonly string[]): void {
+  function takeOver(rows: readonly MultiLinkTaskRow[]): void {
     const before = state();
     const rounds = keepEqual(before.rounds ?? {}, Object.fromEntries(rows.map(row => [row.plan_id, row])));
     const isHere = (id: string) => rounds[id] !== undefined;
     change({
       rounds,
-      order: keepEqual(before.order, inOrder(rows, order)),
+      order: keepEqual(before.order, inOrder(rows, ordersAnew ? [] : before.order)),
       ticked: keepEqual(
         before.ticked,
         before.ticked.filter(id => rounds[id]?.startable),
@@ -112,29 +114,32 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
         Object.fromEntries(Object.entries(before.leftOut).filter(([id]) => isHere(id))),
       ),
       unfolded: keepEqual(before.unfolded, before.unfolded.filter(isHere)),
+      settling: findUnclear(rounds, before.settling) ? before.settling : null,
       readFailure: '',
     });
+    ordersAnew = false;
     if (rounds[next]) change({ wanted: next });
     if (rounds[next]?.startable) tick(next, true);
     next = '';
     const begun = starts.findBegun(rows);
     if (begun.length === 0) return;
-    untick(begun);
+    forget(begun);
     change({ failure: null });
   }
 
-  function untick(planIds: readonly string[]): void {
+  /** Links that the seller doesn't want stay left out: nobody would see that a new tick has taken them in again. */
+  function tick(planId: string, isTicked: boolean): void {
+    const others = state().ticked.filter(id => id !== planId);
+    change({ ticked: isTicked ? [...others, planId] : others });
+  }
+
+  /** What was started is neither ticked nor left out any more. */
+  function forget(planIds: readonly string[]): void {
     const { ticked, leftOut } = state();
     change({
       ticked: ticked.filter(id => !planIds.includes(id)),
       leftOut: Object.fromEntries(Object.entries(leftOut).filter(([id]) => !planIds.includes(id))),
     });
-  }
-
-  function tick(planId: string, isTicked: boolean): void {
-    // Its links are chosen anew with each tick.
-    untick([planId]);
-    if (isTicked) change({ ticked: [...state().ticked, planId] });
   }
 
   /** Also when the seller has gone elsewhere meanwhile. */
@@ -158,12 +163,15 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
     state,
     subscribe,
     change,
-    read: () => read(),
-    refresh: () => read([]),
+    read,
+    refresh() {
+      ordersAnew = true;
+      return read();
+    },
 
     open() {
       isOpen = true;
-      const end = startPolling({ everyMs: () => (isBusy(state()) ? BUSY_MS : QUIET_MS), read: () => read() });
+      const end = startPolling({ everyMs: () => (isBusy(state()) ? BUSY_MS : QUIET_MS), read });
       return () => {
         isOpen = false;
         end();
@@ -205,11 +213,11 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
       try {
         const outcome = await starts.start({ selections, store_record_ids, mode, scheduled_at });
         if (outcome === 'started') {
-          untick(selections.map(({ plan_id }) => plan_id));
+          forget(selections.map(({ plan_id }) => plan_id));
           if (mode === '定时') change({ startTime: '' });
         } else if (outcome) {
           const { source, copy } = outcome;
-          untick([source]);
+          tick(source, false);
           const parentRecordId = state().rounds?.[source]?.record_id ?? '';
           change({ openRound: { planId: copy, parentRecordId } });
         }
@@ -232,6 +240,7 @@ export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
         () => '',
         userErrorText,
       );
+      // When only the answer was lost, the list knows it, and nothing is left to settle.
       await read();
       return failure;
     },
