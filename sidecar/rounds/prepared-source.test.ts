@@ -5,7 +5,6 @@ import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { SkuPreviewRequest, SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import type { MultiLinkTaskRow } from '../../contract/rounds/publishing.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
-import { messageOf } from '../../platform/failure.ts';
 import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
 import { openRecords } from '../database.ts';
 import { png, STORES, sku } from '../drafts/test-draft.ts';
@@ -55,14 +54,19 @@ const PRODUCTS: (Pick<Prepared, 'facts' | 'form'> & { never: RegExp })[] = [
     never: /冲击|电锤|工业|混凝土|防水/,
   },
   {
-    facts: { 商品名称: '每日坚果混合装', 配料: '腰果、核桃仁、蔓越莓干', 口感: '香脆' },
+    facts: {
+      商品名称: '每日坚果混合装',
+      配料: '腰果、核桃仁、蔓越莓干',
+      口感: '香脆',
+      'SKU组合 S1': '原味 / 福袋',
+    },
     form: {
       title: '有机无添加孕妇零食大礼包',
       category1: '食品',
-      skus: [sku('原味'), sku('盐焗')],
+      skus: [sku('原味', { source_sku_code: 'S1' }), sku('盐焗')],
       attributes: [{ name: '特点', value: '有机种植' }],
     },
-    never: /有机|无添加|孕妇|盐焗/,
+    never: /有机|无添加|孕妇|盐焗|福袋/,
   },
   {
     facts: { 商品名称: '法式碎花雪纺连衣裙', 面料: '雪纺', 风格: '法式', 季节: '夏季' },
@@ -145,39 +149,22 @@ test('words get into SKU texts only when the confirmed facts allow them', async 
   const next = async (count: number) => (await words(count))[count - 1] as SkuLine;
   const answer = ({ token, payload }: SkuLine, result: object) =>
     send({ action: 'v2_provider_result', token, request_id: payload.request_id, result });
-  /** As the host does. */
-  const judge = (line: SkuLine) => {
-    assert.ok('operations' in line.payload);
-    const { source, operations } = line.payload;
-    const prefix = operations[0]?.prefix;
-    try {
-      return { prefix, result: { state: 'completed', preview: preview(source, { operations }) } };
-    } catch (error) {
-      return { prefix, result: { state: 'failed', error: messageOf(error) } };
-    }
-  };
   await act('v2_generate', { plan_id, components: ['sku'] });
-  const first = judge(await next(1));
-  assert.deepEqual([first.prefix, first.result.state], ['纯棉', 'failed']);
-  await answer(await next(1), first.result);
-  assert.match((await entry())?.failures[0]?.error ?? '', /未证实/);
-  const second = judge(await next(2));
-  assert.deepEqual([second.prefix, second.result.state], ['柔软', 'completed']);
-  await answer(await next(2), second.result);
+  const refused = await next(1);
+  await answer(refused, { state: 'failed', error: '未证实' });
+  assert.equal((await entry())?.status.status, 'failed');
+  assert.deepEqual((await entry())?.failures, [{ dimension: 'value1', error: '未证实' }]);
+
+  await act('v2_generate', { ...link, component: 'sku', retry: true });
+  const proposed = await next(2);
+  assert.ok('operations' in proposed.payload);
+  const { source, operations } = proposed.payload;
+  await answer(proposed, { state: 'completed', preview: preview(source, { operations }) });
   const { payload } = await next(3);
   assert.ok('candidate' in payload);
+  // The host never allows words that name a material.
   assert.equal(payload.candidate.prefix, '柔软');
-  assert.deepEqual((await entry())?.failures, []);
-
-  // With no word allowed, the seller learns it. The next try leaves the texts as they are.
-  await answer(await next(3), { state: 'failed', error: '写不进去' });
-  assert.equal((await entry())?.status.status, 'failed');
-  await act('v2_generate', { ...link, component: 'sku', retry: true });
-  for (let count = 4; (await entry())?.status.status === 'generating'; count += 1)
-    await answer(await next(count), { state: 'failed', error: '未证实' });
-  assert.deepEqual((await entry())?.failures, [{ dimension: 'value1', error: '未证实' }]);
-  await act('v2_generate', { ...link, component: 'sku', retry: true });
-  assert.equal((await entry())?.status.status, 'completed');
+  assert.equal(operations[0]?.prefix, '柔软');
 });
 
 test('a round learns what its product is now, and says which titles rest on something else', async t => {

@@ -68,9 +68,12 @@ export function withCapture(source: FrozenSource, capture: SourceCapture): Froze
 }
 
 export function factsOfCapture({ title }: SourceCapture): ProductFact[] {
+  // Those of a source table are named after its SKUs.
+  const isOfSku = (field: string) =>
+    title.skus.some(({ source_sku_code: code }) => code && field.endsWith(` ${code}`));
   return title.facts.map(({ id, field, value, source, sku_ids, requires }) => ({
     ...{ id, field, value, source, sku_ids, requires },
-    status: 'confirmed',
+    ...{ status: 'confirmed', matrix: isOfSku(field) },
   }));
 }
 

@@ -67,8 +67,6 @@ export interface StoredLink {
     failures: SkuEntry['failures'];
     left: SkuDimension[];
     asked: SkuAsked | null;
-    /** Words that the host has refused. They aren't proposed again. */
-    refused?: string[];
     /** Changed texts wait for the seller. */
     staged?: boolean;
   };

@@ -10,7 +10,7 @@ import {
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limits.ts';
+import { budget, DIMENSIONS, report, statesFact, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -53,10 +53,7 @@ export function retryTexts(link: StoredLink, records: Records): StoredLink {
   const failed = sku.failures.map(({ dimension }) => dimension);
   const left = failed.length > 0 ? failed : dimensionsOf(readTexts(records, link).form);
   const status = { status: 'waiting', error: '' } as const;
-  return {
-    ...begin(link, ['sku']),
-    sku: { ...{ status, left, failures: [], asked: null }, refused: sku.refused },
-  };
+  return { ...begin(link, ['sku']), sku: { status, left, failures: [], asked: null } };
 }
 
 /** Which of the two SKU texts can get words: those that every SKU has. */
@@ -72,7 +69,8 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const [dimension] = sku.left;
   if (!dimension) return { ...link, sku: { ...sku, status: statusAfter(sku.failures) } };
   const texts = readTexts(records, link);
-  const candidate = wordsFor(link, texts, dimension);
+  const judging = readCapture(records, link) !== undefined;
+  const candidate = wordsFor(link, texts, dimension, judging);
   if (!candidate) return askForWords(withoutAsked(link, { dimension }), sidecar);
   const receipt = { status: 'ready', request_id: `sku-shared.${randomUUID()}` } as const;
   const { candidate_receipts, sku_copy_candidates } = texts.preparation;
@@ -82,7 +80,6 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
     candidate_receipts: { ...candidate_receipts, [dimension]: receipt },
   };
   saveTexts(records, link, { ...texts, preparation });
-  const judging = readCapture(records, link) !== undefined;
   const status = { status: 'generating', error: '' } as const;
   return sendWords({ ...link, sku: { ...sku, status, asked: newRequest(dimension, judging) } }, sidecar);
 }
@@ -130,9 +127,10 @@ function proposed({ sku_copy_candidates }: LinkPreparation, dimension: SkuDimens
 
 /** Each link gets other words. */
 function wordsFor(
-  { display_index, sku }: StoredLink,
+  { display_index }: StoredLink,
   { form, preparation }: StoredTexts,
   dimension: SkuDimension,
+  judging: boolean,
 ): SkuCopyCandidate | undefined {
   // Nothing can be said of "补差价", and with a hidden character in a text, the host refuses every change.
   if (!report(form).can_apply) return undefined;
@@ -143,7 +141,7 @@ function wordsFor(
     const order = orderOf(request, form, { ...preparation, facts });
     // The second text only gets words that say something. A single character, such as "新", says too much.
     const words = wordsAround(order, dimension === 'value2').filter(
-      ({ prefix }) => [...prefix].length > 1 && !sku.refused?.includes(prefix),
+      ({ prefix }) => [...prefix].length > 1 && !(judging && statesFact(prefix)),
     );
     return words[(display_index - 1) % words.length];
   } catch {
@@ -171,20 +169,12 @@ export function takeSkuResult(
     return;
   }
   const { dimension, judging } = link.sku.asked;
-  const others = sku.failures.filter(failure => failure.dimension !== dimension);
   if (judging && result.state === 'completed') {
-    const allowed = { ...sku, failures: others, asked: newRequest(dimension, false) };
-    saveLink(records, sendWords({ ...link, sku: allowed }, sidecar));
+    const asked = newRequest(dimension, false);
+    saveLink(records, sendWords({ ...link, sku: { ...sku, asked } }, sidecar));
     return;
   }
-  const failures = error === COLUMN_TOUCHED ? others : [...others, { dimension, error }];
-  if (judging) {
-    // Other words may be allowed. The failure stays when there are none.
-    const { prefix } = proposed(readTexts(records, link).preparation, dimension);
-    const refused = [...(sku.refused ?? []), prefix];
-    saveLink(records, { ...link, sku: { ...sku, failures, refused, asked: null } });
-    return;
-  }
+  const failures = error === COLUMN_TOUCHED ? sku.failures : [...sku.failures, { dimension, error }];
   saveLink(records, withoutAsked({ ...link, sku: { ...sku, failures } }, { dimension }));
 }
 

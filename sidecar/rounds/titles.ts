@@ -7,7 +7,7 @@ import type { TitleWork } from '../../contract/rounds/actions.ts';
 import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ordinaryWords } from '../drafts/composed-titles.ts';
-import { type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
+import { factsForAll, type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { begin, findRound, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
@@ -17,8 +17,8 @@ import { partsOf, productName, unlikeTitle } from './unlike-titles.ts';
 export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
   const { records, categories } = sidecar;
   const { form, preparation } = readTexts(records, link);
-  const { facts = [] } = preparation;
   const { title = '', skus = [], category1 } = form;
+  const facts = factsForAll(preparation.facts ?? [], skus);
   const { prepared } = findRound(records, link).source;
   const names = prepared?.names ?? [title];
   const name = productName(names[(link.display_index - 1) % names.length] ?? title);

@@ -8,6 +8,7 @@ import {
   type SkuTextLimit,
   type SkuTextRules,
   scope,
+  statesFact,
 } from '../../contract/sop-sku-limits.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
 import { refuse } from '../../platform/refusal.ts';
@@ -18,9 +19,6 @@ import { PREVIEW_WARNINGS } from './sop-sku-copy/preview.ts';
 import { applyPrefixSuffixRows, isConditions, isPhrase, readRules } from './sop-sku-copy/rules.ts';
 import { repeatedTexts } from './sop-sku-copy/texts.ts';
 
-/** Words that say something about the goods themselves: how many, how large, what of. Only a SKU's own text may say it. */
-const FACTUAL =
-  /[\d０-９]|[一二两三四五六七八九十百][件只个条支套包双瓶盒袋片张对卷桶罐]装|材质|型号|尺寸|尺码|容量|装数|赠品|赠送|配件|含盖|无盖|带盖|密封|防水|食品级|纯棉|不锈钢/;
 const USUAL_CONDITIONS = '适用于本款当前所选SKU，无附加条件';
 const HARD_FIELDS = ['code', 'source_sku_code', 'price', 'stock', 'image'];
 
@@ -75,7 +73,7 @@ function readWords(operations: unknown, { skus, specs }: SkuInput): WordsRule[] 
     const conditions = rule.conditions ?? '';
     const words = `${prefix}${suffix}`;
     const isMisplaced = (mode === 'prefix' && suffix) || (mode === 'suffix' && prefix);
-    if (isMisplaced || ![prefix, suffix].every(isPhrase) || FACTUAL.test(words) || !isConditions(conditions))
+    if (isMisplaced || ![prefix, suffix].every(isPhrase) || statesFact(words) || !isConditions(conditions))
       throw refuse('SKU文案规则包含未证实规格事实');
     if (rule.dimension === 'value2' && words && !specs[1]) throw refuse('无第二规格时不能添加第二维文案');
     const sku_ids = rule.sku_ids ?? (sku_id ? [sku_id] : all);
