@@ -4,6 +4,7 @@ import { asList, requiredText } from '../../../contract/payload.ts';
 import { storeName } from '../../../contract/stores.ts';
 import { now } from '../../clock.ts';
 import type { Records } from '../../database.ts';
+import { readProductDraft } from '../../drafts/records.ts';
 import { refuse } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
 import { readStore } from '../../stores.ts';
@@ -13,7 +14,6 @@ import { listingFindings } from '../../tasks/findings.ts';
 import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
 import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
-import { readProductDraft } from '../source.ts';
 import { listingsOf } from './listing.ts';
 import type { StartContent } from './round-tasks.ts';
 
