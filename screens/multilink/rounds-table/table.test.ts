@@ -293,3 +293,14 @@ test('the result of a run that the seller has closed stays closed until the next
   (await openTable()).closeLastRun('mug');
   assert.equal((await openTable()).state().closedRuns.mug, last_run.at);
 });
+
+test('a round that was finished since the last read is ticked for the seller who wants to publish it', async () => {
+  rows = [row('mug'), row('box', { state: 'generating', startable: false })];
+  const table = await openTable();
+  table.tick('mug', true);
+  table.change({ openRound: { planId: 'box', parentRecordId: 'box-product' } });
+  rows = [row('mug'), row('box')];
+  await table.leadToStart('box');
+  const { ticked, wanted, openRound } = table.state();
+  assert.deepEqual([ticked, wanted, openRound], [['mug', 'box'], 'box', null]);
+});
