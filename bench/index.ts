@@ -4,6 +4,7 @@ import { acceptMemoryFigure, acceptStallFigure } from './accept-images.ts';
 import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
+import { freezeFigure } from './freeze.ts';
 import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
@@ -52,6 +53,7 @@ const FIGURES = {
   'changed-row': changedRowFigure,
   'round-quiet-poll': roundQuietPollFigure,
   'round-changed-image': changedImageFigure,
+  'freeze-ms': freezeFigure,
   'changed-round': changedRoundFigure,
   'page-read': pageReadFigure,
   'sourcing-memory-mb': sourcingMemoryFigure,

@@ -30,7 +30,7 @@ export function readListing(records: Records, { plan_id, link_id }: LinkId): Lin
   return records.read(LISTINGS, `${plan_id}:${link_id}`);
 }
 
-/** The images whose files somebody has removed, as the seller knows them. */
-export function missingImages(root: string, { assets }: Pick<LinkListing, 'assets'>): string[] {
-  return assets.filter(({ path }) => !existsSync(join(root, path))).map(({ name }) => name);
+/** The images whose files somebody has removed. */
+export function missingImages(root: string, { assets }: Pick<LinkListing, 'assets'>): ListedAsset[] {
+  return assets.filter(({ path }) => !existsSync(join(root, path)));
 }

@@ -19,11 +19,28 @@ import type { Records } from '../../database.ts';
 import { readStore } from '../../stores.ts';
 import { type LinkListing, type ListedAsset, readListing } from '../../tasks/link-listings.ts';
 import { readTexts, type StoredLink, type StoredRound } from '../records.ts';
+import { readProductDraft } from '../source.ts';
 
 const MEDIA = ['sku', 'detail', 'qualification'] as const;
 
-/** What is published of a link: its own title, main images and SKU texts, and all else as its product has it. */
-export function listingOf(link: StoredLink, draft: Draft, records: Records): LinkListing {
+/** What is published of links, by their ids. Empty when the product's own listing was deleted before the first start. */
+export function listingsOf(
+  { frozen, parent_record_id }: StoredRound,
+  links: readonly StoredLink[],
+  records: Records,
+): Map<string, LinkListing> {
+  if (frozen) return new Map(links.map(link => [link.link_id, frozenListing(link, records)]));
+  const draft = readProductDraft(records, parent_record_id);
+  return new Map(draft && links.map(link => [link.link_id, listingOf(link, draft, records)]));
+}
+
+/** Every active link of a frozen round has one. */
+function frozenListing(link: StoredLink, records: Records): LinkListing {
+  return readListing(records, link) as LinkListing;
+}
+
+/** A link's own title, main images and SKU texts, and all else as its product has it. */
+function listingOf(link: StoredLink, draft: Draft, records: Records): LinkListing {
   const texts = readTexts(records, link);
   const { form, preparation } = texts.adopted ?? texts;
   const ofSkus = new Set((form.skus ?? []).map(({ image }) => image));
