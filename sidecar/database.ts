@@ -144,8 +144,9 @@ function recordsOf(database: DatabaseSync): Records {
     if (changing && !database.isTransaction) database.exec('BEGIN IMMEDIATE');
   };
 
+  /** After an error. On a full disk, SQLite has undone the change by itself. */
   const undo = (command: string) => {
-    database.exec(command);
+    if (database.isTransaction) database.exec(command);
     for (const [name, { changed }] of lists) if (changed.size > 0) lists.delete(name);
   };
 
@@ -192,8 +193,8 @@ function recordsOf(database: DatabaseSync): Records {
     },
     write: (kind, id, record) => {
       begin();
-      lists.get(kind.name)?.changed.add(id);
       save.run(kind.name, id, JSON.stringify(record));
+      lists.get(kind.name)?.changed.add(id);
     },
     remove: (kind, id) => {
       begin();
@@ -214,9 +215,11 @@ function recordsOf(database: DatabaseSync): Records {
         const result = work();
         if (database.isTransaction) database.exec('COMMIT');
         return result;
+      } catch (error) {
+        undo('ROLLBACK');
+        throw error;
       } finally {
         changing = false;
-        if (database.isTransaction) undo('ROLLBACK');
       }
     },
     verify: () => verify(database),

@@ -30,7 +30,7 @@ export interface StoredRound {
   source: FrozenSource;
   /** Something in it waits for its turn, or for an answer. */
   working: boolean;
-  /** It was started, or a local program has left it for later. So nothing in it changes any more. */
+  /** It was started, or waits for its time. So nothing in it changes any more. */
   frozen?: boolean;
   /** What the table of the day shows of its links. Older rounds have it after their next change. */
   summaries?: Record<string, LinkSummary>;

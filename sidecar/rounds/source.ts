@@ -10,7 +10,7 @@ import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
 import { type NamedSku, PLAIN, skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
-import { listedDrafts, readDraft } from '../drafts/records.ts';
+import { readProductDraft } from '../drafts/records.ts';
 import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -25,12 +25,6 @@ export function productDraft(records: Records, payload: object): Draft {
   const draft = readProductDraft(records, requiredText(payload, 'parent_record_id'));
   if (!draft) throw notFound();
   return draft;
-}
-
-/** Undefined when the seller has deleted it. */
-export function readProductDraft(records: Records, parent_record_id: string): Draft | undefined {
-  const listed = listedDrafts(records).find(({ product_id }) => product_id === parent_record_id);
-  return listed && readDraft(records, listed.id);
 }
 
 export function readSource(payload: object, { root, records }: Sidecar): RoundSource {

@@ -20,11 +20,11 @@ export function taskFindings(task: Task, sidecar: Sidecar): TaskFindings {
   const listing = published ?? readDraft(records, draft_id);
   // The draft was deleted after its tasks were made.
   if (!listing) return { errors: [DRAFT_GONE], duplicateCodes: [], lowPrices: [], fingerprint: '' };
-  const missing = published ? missingImages(root, published) : [];
+  const missing = published ? missingImages(root, published, { frozen: true }) : [];
   const findings = listingFindings(listing, [store], sidecar);
   return {
     ...findings,
-    errors: [...missing.map(({ name }) => `${name}的文件已不在电脑上`), ...findings.errors],
+    errors: [...missing, ...findings.errors],
     fingerprint: canonicalDigest({ form: listing.form, store }),
   };
 }

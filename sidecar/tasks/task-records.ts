@@ -130,7 +130,7 @@ export function findTask(records: Records, key: string): Task {
   return task;
 }
 
-/** One of a product's tasks. A page asks for a hundred products at once, so this must not read all tasks each time. */
+/** One of a product's tasks. */
 export function findTaskOfProduct(records: Records, recordId: string): Task {
   const task = records.readByPrefix(TASKS, taskKey(recordId, ''));
   if (!task) throw notFound();

@@ -16,10 +16,10 @@ import type {
 } from '../../../contract/rounds/snapshot.ts';
 import { shortStoreName } from '../../../contract/stores.ts';
 import type { Records } from '../../database.ts';
+import { readProductDraft } from '../../drafts/records.ts';
 import { readStore } from '../../stores.ts';
 import { type LinkListing, type ListedAsset, readListing } from '../../tasks/link-listings.ts';
 import { readTexts, type StoredLink, type StoredRound } from '../records.ts';
-import { readProductDraft } from '../source.ts';
 
 const MEDIA = ['sku', 'detail', 'qualification'] as const;
 

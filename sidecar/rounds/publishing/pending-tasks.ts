@@ -80,7 +80,7 @@ function select(request: object, sidecar: Sidecar): SelectedLinks {
 }
 
 function start(links: SelectedLinks, task: RoundTask, sidecar: Sidecar): RoundTask {
-  requireNew(links.tasks, '', sidecar.records);
+  requireNew(links.tasks, task.approval, sidecar.records);
   return launch(links, task, sidecar);
 }
 

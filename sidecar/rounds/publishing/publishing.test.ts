@@ -2,9 +2,13 @@ import assert from 'node:assert/strict';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { MultiLinkStart, MultiLinkTaskRow, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
-import { LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
+import { openRecords } from '../../database.ts';
+import { png } from '../../drafts/test-draft.ts';
+import { writeFinishedRound } from '../test-finished-round.ts';
+import { type ImageLine, until, withProduct } from '../test-round.ts';
+import { DAY, LINKS, MORNING, NINE, STORES, withRounds } from './test-rounds-to-publish.ts';
 
 test('each link gets into each store once, whatever the stores do and whenever the sidecar ends', async t => {
   const rounds = await withRounds(t, { on_submission: 'refuse' });
@@ -57,6 +61,16 @@ test('each link gets into each store once, whatever the stores do and whenever t
     ['ST01', 'ST02', 'ST05'].flatMap(store => titles.map(title => `${store} ${title}`)),
   );
   await assert.rejects(act('v2_task_start', request()), { code: 'published' });
+
+  // The product itself would be a duplicate of its links.
+  const product = { store_ids: STORES, publish_date: DAY };
+  const task_keys = STORES.map(store => taskKey(rounds.parent_record_id, store));
+  const { error } = await invoke('tasks.validate', { ...product, task_keys });
+  assert.match(error, /在“暖屿家居旗舰店”已有 3 个链接/);
+  const { publication } = await invoke('builder.get', { id: rounds.draft_id });
+  assert.deepEqual([publication?.phase, publication?.published_in], ['success', ['ST01', 'ST02', 'ST05']]);
+  const link = (await row()).links[0]?.executions[0]?.execution_id ?? '';
+  await assert.rejects(invoke('tasks.run', { ...product, task_keys: [link] }), { code: 'selection_changed' });
 });
 
 test('what can’t be published as it is starts nothing, and says what is wrong', async t => {
@@ -181,7 +195,7 @@ test('a planned start begins once at its time, unless something speaks against i
       ...{ at: '09:00:00', state: 'waiting', published: 0 },
     },
   ];
-  for (const { since, at, state, published, blocker = /^$/ } of cases) {
+  const tryCase = async ({ since, at, state, published, blocker = /^$/ }: (typeof cases)[number]) => {
     const rounds = await withRounds(t);
     const { act, plan_id, row, request, invoke } = rounds;
     const selections = [{ plan_id, link_ids: ['link-1'] }];
@@ -200,17 +214,15 @@ test('a planned start begins once at its time, unless something speaks against i
     rounds.script({ now: `${NINE.slice(0, 11)}08:30:00Z` });
     await since?.(rounds);
     await rounds.reopen({ now: `${NINE.slice(0, 11)}${at}Z` });
-    const begun = async (): Promise<MultiLinkTaskRow> => {
-      const now = await row();
-      return now.state === 'planned' || now.state === 'running' ? begun() : now;
-    };
-    const ended = await begun();
+    await until(async () => !['planned', 'running'].includes((await row()).state));
+    const ended = await row();
     assert.deepEqual([ended.state, (await rounds.published()).length], [state, published]);
     assert.match(ended.blocker, blocker);
     assert.equal((await act('v2_task_start', planned)).start_confirmed, true);
     // Nothing was begun, so the round can be changed again.
     if (published === 0 || state === 'pending') await act('v2_link_disable', { plan_id, link_id: 'link-1' });
-  }
+  };
+  await Promise.all(cases.map(tryCase));
 });
 
 test('a start is paused, continued and cancelled, alone or with its product', async t => {
@@ -253,4 +265,122 @@ test('a start is paused, continued and cancelled, alone or with its product', as
   await invoke('tasks.pause', product);
   await invoke('tasks.resume', product);
   await reached('cancelled');
+});
+
+test('rounds are started together, also in a store that their product isn’t for, and after its listing was deleted', async t => {
+  const { act, row, request, plans, plan_id, invoke, parent_record_id, reached, draft_id, published } =
+    await withRounds(t, { rounds: 2, target_stores: ['recstore01'] });
+  const stores = async () =>
+    (await invoke('tasks.list', { publish_date: DAY })).map(row => [
+      row.store_record_id,
+      row.multi_link?.items?.map(({ display_status }) => display_status),
+    ]);
+  const planned = request({ mode: '定时', scheduled_at: NINE });
+  await act('v2_task_start', planned);
+  assert.deepEqual(await stores(), [['recstore01', Array(3).fill('待上架')]]);
+  await act('v2_task_cancel', (await row()).latest_task as never);
+  assert.deepEqual(await stores(), [['recstore01', undefined]]);
+
+  const selections = plans.map(plan => ({ plan_id: plan, link_ids: ['link-1'] }));
+  await act('v2_task_start', request({ selections, store_record_ids: ['recstore01', 'recstore02'] }));
+  await reached('waiting');
+  await reached('waiting', plans[1]);
+  assert.deepEqual(await stores(), [
+    ['recstore01', ['已发布', '已发布']],
+    ['recstore02', ['已发布', '已发布']],
+  ]);
+  // Only the second round has one left for this store.
+  const second = { plan_id: String(plans[1]), link_ids: ['link-1', 'link-2'] };
+  await act(
+    'v2_task_start',
+    request({ selections: [...selections.slice(0, 1), second], store_record_ids: ['recstore01'] }),
+  );
+  await reached('waiting', plans[1]);
+  assert.equal((await row()).latest_task?.total, 2);
+
+  await invoke('builder.delete', { id: draft_id });
+  const last = request({ selections: [{ plan_id, link_ids: LINKS }], store_record_ids: ['recstore05'] });
+  await act('v2_task_start', last);
+  await reached('uncertain');
+  assert.equal((await published()).length, 5);
+  const { items } = (await invoke('tasks.list', { publish_date: DAY }))[2]?.multi_link ?? {};
+  assert.deepEqual([items?.length, parent_record_id], [3, (await row()).record_id]);
+});
+
+test('other programs prepare starts, which publish nothing before they are started', async t => {
+  const { act, row, plan_id, request, reached, published, script, states } = await withRounds(t, {
+    on_submission: 'refuse',
+  });
+  const content = {
+    ...{ plan_id, participating_link_ids: ['link-1'], store_record_ids: ['recstore01', 'recstore02'] },
+    ...({ mode: '立即', scheduled_at: null } as const),
+  };
+  await assert.rejects(act('v2_pending_create', { ...content, store_record_ids: ['recstore03'] }), {
+    code: 'foreign_store',
+  });
+  const task = await act('v2_pending_create', content);
+  assert.deepEqual([task.state, task.executions, (await row()).startable], ['waiting', [], true]);
+  // The seller can still change the round. What is asked about is seen by its digest.
+  await act('v2_link_disable', { plan_id, link_id: 'link-3' });
+  assert.equal((await act('v2_pending_state', task)).snapshot_digest, task.snapshot_digest);
+  await act('v2_image', { plan_id, link_id: 'link-1', slot_id: 'image-3', operation: 'set_first' });
+  assert.notEqual((await act('v2_pending_state', task)).snapshot_digest, task.snapshot_digest);
+
+  const { revision } = await act('v2_pending_update', { ...task, mode: '定时', scheduled_at: NINE });
+  assert.deepEqual([(await row()).state, (await row()).scheduled_at], ['planned', NINE]);
+  await assert.rejects(act('v2_pending_start', { ...task, revision: task.revision }), {
+    code: 'revision_conflict',
+  });
+  const reopened = await act('v2_pending_update', { task_id: task.task_id, revision, mode: '立即' });
+  assert.deepEqual([(await row()).state, reopened.scheduled_at], ['waiting', null]);
+  await act('v2_pending_start', reopened);
+  await reached('failed');
+  assert.deepEqual(await states(), [['success', 'failed'], [], []]);
+
+  const failed = await act('v2_pending_state', task);
+  assert.equal(failed.state, 'failed');
+  await assert.rejects(act('v2_pending_start', failed), { code: 'started' });
+  script({ step_ms: 60_000 });
+  assert.equal((await act('v2_pending_retry', failed)).state, 'running');
+  script();
+  const copy = await act('v2_pending_clone', task).catch((error: { code: string }) => error.code);
+  assert.equal(copy, 'running');
+  assert.equal((await act('v2_pending_list', {})).length, 1);
+  assert.equal((await published()).length, 1);
+  await assert.rejects(act('v2_task_start', request({ selections: [{ plan_id, link_ids: ['link-1'] }] })), {
+    code: 'running',
+  });
+});
+
+test('a paid image that comes after the start is kept, and changes nothing of what is published', async t => {
+  const { root, parent_record_id, act, orders, deliver, answer, later, state } = await withProduct(t);
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const plan_id = await writeFinishedRound(root, records, {
+    ...{ parent_record_id, store_record_ids: ['recstore01', 'recstore02'], link_count: 1 },
+    photo: async shade => png(`image ${shade}`),
+  });
+  records.close();
+  const slot = { plan_id, link_id: 'link-1', slot_id: 'image-2' };
+  await act('v2_image', { ...slot, operation: 'redraw' });
+  const [late] = (await orders()) as [ImageLine];
+  const start = (store: string): MultiLinkStart => ({
+    ...{
+      selections: [{ plan_id, link_ids: ['link-1'] }],
+      store_record_ids: [store],
+      start_request_id: store,
+    },
+    ...{ mode: '立即', scheduled_at: null, restart_confirmed: false, duplicate_confirmed: false },
+  });
+  await assert.rejects(act('v2_task_start', start('recstore01')), /有修改还没有采用/);
+  later(6 * 60_000);
+  const [question] = (await orders()) as [ImageLine];
+  await answer(question, { state: 'unknown', error: '没有这张图片', not_found: false });
+  assert.equal((await act('v2_task_start', start('recstore01'))).start_confirmed, true);
+  const { snapshot } = await state(plan_id);
+
+  await deliver(late);
+  const after = await state(plan_id);
+  assert.equal(after.images.links['link-1']?.slots[1]?.versions.length, 3);
+  assert.deepEqual(after.snapshot, snapshot);
+  assert.equal((await act('v2_task_start', start('recstore02'))).start_confirmed, true);
 });

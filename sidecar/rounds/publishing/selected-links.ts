@@ -4,6 +4,7 @@ import { asList, requiredText } from '../../../contract/payload.ts';
 import { storeName } from '../../../contract/stores.ts';
 import { now } from '../../clock.ts';
 import type { Records } from '../../database.ts';
+import { readProductDraft } from '../../drafts/records.ts';
 import { refuse } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
 import { readStore } from '../../stores.ts';
@@ -13,7 +14,6 @@ import { listingFindings } from '../../tasks/findings.ts';
 import { type LinkListing, missingImages } from '../../tasks/link-listings.ts';
 import { findTaskOfProduct, linkTask, productOf, type Task } from '../../tasks/task-records.ts';
 import { findRound, linksOf, type StoredLink, type StoredRound, summariesOf } from '../records.ts';
-import { readProductDraft } from '../source.ts';
 import { listingsOf } from './listing.ts';
 import type { StartContent } from './round-tasks.ts';
 
@@ -55,8 +55,12 @@ export function selectLinks(request: object, sidecar: Sidecar): SelectedLinks {
   if (listings.size === 0)
     throw refuse(`${source.product_code}的填写记录已删除，不能再启动`, 'listing_deleted');
   for (const { link_id } of chosen) {
-    const fault = faultOf(listings.get(link_id) as LinkListing, stores, round, sidecar);
-    if (fault) throw refuse(`${source.product_code}还不能启动：${fault}`, 'faulty');
+    const listing = listings.get(link_id) as LinkListing;
+    const faults = [
+      ...missingImages(sidecar.root, listing, round).slice(0, 1),
+      ...listingFindings(listing, stores, sidecar).errors,
+    ];
+    if (faults.length > 0) throw refuse(`${source.product_code}还不能启动：${faults.join('；')}`, 'faulty');
   }
 
   // A prepared product has no tasks before its links are started.
@@ -113,14 +117,6 @@ export function requireFree(task: Task, records: Records): void {
   if (isLive(records, key)) throw refuse(`${place}正在上架，请等它结束`, 'running');
   if (link?.planned_since) throw refuse(`${place}已有定时计划，请先取消原计划`, 'already_planned');
   if (status === '发布待确认') throw refuse(`${place}的结果还不清楚，请先核对结果`, 'unclear');
-}
-
-/** What a store would refuse, or what is missing. */
-function faultOf(listing: LinkListing, stores: string[], { frozen }: StoredRound, sidecar: Sidecar): string {
-  const [missing] = missingImages(sidecar.root, listing);
-  if (!missing) return listingFindings(listing, stores, sidecar).errors.join('；');
-  const wayOut = missing.slot_id ? `，请${frozen ? '复制为新一轮后' : ''}重画或换图` : '';
-  return `${missing.name}的文件已不在电脑上${wayOut}`;
 }
 
 function badTitles(product_code: string, links: StoredLink[]): string {

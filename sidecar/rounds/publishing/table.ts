@@ -184,7 +184,7 @@ export function storeOf(store_record_id: string, records: Records): RoundStore {
   // It was removed since. The seller may still have to look there for an unclear result.
   const { code = '', platform_name = '' } =
     readTasks(records).find(task => task.store_record_id === store_record_id)?.store ?? {};
-  return { store_record_id, store_name: platform_name, code: normalizeStoreCode(code) };
+  return { store_record_id, store_name: platform_name || '已移除的店铺', code: normalizeStoreCode(code) };
 }
 
 function phaseOf(

@@ -15,7 +15,7 @@ import { until } from '../test-round.ts';
 /** The last one never answers. */
 export const STORES = ['recstore01', 'recstore02', 'recstore05'];
 export const LINKS = ['link-1', 'link-2', 'link-3'];
-const DAY = '2027-01-05';
+export const DAY = '2027-01-05';
 export const MORNING = `${DAY}T08:00:00.000Z`;
 export const NINE = `${DAY}T09:00:00.000Z`;
 
@@ -25,11 +25,13 @@ interface Options {
   title?(link: number, round: number): string;
   /** What the second store does. */
   on_submission?: Store['on_submission'];
+  /** The stores that the product itself is for. */
+  target_stores?: string[];
 }
 
 /** A product with finished rounds of three links, at eight in the morning. */
 export async function withRounds(t: TestContext, options: Options = {}) {
-  const { rounds = 1, title = titleOf, on_submission = 'take' } = options;
+  const { rounds = 1, title = titleOf, on_submission = 'take', target_stores = STORES } = options;
   const root = testRoot();
   const stores = sampleStores(new Date(MORNING));
   const setStore = (record_id: string, change: Partial<Store>) => {
@@ -44,7 +46,7 @@ export async function withRounds(t: TestContext, options: Options = {}) {
   const folder = writeFiles(join(root, '素材'), { '主图/1.png': png('main'), 'SKU/1.png': png('sku') });
   const { id } = await invoke('builder.create', {});
   const { revision } = await invoke('builder.import_folder', { id, folder });
-  const form = { ...FORM, store_id: 'recstore01', store_ids: STORES, publish_date: DAY };
+  const form = { ...FORM, store_id: 'recstore01', store_ids: target_stores, publish_date: DAY };
   await invoke('builder.save', { id, revision, form });
   await invoke('builder.commit', { id });
   const { steps } = await invoke('builder.authorize', { id });
