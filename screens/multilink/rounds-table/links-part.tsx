@@ -17,39 +17,43 @@ import { useRoundsTable, useTableState } from './use-table.ts';
 export function LinksPart({ row }: { row: MultiLinkTaskRow }) {
   const table = useRoundsTable();
   const place = useFocusInPlace(`links-${row.plan_id}`);
-  const { plan_id, latest_task, links, stores, startable, cancellable } = row;
+  const { plan_id, latest_task, links, stores, startable, cancellable, product_code } = row;
   return (
-    <div ref={place} id={`links-${plan_id}`} className="round-links">
-      <table>
-        <thead>
-          <tr>
-            <th scope="col">链接</th>
-            {stores.map(store => (
-              <th key={store.store_record_id} scope="col" title={storeLabel(store)}>
-                {storeLabel(store)}
-              </th>
+    // After a dialog whose button has gone, the seller goes on in this section.
+    <section id={`links-${plan_id}`} aria-label={`${product_code}的链接`}>
+      <div ref={place} className="round-links">
+        <table>
+          <thead>
+            <tr>
+              <th scope="col">链接</th>
+              {stores.map(store => (
+                <th key={store.store_record_id} scope="col" title={storeLabel(store)}>
+                  {storeLabel(store)}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody>
+            {links.map(link => (
+              <LinkLine key={link.link_id} {...{ plan_id, link, stores, mayChoose: startable }} />
             ))}
-          </tr>
-        </thead>
-        <tbody>
-          {links.map(link => (
-            <LinkLine key={link.link_id} {...{ plan_id, link, stores, mayChoose: startable }} />
-          ))}
-        </tbody>
-      </table>
-      {latest_task?.started_at && (
-        <div className="controls task-secondary">
-          <span>
-            <ListTime time={latest_task.started_at} /> 启动 · 已处理 {latest_task.handled}/{latest_task.total}
-          </span>
-          {cancellable && (
-            <ActionButton size="small" uiRole="delete" icon={null} onClick={() => table.cancel(row)}>
-              取消这次执行
-            </ActionButton>
-          )}
-        </div>
-      )}
-    </div>
+          </tbody>
+        </table>
+        {latest_task?.started_at && (
+          <div className="controls task-secondary">
+            <span>
+              <ListTime time={latest_task.started_at} /> 启动 · 已处理 {latest_task.handled}/
+              {latest_task.total}
+            </span>
+            {cancellable && (
+              <ActionButton size="small" uiRole="delete" icon={null} onClick={() => table.cancel(row)}>
+                取消这次执行
+              </ActionButton>
+            )}
+          </div>
+        )}
+      </div>
+    </section>
   );
 }
 

@@ -54,10 +54,7 @@ export function RoundsCard(page: MultiLinkTaskTableProps) {
       <ReadContent name="多链接商品" content={count} failure={failure} read={table.read}>
         {count =>
           count > 0 ? (
-            <>
-              <Rounds taskDate={page.taskDate} keepReset={keepReset} />
-              <StartBar {...page} />
-            </>
+            <Rounds taskDate={page.taskDate} keepReset={keepReset} />
           ) : (
             <EmptyState
               title="这一天还没有多链接商品"
@@ -71,6 +68,7 @@ export function RoundsCard(page: MultiLinkTaskTableProps) {
           )
         }
       </ReadContent>
+      {Boolean(count) && <StartBar {...page} />}
       <SettleDialog />
     </Card>
   );

@@ -23,6 +23,8 @@ export function closedReason({ startable, content_blocker, state }: MultiLinkTas
 }
 
 const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {
+  // A local program has left a start for later.
+  waiting: '已有等待启动的任务，请先取消',
   running: '正在上架，请等它结束',
   paused: '已暂停，请先继续或取消',
   uncertain: '请先核对结果',

@@ -107,7 +107,10 @@ test('only what the stores don’t have yet counts and is sent', async () => {
   const [first, second] = row('mug').links as [MultiLinkTaskRow['links'][0], MultiLinkTaskRow['links'][0]];
   rows = [
     row('mug', { links: [{ ...first, executions: [published('a'), published('b')] }, second] }),
-    row('box', { links: [{ ...first, executions: [published('a'), published('b')] }] }),
+    row('box', {
+      stores: stores('a', 'b'),
+      links: [{ ...first, executions: [published('a'), published('b')] }],
+    }),
   ];
   const table = await openTable();
   for (const id of ['mug', 'box']) table.tick(id, true);
@@ -160,7 +163,8 @@ test('a start whose answer was lost is the same one at the next click, until the
 test('a start that the list shows isn’t waited for any longer', async () => {
   const table = await openTable();
   table.tick('mug', true);
-  answers.v2_task_start = [() => new Promise(() => {})];
+  const late = Promise.withResolvers();
+  answers.v2_task_start = [() => late.promise];
   const started = table.start('立即', ['a']);
   const latest_task = {
     ...{ task_id: 't', started_at: '', total: 2, handled: 0 },
@@ -169,6 +173,7 @@ test('a start that the list shows isn’t waited for any longer', async () => {
   rows = [row('mug', { latest_task })];
   await table.read();
   await started;
+  late.resolve(STARTED);
   assert.deepEqual([table.state().starting, table.state().ticked, told], [null, [], ['已启动']]);
 });
 
