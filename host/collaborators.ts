@@ -15,7 +15,6 @@ import type {
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
 import type { PreparationRecord } from '../contract/preparation.ts';
 import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
-import type { StartMode } from '../contract/rounds/publishing.ts';
 import type { RoundLink } from '../contract/rounds/state.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
@@ -157,8 +156,7 @@ export interface PendingActionConfirmation {
   product: string;
   /** All links that go to the same stores stand together. */
   parts: { store_names: string[]; links: (Pick<RoundLink, 'display_index'> & { title: string })[] }[];
-  start: StartMode;
-  /** An ISO time, for a planned start. */
+  /** An ISO time. Null for a start at once, and when a change takes the time away. */
   scheduled_at: string | null;
 }
 

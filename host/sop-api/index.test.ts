@@ -69,7 +69,7 @@ test('nothing is sent twice, whenever the sidecar ends', async t => {
 });
 
 test('the record for an identity binding is created once, and its job can never be published', async t => {
-  const { route, sent, checked, script, seller, restart } = await openService(t);
+  const { route, invoke, sent, checked, script, seller, restart } = await openService(t);
   const { id, revision } = await checked('bind');
   const bind = () => route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
   seller.answer = async () => false;
@@ -86,9 +86,20 @@ test('the record for an identity binding is created once, and its job can never 
   const body = { revision: lost.revision, confirmed: true };
   await assert.rejects(route('POST', path, body), /连接超时/);
   await assert.rejects(route('POST', path, body), /禁止重试/);
+
+  // The program ends before the answer comes.
+  const cut = await checked('bind-cut');
+  script({ rules: [{ type: 'builder.sop_prepare_commit', do: 'lose' }] });
+  const request = [
+    'POST',
+    `listing-jobs/${cut.id}/prepare-bind`,
+    { ...body, revision: cut.revision },
+  ] as const;
+  route(...request).catch(() => {});
+  while (sent('builder.sop_prepare_commit') < 3) await invoke('system.ping');
   await restart();
-  await assert.rejects(route('POST', path, body), /禁止重试/);
-  assert.equal(sent('builder.sop_prepare_commit'), 2);
+  await assert.rejects(route(...request), /禁止重试/);
+  assert.equal(sent('builder.sop_prepare_commit'), 3);
 });
 
 test('a product that could lend its rounds nothing gets no record, because nobody could mend it then', async t => {

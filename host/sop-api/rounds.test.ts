@@ -13,6 +13,7 @@ import { openService } from './test-service.ts';
 
 const STORES = ['recstore01', 'recstore02'];
 const LINKS = ['link-1', 'link-2'];
+const SOON_MS = 2000;
 const LATER = '2099-01-05T12:00:00.000Z';
 
 /** Another program, and a finished round whose second store refuses everything. */
@@ -65,17 +66,18 @@ test('the seller confirms what another program starts now or later, and nothing 
       links: [{ display_index: 1, title }],
     },
   ];
-  assert.partialDeepStrictEqual(planned.asked, [{ start: '定时', scheduled_at: LATER, parts }]);
+  assert.partialDeepStrictEqual(planned.asked, [{ scheduled_at: LATER, parts }]);
   assert.equal(planned.task.state, 'planned');
 
   // The plan is off again. That is asked, too, because the seller relies on it.
   const unplanned = await ask('v2_pending_update', planned.task, { mode: '立即', store_record_ids: STORES });
-  assert.partialDeepStrictEqual(unplanned.asked, [{ start: '立即', scheduled_at: null, parts }]);
+  assert.partialDeepStrictEqual(unplanned.asked, [{ scheduled_at: null, parts }]);
   assert.equal(unplanned.task.state, 'waiting');
 
-  const { task, asked } = await ask('v2_pending_start', unplanned.task);
-  assert.partialDeepStrictEqual(asked, [{ start: '立即', parts }]);
-  while ((await read(task)).state === 'running') await pause(20);
+  const scheduled_at = new Date(Date.now() + SOON_MS).toISOString();
+  const { task, asked } = await ask('v2_pending_update', unplanned.task, { mode: '定时', scheduled_at });
+  assert.partialDeepStrictEqual(asked, [{ scheduled_at, parts }]);
+  while (['planned', 'running'].includes((await read(task)).state)) await pause(20);
   const ended = await read(task);
   assert.deepEqual(
     ended.executions.map(({ state }) => state),
@@ -83,7 +85,10 @@ test('the seller confirms what another program starts now or later, and nothing 
   );
   const again = await ask('v2_pending_retry', ended);
   assert.partialDeepStrictEqual(again.asked, [
-    { parts: [{ store_names: ['ST02 · 小满厨房生活馆'], links: [{ display_index: 1 }] }] },
+    {
+      scheduled_at: null,
+      parts: [{ store_names: ['ST02 · 小满厨房生活馆'], links: [{ display_index: 1 }] }],
+    },
   ]);
   assert.equal(questions.length, 0);
 });
@@ -121,6 +126,10 @@ test('nothing is started without consent, from old data, in the past, or when so
   await assert.rejects(ask('v2_pending_start', task), { status: 409, message: /在确认时发生变化/ });
   const left = await read(task);
   assert.deepEqual([left.state, left.executions], ['cancelled', []]);
+
+  seller.answer = async () => true;
+  const started = await ask('v2_pending_start', await create());
+  assert.partialDeepStrictEqual(started, { asked: [{ scheduled_at: null }], task: { state: 'running' } });
 });
 
 test('another program can do with rounds only what is listed', async t => {

@@ -113,18 +113,19 @@ async function describe(
   const round = await service.invoke('tasks.multi_link', { action: 'v2_state', plan_id });
   const { state } = round as RoundAnswer<'v2_state'>;
   const stores = new Map((await service.invoke('stores.list')).map(store => [store.record_id, store]));
+  const isRetry = action === 'v2_pending_retry';
   const changes = action === 'v2_pending_update' ? body : {};
-  const start = changes.mode === SCHEDULED || changes.mode === '立即' ? changes.mode : task.mode;
-  const scheduled_at = 'scheduled_at' in changes ? textOrNull(changes.scheduled_at) : task.scheduled_at;
-  if (start === SCHEDULED && !(new Date(scheduled_at ?? '') > new Date()))
-    throw refuse('请选择将来的时间', 400);
+  const placed = isRetry ? failedLinks(task, body) : chosenLinks(task, changes);
+  const { mode, scheduled_at } = { ...task, ...changes };
+  const isPlanned = mode === SCHEDULED && !isRetry;
+  const time = new Date(String(scheduled_at));
+  if (isPlanned && !(time > new Date())) throw refuse('请选择将来的时间', 400);
 
-  const placed = action === 'v2_pending_retry' ? failedLinks(task, body) : chosenLinks(task, changes);
   const parts = Map.groupBy(placed, ({ store_ids }) => store_ids.join());
   return {
-    ...{ mode: 'pending-action', action, start },
+    ...{ mode: 'pending-action', action },
     product: state.product_title,
-    scheduled_at: start === SCHEDULED ? scheduled_at : null,
+    scheduled_at: isPlanned ? time.toISOString() : null,
     parts: [...parts.values()].map(links => ({
       store_names: (links[0]?.store_ids ?? []).map(id => storeLabel(stores.get(id)) || id),
       links: links.map(({ link_id }) => {
@@ -165,8 +166,4 @@ function failedLinks({ executions }: PendingTask, { execution_id: only }: Payloa
     link_id,
     store_ids: all.map(({ store_record_id }) => store_record_id),
   }));
-}
-
-function textOrNull(value: unknown): string | null {
-  return typeof value === 'string' && value !== '' ? value : null;
 }

@@ -102,8 +102,8 @@ function statusOfSource(job: ListingJob): ValidationStatus {
   };
 }
 
-function isUnclear({ validation_pending, bind_pending, bind_ready, state, record_id }: ListingJob): boolean {
-  return Boolean(validation_pending || bind_pending || !bind_ready || state !== 'bind_ready' || !record_id);
+function isUnclear({ validation_pending, bind_pending, state, record_id }: ListingJob): boolean {
+  return Boolean(validation_pending || bind_pending || state !== 'bind_ready' || !record_id);
 }
 
 function otherSource({ jobs }: Service, id: string): boolean {

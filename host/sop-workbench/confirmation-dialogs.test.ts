@@ -32,7 +32,6 @@ const pending: PendingActionConfirmation = {
     { store_names: ['清风家居', '小满厨房'], links: [{ display_index: 1, title: '加厚浴室地垫' }] },
     { store_names: ['清风家居'], links: [{ display_index: 3, title: '吸水\n浴室地垫' }] },
   ],
-  start: '定时',
   scheduled_at: new Date(2026, 2, 14, 20, 5).toISOString(),
 };
 
@@ -101,9 +100,9 @@ test('a start that another program wants is shown with its time, and each link w
   ]);
   assert.deepEqual(buttons, ['返回检查', '同意启动上架']);
 
-  const start = { ...pending, start: '立即', scheduled_at: null } as const;
+  const start = { ...pending, scheduled_at: null };
   assert.match((await asked(start)).detail ?? '', /^时间：马上开始/);
   const unplanned = await asked({ ...start, action: 'v2_pending_update' });
-  assert.match(unplanned.detail ?? '', /^时间：取消定时，不会自动开始/);
-  assert.equal(unplanned.buttons[1], '取消定时');
+  assert.match(unplanned.message, /请求取消定时/);
+  assert.match(unplanned.detail ?? '', /^时间：不再自动开始/);
 });

@@ -103,13 +103,14 @@ function plain(text: unknown): string {
 }
 
 function pendingQuestion(request: PendingActionConfirmation): Question {
-  const { action, product, parts, start } = request;
-  const purpose = PENDING_ACTIONS[action];
+  const { action, product, parts, scheduled_at } = request;
+  const isUnplanned = action === 'v2_pending_update' && !scheduled_at;
+  const purpose = isUnplanned ? '取消定时' : PENDING_ACTIONS[action];
   return {
     title: '核对上架安排',
     message: `其他程序请求${purpose}\n${plain(product)}`,
     detail: [
-      `时间：${startTime(request)}`,
+      `时间：${scheduled_at ? minute(scheduled_at) : isUnplanned ? '不再自动开始' : '马上开始'}`,
       ...parts.flatMap(({ store_names, links }) => [
         `店铺：${store_names.map(plain).join('、') || '无'}`,
         ...links.map(({ display_index, title }) => `链接 ${display_index}：${plain(title) || '还没有标题'}`),
@@ -117,14 +118,11 @@ function pendingQuestion(request: PendingActionConfirmation): Question {
       '',
       '确认仅对以上安排有效；有变动时须重新确认。',
     ].join('\n'),
-    buttons: [BACK, start === '立即' && action === 'v2_pending_update' ? '取消定时' : `同意${purpose}`],
+    buttons: [BACK, `同意${purpose}`],
   };
 }
 
-function startTime({ action, start, scheduled_at }: PendingActionConfirmation): string {
-  if (start === '定时') {
-    const time = new Date(scheduled_at ?? '');
-    return `${localDay(time)} ${time.toTimeString().slice(0, 5)} 自动开始`;
-  }
-  return action === 'v2_pending_update' ? '取消定时，不会自动开始' : '马上开始';
+function minute(iso: string): string {
+  const time = new Date(iso);
+  return `${localDay(time)} ${time.toTimeString().slice(0, 5)} 自动开始`;
 }
