@@ -12,6 +12,7 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
   return (
     <section className="round-earlier">
       <h3>以前的链接</h3>
+      <p className="hint">做好的，在“多链接任务”里上架，不用再生成。</p>
       <div className="controls">
         上次生成的内容（{shortTime(latest.created_at)}）
         <RunButton {...busy} run={() => choice.openRound(latest.plan_id)}>

@@ -100,7 +100,7 @@ function closedReason(isChosen: boolean, chosen: number): string {
 function countText({ stores, chosen, rounds, roundsFailure }: RoundChoiceState): string {
   if (!rounds && !roundsFailure && chosen.length === 0) return `这个商品共 ${stores.length} 家店铺`;
   if (chosen.length === 0 && !stores.some(isFree))
-    return '每家店铺都上架过，或已生成过链接。做好的链接在“多链接任务”里上架；要再生成，请勾选店铺。';
+    return '每家店铺都上架过，或已生成过链接。要再生成，请勾选店铺。';
   const published = stores.filter(store => store.published).length;
   return [
     `这个商品共 ${stores.length} 家店铺`,

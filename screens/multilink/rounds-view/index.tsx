@@ -62,14 +62,13 @@ interface ShownRoundProps {
 function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundProps) {
   const round = useOpenRound();
   const title = useRoundState(({ round }) => round?.product_title);
-  const top = useRef<HTMLDivElement>(null);
+  const card = useRef<HTMLElement>(null);
   useEffect(() => round.open(), [round]);
   useEffect(() => {
     // The button that has led here is gone. Whoever has changed the tab goes on there.
     if (document.activeElement !== document.body) return;
-    const card = top.current?.closest('section');
-    card?.scrollIntoView({ block: 'nearest' });
-    focusPart(card);
+    card.current?.scrollIntoView({ block: 'nearest' });
+    focusPart(card.current);
   }, []);
   const refresh = () => {
     readOthers();
@@ -77,6 +76,7 @@ function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundPr
   };
   return (
     <Card
+      ref={card}
       className="rounds-view"
       title="多链接审核"
       note={title}
@@ -89,9 +89,7 @@ function ShownRound({ others, readOthers, show, close, toPublish }: ShownRoundPr
         </>
       }
     >
-      <div ref={top}>
-        <MultiLinkReviewPanel show={show} toPublish={toPublish} />
-      </div>
+      <MultiLinkReviewPanel show={show} toPublish={toPublish} />
       {others.length > 0 && (
         <div className="rounds-view-others">
           <h3>这个商品的其他链接</h3>
