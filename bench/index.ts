@@ -4,6 +4,7 @@ import { acceptMemoryFigure, acceptStallFigure } from './accept-images.ts';
 import { aiImageFigure, aiImageStallFigure } from './ai-image.ts';
 import { attachmentsFigure } from './attachments.ts';
 import { commandFigure } from './command.ts';
+import { freezeFigure } from './freeze.ts';
 import { imageRunStallFigure, planStoreFigure } from './image-run.ts';
 import { imageStaleFigure } from './image-stale.ts';
 import { jobStoreFigure, jobStoreStallFigure } from './job-store.ts';
@@ -14,6 +15,7 @@ import { planSizeFigure, planViewFigure } from './plan-view.ts';
 import { changedRowFigure, planQuietPollFigure, quietPollFigure } from './poll-renders.ts';
 import { readinessFigure } from './readiness.ts';
 import { changedImageFigure, roundQuietPollFigure } from './round-polls.ts';
+import { changedRoundFigure } from './rounds-table.ts';
 import { sidecarFigure } from './sidecar.ts';
 import { skuKeyFigure } from './sku-key.ts';
 import { skuMatrixFigure } from './sku-matrix.ts';
@@ -51,6 +53,8 @@ const FIGURES = {
   'changed-row': changedRowFigure,
   'round-quiet-poll': roundQuietPollFigure,
   'round-changed-image': changedImageFigure,
+  'freeze-ms': freezeFigure,
+  'changed-round': changedRoundFigure,
   'page-read': pageReadFigure,
   'sourcing-memory-mb': sourcingMemoryFigure,
 };

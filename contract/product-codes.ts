@@ -16,6 +16,15 @@ export function isMadeCode(draft: Pick<Draft, 'code'>, skuCode: unknown): boolea
   return made.startsWith(product) && !/^\d/.test(made.slice(product.length));
 }
 
+/** The code of a SKU, without one that the formal check has made by itself. That changes nothing for the seller. */
+export function ownCode<Code>(draft: Pick<Draft, 'code'>, code: Code): Code | '' {
+  return isMadeCode(draft, code) ? '' : code;
+}
+
+export function withOwnCodes(draft: Pick<Draft, 'code'>, skus: DraftSku[]): DraftSku[] {
+  return skus.map(sku => ({ ...sku, code: ownCode(draft, sku.code) }));
+}
+
 /** All SKUs with a code: the product's code and the SKU's position, or the next free number. */
 export function codedSkus(draft: Pick<Draft, 'code' | 'form'>): DraftSku[] {
   const { skus = [] } = draft.form;

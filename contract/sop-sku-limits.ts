@@ -78,6 +78,10 @@ const INVISIBLE = /[\p{Cc}\u200B-\u200F\u202A-\u202E\u2066-\u2069]/u;
 const PLACEHOLDER =
   /^(?:勿拍|无货|邮费|运费|定金|订金|补差价|赠品|换购)(?:专拍|补拍|链接|补差|差价|勿拍|无货|\s|[\d.元])*$/;
 
+/** Words that say something about the goods themselves: how many, how large, what of. Only a SKU's own text may say it. */
+const FACTUAL =
+  /[\d０-９]|[一二两三四五六七八九十百][件只个条支套包双瓶盒袋片张对卷桶罐]装|材质|型号|尺寸|尺码|容量|装数|赠品|赠送|配件|含盖|无盖|带盖|密封|防水|食品级|纯棉|不锈钢/;
+
 /** The length of a single character. */
 const LENGTHS: Record<CountingMethod, (character: string) => number> = {
   unicode: () => 1,
@@ -89,6 +93,10 @@ const LENGTHS: Record<CountingMethod, (character: string) => number> = {
 /** Whether a text may not be a SKU's, however short it is. */
 export function forbidden(text: string): boolean {
   return INVISIBLE.test(text) || PLACEHOLDER.test(text.trim());
+}
+
+export function statesFact(words: string): boolean {
+  return FACTUAL.test(words);
 }
 
 export function count(text: unknown, method: string): number {

@@ -13,6 +13,9 @@ import type {
   ProductWithFiles,
 } from '../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../contract/photo-recognition.ts';
+import type { PreparationRecord } from '../contract/preparation.ts';
+import type { SkuRulesPreview, SourceCapture } from '../contract/rounds/frozen-source.ts';
+import type { RoundLink } from '../contract/rounds/state.ts';
 import type { BuilderSkuCopyRequest } from '../contract/sku-copy.ts';
 import type { ImageConnector } from '../images/connector/index.ts';
 import type { OneclickSets } from '../images/oneclick/index.ts';
@@ -105,8 +108,8 @@ export interface ListingJobService extends Pick<Jobs, 'get' | 'inTurn' | 'openWo
   prepare(source: string, filling: Filling): Promise<JobView>;
   /** The last call before the program ends. */
   close(): Promise<void>;
-  freezeSource(id: string): Promise<unknown>;
-  previewSkuCopy(id: string, rules: unknown): Promise<unknown>;
+  freezeSource(id: string): Promise<SourceCapture>;
+  previewSkuCopy(id: string, rules: unknown): Promise<SkuRulesPreview>;
   prepareValidationSource(id: string, payload: Payload): Promise<unknown>;
   validationSourceStatus(id: string, payload: Payload): Promise<unknown>;
 }
@@ -145,19 +148,16 @@ export interface ListingConfirmation {
   revision: number;
 }
 
-/** A publication that is scheduled or not started yet will be changed or started. */
+/** Another program wants to start links of a round, or to change when and where they start. */
 export interface PendingActionConfirmation {
   mode: 'pending-action';
-  action: string;
-  task_id: string;
-  snapshot_digest: string;
-  participating_link_ids: string[];
-  store_names: string[];
-  /** "立即" or "定时" */
-  mode_value: string;
+  action: 'v2_pending_start' | 'v2_pending_retry' | 'v2_pending_update';
+  /** The title of the product. */
+  product: string;
+  /** All links that go to the same stores stand together. */
+  parts: { store_names: string[]; links: (Pick<RoundLink, 'display_index'> & { title: string })[] }[];
+  /** An ISO time. Null for a start at once, and when a change takes the time away. */
   scheduled_at: string | null;
-  revision: number;
-  execution_id?: string;
 }
 
 /** What the listing jobs need of the module that prepares products. Only jobs with a `preparation` use it. */
@@ -182,14 +182,8 @@ export interface Preparation {
   gate(job: ListingJob): Promise<void>;
   /** Reads the draft when the caller doesn't have it. Null when it was deleted: then the product is shown without it. */
   view(job: ListingJob, draft?: Draft | null): Promise<JobView>;
+  /** The record of a product that the seller has just confirmed. Nothing is stored. */
+  confirmed(job: ListingJob, draft: Draft): PreparationRecord;
   /** Finishes a delivery of images that was interrupted. When it can't, the job's `error` says why. */
   finishDelivery(id: string): Promise<void>;
-}
-
-/** What the listing jobs need of the module for the sources of multi-link rounds. */
-export interface SkuSources {
-  freeze(job: ListingJob, draft: Draft): Promise<unknown>;
-  previewPrefixSuffix(job: ListingJob, draft: Draft, rules: unknown): Promise<unknown>;
-  prepareValidation(id: string, payload: Payload): Promise<unknown>;
-  validationStatus(id: string, payload: Payload): Promise<unknown>;
 }

@@ -4,7 +4,6 @@ import type { Command } from '../contract/commands/index.ts';
 import { preparationCommands } from '../contract/commands/preparation.ts';
 import { NOT_OPEN_YET } from '../contract/phrases.ts';
 import { Refusal } from '../platform/refusal.ts';
-import type { SkuSources } from './collaborators.ts';
 
 const CODE = 'not_open_yet';
 
@@ -14,16 +13,6 @@ export const commandsNotOpenYet = {
   ...refuseAll(imagePlansCommands, '图片方案'),
   ...refuseAll(imageConnectorCommands, '整套AI图片'),
 };
-
-/** The same for the functions that the host's modules call in these subsystems. */
-export const modulesNotOpenYet = {
-  sources: {
-    freeze: () => unavailable('多链接'),
-    previewPrefixSuffix: () => unavailable('多链接规格文案'),
-    prepareValidation: () => unavailable('多链接'),
-    validationStatus: async () => ({ ready: false, reason: '多链接功能尚未开放' }),
-  },
-} satisfies { sources: SkuSources };
 
 type HostCommandsOf<Table> = {
   [T in keyof Table]: Table[T] extends { server: 'sidecar' } ? never : T;

@@ -1,5 +1,4 @@
 import type { Host, ListingJobService, Workbench } from './collaborators.ts';
-import { modulesNotOpenYet } from './not-open-yet.ts';
 
 export type Call = unknown[];
 
@@ -22,13 +21,12 @@ export function standInHost(changes: Partial<Host> = {}) {
     check: noted('check'),
     execute: noted('execute'),
     publishDraft: noted('publish'),
-    freezeSource: async job => `frozen ${job}`,
-    previewSkuCopy: async (job, rules) => `preview ${job} ${rules}`,
+    freezeSource: async job => `frozen ${job}` as never,
+    previewSkuCopy: async (job, rules) => `preview ${job} ${rules}` as never,
     prepareValidationSource: noted('prepare source'),
     validationSourceStatus: noted('source status'),
   };
   const host: Omit<Host, 'invoke' | 'screens'> = {
-    ...modulesNotOpenYet,
     root: '/nowhere',
     resources: '/nowhere/resources',
     appInfo: { name: 'Vendara', version: '1.2.3', image_simulation: false },

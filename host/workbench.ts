@@ -10,7 +10,6 @@ import { requestFolder } from '../workbench/preparation/files/index.ts';
 import { forbiddenIn } from '../workbench/preparation/oneclick/forbidden-words.ts';
 import type { Workbench } from './collaborators.ts';
 import type { ImageServices } from './image-services.ts';
-import { modulesNotOpenYet } from './not-open-yet.ts';
 import type { Paths } from './paths.ts';
 import type { HostReader } from './product-reader.ts';
 import type { Router } from './router/index.ts';
@@ -55,7 +54,6 @@ export async function openWorkbench(surroundings: Surroundings): Promise<OpenWor
 
 async function startWorkbench(surroundings: Surroundings) {
   const { paths, version, desktop, updates, images, invoke, productReader, log } = surroundings;
-  const { sources } = modulesNotOpenYet;
   const { root } = paths;
   const { channels, builtin, state, provider, oneclickProvider: production } = images;
   const hasTextKey = () =>
@@ -74,7 +72,7 @@ async function startWorkbench(surroundings: Surroundings) {
   };
   const oneclick = createSets({ root, state, production, channels, hasTextKey, forbiddenIn, isGone });
   const confirm = confirmationDialogs(desktop);
-  const jobs = await createService({ root, version, invoke, confirm, channels, sources, oneclick });
+  const jobs = await createService({ root, version, invoke, confirm, channels, oneclick });
   let localApi: LocalApi | undefined;
   if (process.env.SOP_API_ENABLE === '1') {
     const authorized = () => !updates.installing();

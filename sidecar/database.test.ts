@@ -57,6 +57,20 @@ test('a list is read again only after a change, whoever has made it, and never s
   };
   assert.throws(() => records.change(undone), /undone/);
   assert.deepEqual(list(), [3, 5]);
+
+  const fails = () => {
+    records.write(NOTES, 'a', 'changed');
+    records.write(NOTES, 'd', 'new');
+    assert.deepEqual(list(), [7, 5, 3]);
+    throw new Error('undone');
+  };
+  assert.throws(() => records.change(fails), /undone/);
+  records.write(NOTES, 'c', 'fourth');
+  records.write(NOTES, 'd', 'new');
+  assert.deepEqual(list(), [3, 5, 6, 3]);
+  read = 0;
+  records.write(NOTES, 'b', 'x');
+  assert.deepEqual([list(), read], [[3, 1, 6, 3], 1]);
   other.close();
   records.close();
 });

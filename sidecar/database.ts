@@ -20,8 +20,8 @@ export interface Records {
   replacesDamaged: boolean;
   read<T>(kind: Kind<T, unknown>, id: string): T | undefined;
   /**
-   * In the order in which they were first written. Screens ask the same every few seconds, so the list is read again only
-   * after one of the records has changed. Nobody can change what is in it.
+   * In the order in which they were first written. Screens ask the same every few seconds, so only records that have changed
+   * are read again. Nobody can change what is in the list.
    */
   readAll<T, Listed>(kind: Kind<T, Listed>): readonly Listed[];
   /** One of the records whose id begins with the prefix. */
@@ -40,6 +40,14 @@ export interface Records {
 const COUNTERS: Kind<number> = { name: 'counters' };
 /** The id of the number that new counters continue from. */
 const FIRST_NUMBER = 'earlier';
+
+/** What was read of a kind. */
+interface List {
+  byId: ReadonlyMap<unknown, unknown>;
+  all: readonly unknown[];
+  /** The ids of records that were written since. */
+  changed: Set<string>;
+}
 
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS records (
@@ -117,7 +125,7 @@ function openDatabase(file: string): Records {
 
 function recordsOf(database: DatabaseSync): Records {
   const selectOne = database.prepare('SELECT body FROM records WHERE kind = ? AND id = ?');
-  const selectAll = database.prepare('SELECT body FROM records WHERE kind = ? ORDER BY position');
+  const selectAll = database.prepare('SELECT id, body FROM records WHERE kind = ? ORDER BY position');
   const selectByPrefix = database.prepare(
     'SELECT body FROM records WHERE kind = ?1 AND id >= ?2 AND id < ?2 || char(0x10ffff) LIMIT 1',
   );
@@ -127,13 +135,19 @@ function recordsOf(database: DatabaseSync): Records {
   const remove = database.prepare('DELETE FROM records WHERE kind = ? AND id = ?');
   const selectVersion = database.prepare('PRAGMA data_version');
   /** By the names of their kinds. They hold only what is stored for good. */
-  const lists = new Map<string, readonly unknown[]>();
+  const lists = new Map<string, List>();
   let listsVersion: unknown;
   let changing = false;
 
   // The transaction begins with the first write: a change that writes nothing needs none.
   const begin = () => {
     if (changing && !database.isTransaction) database.exec('BEGIN IMMEDIATE');
+  };
+
+  /** After an error. On a full disk, SQLite has undone the change by itself. */
+  const undo = (command: string) => {
+    if (database.isTransaction) database.exec(command);
+    for (const [name, { changed }] of lists) if (changed.size > 0) lists.delete(name);
   };
 
   // A change inside another one. When it fails, only its own writes are undone.
@@ -143,7 +157,7 @@ function recordsOf(database: DatabaseSync): Records {
     try {
       return work();
     } catch (error) {
-      database.exec('ROLLBACK TO part');
+      undo('ROLLBACK TO part');
       throw error;
     } finally {
       database.exec('RELEASE part');
@@ -166,18 +180,21 @@ function recordsOf(database: DatabaseSync): Records {
       if (version !== listsVersion) lists.clear();
       listsVersion = version;
       const known = lists.get(name);
-      if (known) return known as readonly Listed[];
-      const list = selectAll.all(name).map(row => {
-        const record = JSON.parse(row.body as string);
+      if (known?.changed.size === 0) return known.all as readonly Listed[];
+      const parsed = (body: unknown) => {
+        const record = JSON.parse(body as string);
         return frozen(listed ? listed(record) : record);
-      });
-      if (!database.isTransaction) lists.set(name, list);
-      return list;
+      };
+      const byId = new Map(known?.byId ?? selectAll.all(name).map(({ id, body }) => [id, parsed(body)]));
+      for (const id of known?.changed ?? []) byId.set(id, parsed(selectOne.get(name, id)?.body));
+      const all = [...byId.values()] as Listed[];
+      if (!database.isTransaction) lists.set(name, { byId, all, changed: new Set() });
+      return all;
     },
     write: (kind, id, record) => {
       begin();
-      lists.delete(kind.name);
       save.run(kind.name, id, JSON.stringify(record));
+      lists.get(kind.name)?.changed.add(id);
     },
     remove: (kind, id) => {
       begin();
@@ -198,9 +215,11 @@ function recordsOf(database: DatabaseSync): Records {
         const result = work();
         if (database.isTransaction) database.exec('COMMIT');
         return result;
+      } catch (error) {
+        undo('ROLLBACK');
+        throw error;
       } finally {
         changing = false;
-        if (database.isTransaction) database.exec('ROLLBACK');
       }
     },
     verify: () => verify(database),

@@ -1,7 +1,15 @@
 import type { DraftSku } from '../drafts.ts';
+import type { SellingPoint } from '../image-suite.ts';
 import type { ProductFact } from '../preparation.ts';
 import type { PlannedSkuText } from '../product-plan.ts';
-import type { CopyClaim, SkuCopyRow, SkuCopyRule, SkuTextRepair, SkuValues } from '../sku-copy.ts';
+import type {
+  CopyClaim,
+  SkuCopyRow,
+  SkuCopyRule,
+  SkuTextRepair,
+  SkuValues,
+  WordsPosition,
+} from '../sku-copy.ts';
 import type { LengthCheck, SkuTextRules } from '../sop-sku-limits.ts';
 
 /**
@@ -18,6 +26,14 @@ export interface SourceCapture {
   sku: SkuInput;
 }
 
+/** By these, a receiver sees that nothing was changed on the way (`platform/source-digests.ts`). */
+export interface SourceDigests {
+  facts_digest: string;
+  sku_digest: string;
+  /** Of everything but the three digests. */
+  snapshot_digest: string;
+}
+
 export interface FrozenFact
   extends Pick<ProductFact, 'id' | 'field' | 'value' | 'source'>,
     Partial<Pick<ProductFact, 'requires' | 'sku_ids'>> {
@@ -25,14 +41,14 @@ export interface FrozenFact
   source_revision?: unknown;
 }
 
-interface FactSource {
+export interface FactSource {
   fact_id: string;
   source_id: string;
   source_revision: unknown;
 }
 
 /** What the titles of a round may rest on. */
-export interface TitleInput {
+export interface TitleInput extends SourceDigests {
   contract: 'title-input-v3';
   source_job_id: string;
   source_builder_id: string;
@@ -50,17 +66,13 @@ export interface TitleInput {
   fact_sources: (FactSource & { source: string })[];
   sku: TitleSku[];
   facts: FrozenFact[];
-  selling_points: { text: string; fact_ids: string[] }[];
+  selling_points: SellingPoint[];
   /** The same rows as `sku`. */
   skus: TitleSku[];
   sku_copy: PlannedSkuText[];
   /** The facts that say what the product is. Each title names one of them. */
   critical_concepts: string[];
   critical_concept_details: { id: string; text: string; source: 'confirmed_fact'; fact_id: string }[];
-  facts_digest: string;
-  sku_digest: string;
-  /** Of everything but the three digests. */
-  snapshot_digest: string;
 }
 
 export interface TitleSku extends SkuValues {
@@ -69,7 +81,7 @@ export interface TitleSku extends SkuValues {
 }
 
 /** The SKUs of a round, with the prices, stocks and images that no text can change. */
-export interface SkuInput {
+export interface SkuInput extends SourceDigests {
   contract: 'sku-input-v2';
   source_job_id: string;
   source_builder_id: string;
@@ -85,14 +97,15 @@ export interface SkuInput {
   fact_sources: FactSource[];
   adopted_sku_copy: PlannedSkuText[];
   skus: FrozenSku[];
-  facts_digest: string;
-  sku_digest: string;
-  /** Of everything but the three digests. */
-  snapshot_digest: string;
 }
 
 export type HardFields = Pick<DraftSku, 'code' | 'price' | 'stock' | 'image'> & { source_sku_code: string };
 export interface FrozenSku extends SkuValues, HardFields {}
+
+export function frozenSku(sku: DraftSku): FrozenSku {
+  const { id, code, source_sku_code = '', value1, value2 = '', price, stock, image } = sku;
+  return { id, code, source_sku_code, value1, value2, price, stock, image };
+}
 
 /** SKU texts as they would be with some words around them, and that nothing else has changed. */
 export interface SkuRulesPreview {
@@ -119,7 +132,7 @@ export interface SkuPreviewProvenance {
     hard_fields: HardFields;
     original: Pick<SkuValues, 'value1' | 'value2'>;
     result: Pick<SkuValues, 'value1' | 'value2'>;
-    operations: (Pick<SkuCopyRule, 'dimension' | 'prefix' | 'suffix'> & { mode: string })[];
+    operations: (Pick<SkuCopyRule, 'dimension' | 'prefix' | 'suffix'> & { mode: WordsPosition })[];
   }[];
 }
 

@@ -9,6 +9,7 @@ import type {
   SkuCopyPreview,
   SkuDimension,
 } from '../sku-copy.ts';
+import type { SkuRulesPreview } from './frozen-source.ts';
 import type { MultiLinkPlanState } from './state.ts';
 
 /** A link as the module for SKU texts works on it: with its own copy of the product's form. */
@@ -92,6 +93,8 @@ export interface SkuApplyRequest {
 }
 
 export type SkuRequestResult =
+  /** The confirmed facts allow the words. Nothing has changed so far. */
+  | { state: 'completed'; preview: SkuRulesPreview; result?: undefined }
   | { state: 'completed'; result: { dimension: SkuDimension; state: 'applied'; job: LinkJob } }
   | { state: 'failed'; error: string };
 

@@ -15,8 +15,8 @@ export interface SnapshotLink {
   /** Its main images, the first one first. */
   images: { slot_id: string; version_id: string }[];
   sku_rows: SnapshotSkuRow[];
-  /** All other data of the listing. Its keys are what the seller reads. */
-  publish_product: Record<string, unknown>;
+  /** All other texts of the listing, by what the seller calls them. They are shown in this order, also the empty ones. */
+  publish_product: Record<string, string>;
   media: SnapshotMedia[];
 }
 
@@ -29,10 +29,15 @@ export interface SnapshotSkuRow {
   original_value2: string;
   value1: string;
   value2: string;
+  /** For what it is sold in the stores of the round. One entry when it is the same in all of them. */
+  offers: SnapshotOffer[];
+}
+
+export interface SnapshotOffer {
+  /** What the seller calls the stores. */
+  stores: string[];
   price: number | null;
   stock: number;
-  /** Where a store has a price or stock of its own: what the seller reads about it. */
-  store_values: string[];
 }
 
 /** An image other than the main ones. */
@@ -44,6 +49,8 @@ export interface SnapshotMedia {
   source_path: string;
   /** What the seller has called the file. */
   name: string;
+  /** The names of the certificates that it shows. */
+  certificates: string[];
   /** From 1, within its kind. */
   order: number;
   sha256: string;

@@ -7,6 +7,8 @@ import {
   type SharedSkuResult,
   type SkuApplyRequest,
 } from '../../contract/rounds/sku-texts.ts';
+import { capture } from '../../workbench/sources/multi-link-sku-input.ts';
+import { testBoundProduct } from '../../workbench/sources/test-bound-product.ts';
 import { testLink } from '../../workbench/sources/test-link.ts';
 import { handleMultiLinkSkuPreview } from './sku-requests.ts';
 
@@ -112,4 +114,19 @@ test('a tester can let the words wait for longer than half a minute, and a lost 
   await assert.rejects(answered, /服务退出/);
   assert.deepEqual(link.texts(), ['加厚红', '加厚蓝']);
   assert.match(String(log), /"state":"completed"/);
+});
+
+test('the sidecar hears whether words fit the confirmed product, and nothing else is read or sent', async () => {
+  const { job, draft } = testBoundProduct();
+  const request = { mode: undefined, request_id: 'p1', source: capture(job, draft) };
+  for (const [prefix, result] of [
+    ['耐用', { state: 'completed', preview: { rows: [{ value1: '耐用蓝色' }, { value1: '耐用橙色' }] } }],
+    ['2件装', { state: 'failed', error: 'SKU文案规则包含未证实规格事实' }],
+  ] as const) {
+    const { sent, answer } = answering();
+    await answer({ ...request, operations: [{ dimension: 'value1', prefix }] });
+    const told = { action: 'v2_provider_result', token: 'line', request_id: 'p1', result };
+    assert.equal(sent.length, 1);
+    assert.partialDeepStrictEqual(sent[0], told);
+  }
 });

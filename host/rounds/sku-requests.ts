@@ -1,6 +1,7 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import type { SidecarEvent } from '../../contract/events.ts';
 import { isRecord } from '../../contract/payload.ts';
+import type { SkuPreviewRequest } from '../../contract/rounds/frozen-source.ts';
 import {
   COLUMN_TOUCHED,
   type LinkState,
@@ -12,12 +13,13 @@ import { messageOf } from '../../platform/failure.ts';
 import { refuse } from '../../platform/refusal.ts';
 import type { RecoveryFaults } from '../../workbench/sources/multi-link-recovery-faults.ts';
 import { create, initialColumn } from '../../workbench/sources/multi-link-sku-shared.ts';
+import { preview } from '../../workbench/sources/multi-link-task-sku-preview.ts';
 import type { Log } from '../startup-log.ts';
 
-/** The sidecar asks for proposed words in the SKU texts of a link. */
+/** The sidecar asks whether words fit the SKU texts of a product, or wants them in those of a link. */
 export interface SkuLine extends SidecarEvent {
   token: string;
-  payload: SkuApplyRequest;
+  payload: SkuApplyRequest | SkuPreviewRequest;
 }
 
 interface Surroundings {
@@ -40,7 +42,7 @@ const USUAL_CONDITIONS = '以商品实际情况为准';
 /** The sidecar waits longer than this before it asks again. A tester sees whether the texts get the words only once. */
 const FAULT_MS = 31_000;
 
-/** Puts proposed words into a link without a person, and tells the sidecar how that has ended. */
+/** Looks at proposed words, or puts them into a link without a person, and tells the sidecar how that has ended. */
 export async function handleMultiLinkSkuPreview(
   line: SkuLine,
   { send, faults, log }: Surroundings,
@@ -56,7 +58,12 @@ export async function handleMultiLinkSkuPreview(
     });
   };
 
-  async function apply(): Promise<SkuRequestResult> {
+  async function answer(): Promise<SkuRequestResult> {
+    if (payload.mode === 'auto_apply') return apply(payload);
+    return { state: 'completed', preview: preview(payload.source, payload) };
+  }
+
+  async function apply(payload: SkuApplyRequest): Promise<SkuRequestResult> {
     const { plan_id, link_id, dimension, candidate, candidate_request_id } = payload;
     if (faults().claim('sku-apply', { request_id, candidate_request_id }))
       await new Promise(resolve => setTimeout(resolve, FAULT_MS));
@@ -91,7 +98,7 @@ export async function handleMultiLinkSkuPreview(
     return { state: 'completed', result: { dimension, state: 'applied', job } };
   }
 
-  const result = await apply().catch(
+  const result = await answer().catch(
     (error): SkuRequestResult => ({ state: 'failed', error: messageOf(error) || 'SKU规则预览失败' }),
   );
   try {

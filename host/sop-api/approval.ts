@@ -21,12 +21,16 @@ const REFUSALS: Record<ListingConfirmation['mode'], string> = {
   plan_tasks: '没有得到确认，没有生成上架任务。需要时可以继续上架',
 };
 
-/** Asks the seller before anything is published. Returns the draft exactly as it was checked and shown. */
+/**
+ * Asks the seller before anything is published. Returns the draft exactly as it was checked and shown. `examine` fails when
+ * something else speaks against it: before the seller is asked, and once more when they have agreed.
+ */
 export async function approveListing(
   service: Service,
   job: ListingJob,
   revision: unknown,
   mode: 'execute' | 'prepare_bind',
+  examine: (draft: Draft) => void = () => {},
 ): Promise<Approved> {
   if (mayHaveRecord(job)) throw refuse('任务已提交过商品记录，请先核对原记录；禁止重复提交');
   if (job.state !== 'checked') throw refuse('任务尚未通过检查，请先完成检查');
@@ -34,9 +38,12 @@ export async function approveListing(
   const known: KnownDigests = new Map();
   const shown = await readChecked(service, job, known);
   requireEditing(shown, revision);
+  examine(shown);
   const store = await requireAgreement(service, shown, mode, job.check?.warnings);
   // The draft may have changed while the seller decided.
-  return { draft: await readChecked(service, job, known), store };
+  const draft = await readChecked(service, job, known);
+  examine(draft);
+  return { draft, store };
 }
 
 /**
@@ -88,7 +95,7 @@ async function requireAgreement(
 }
 
 /** Reads the draft. Fails when it or its images have changed since the check. */
-async function readChecked(service: Service, job: ListingJob, known: KnownDigests): Promise<Draft> {
+export async function readChecked(service: Service, job: ListingJob, known?: KnownDigests): Promise<Draft> {
   await service.preparation.gate(job);
   const draft = await readDraft(service, job);
   requireUncommitted(draft);

@@ -9,6 +9,7 @@ import type { CheckAnswer } from '../../contract/listing-jobs.ts';
 import { whenFree } from '../../platform/files.ts';
 import type { Rule } from '../../sidecar/protocol/script.ts';
 import type { Filling } from '../collaborators.ts';
+import { fromTemplate, prepareProduct } from './test-bound-product.ts';
 import { deliver, openService, startService } from './test-service.ts';
 
 test('a folder of images becomes one listing that is published once', async t => {
@@ -68,7 +69,7 @@ test('nothing is sent twice, whenever the sidecar ends', async t => {
 });
 
 test('the record for an identity binding is created once, and its job can never be published', async t => {
-  const { route, sent, checked, script, seller } = await openService(t);
+  const { route, invoke, sent, checked, script, seller, restart } = await openService(t);
   const { id, revision } = await checked('bind');
   const bind = () => route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
   seller.answer = async () => false;
@@ -85,7 +86,32 @@ test('the record for an identity binding is created once, and its job can never 
   const body = { revision: lost.revision, confirmed: true };
   await assert.rejects(route('POST', path, body), /连接超时/);
   await assert.rejects(route('POST', path, body), /禁止重试/);
-  assert.equal(sent('builder.sop_prepare_commit'), 2);
+
+  // The program ends before the answer comes.
+  const cut = await checked('bind-cut');
+  script({ rules: [{ type: 'builder.sop_prepare_commit', do: 'lose' }] });
+  const request = [
+    'POST',
+    `listing-jobs/${cut.id}/prepare-bind`,
+    { ...body, revision: cut.revision },
+  ] as const;
+  route(...request).catch(() => {});
+  while (sent('builder.sop_prepare_commit') < 3) await invoke('system.ping');
+  await restart();
+  await assert.rejects(route(...request), /禁止重试/);
+  assert.equal(sent('builder.sop_prepare_commit'), 3);
+});
+
+test('a product that could lend its rounds nothing gets no record, because nobody could mend it then', async t => {
+  const opened = await openService(t);
+  const { service, route, sent, questions } = opened;
+  const { id, revision } = await prepareProduct(opened, fromTemplate);
+  const { preparation } = service.get(id);
+  const operation_plan = { ...preparation?.operation_plan, adopted_at: undefined };
+  await service.inTurn(id, save => save({ preparation: { ...preparation, operation_plan } }));
+  const binding = route('POST', `listing-jobs/${id}/prepare-bind`, { revision, confirmed: true });
+  await assert.rejects(binding, /缺少版本或采用时间/);
+  assert.deepEqual([questions, sent('builder.sop_prepare_commit')], [[], 0]);
 });
 
 test('while the seller is asked about one product, work on others continues', async t => {

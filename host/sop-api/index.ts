@@ -9,6 +9,8 @@ import { waitAtMost } from '../../platform/wait.ts';
 import { deliveryFolder } from '../../workbench/preparation/files/index.ts';
 import { JOBS_FILE, removeUnnamedParts } from '../../workbench/preparation/part-files.ts';
 import { create as createSkuCopy } from '../../workbench/sources/builder-sku-copy.ts';
+import { capture, requireBound } from '../../workbench/sources/multi-link-freeze-source.ts';
+import { previewPrefixSuffix } from '../../workbench/sources/multi-link-sku-input.ts';
 import type { ListingJobService } from '../collaborators.ts';
 import { approvePlans } from './approval.ts';
 import { checkJob } from './check-listing.ts';
@@ -27,6 +29,7 @@ import { checkPublish, type PublishStep, publishDraft } from './publish-from-pag
 import { createRoundAccess } from './rounds.ts';
 import type { Service } from './service.ts';
 import { withTimeLimit } from './time-limit.ts';
+import { prepareValidationSource, validationSourceStatus } from './validation-source.ts';
 import { listJobs, listRows, readJobs, viewJob } from './views.ts';
 
 /** A delivery that takes longer goes on while the seller sees the job as it is. */
@@ -48,7 +51,7 @@ export async function createService(
   await Promise.all(jobs.all().map(job => correctJob(jobs, root, job)));
   const invoke = withTimeLimit(options.invoke);
   const service = withPreparation({ ...options, root, jobs, invoke }, options.invoke);
-  const { preparation, sources } = service;
+  const { preparation } = service;
   const skuCopy = createSkuCopy({
     root,
     invoke: withTimeLimit(options.invoke, ['builder.save']),
@@ -130,15 +133,14 @@ export async function createService(
     startPlan: preparation.startPlan,
     copySku: skuCopy.copySku,
     prepare: (source, filling) => fillJob(service, source, filling),
-    freezeSource: async id => sources.freeze(get(id), await readDraft(service, get(id))),
+    freezeSource: async id => capture(get(id), await readDraft(service, get(id))),
     async previewSkuCopy(id, rules) {
       const job = get(id);
-      if (job.state !== 'bind_ready' || !job.bind_ready || job.run_started)
-        throw refuse('任务尚未准备好身份绑定');
-      return sources.previewPrefixSuffix(job, await readDraft(service, job), rules);
+      requireBound(job);
+      return previewPrefixSuffix(job, await readDraft(service, job), rules);
     },
-    prepareValidationSource: sources.prepareValidation,
-    validationSourceStatus: sources.validationStatus,
+    prepareValidationSource: (id, body) => prepareValidationSource(service, id, body),
+    validationSourceStatus: id => validationSourceStatus(service, id),
   };
 }
 

@@ -1,31 +1,73 @@
 import type { Payload } from '../../contract/commands/index.ts';
+import type { Draft } from '../../contract/drafts.ts';
 import type { ListingJob } from '../../contract/listing-jobs.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { capture as captureSkus } from '../../workbench/sources/multi-link-sku-input.ts';
+import { capture as captureTitle } from '../../workbench/sources/multi-link-title-input.ts';
 import { approveListing } from './approval.ts';
 import { commitListing } from './create-product-record.ts';
-import { failWith } from './jobs.ts';
+import { failWith, type Save } from './jobs.ts';
 import type { Service } from './service.ts';
 import { Unanswered } from './time-limit.ts';
 
 export type BindAnswer = Pick<ListingJob, 'id' | 'record_id' | 'state' | 'stage' | 'bind_ready'>;
 
-/** Creates only the product record, so that multi-link rounds can be bound to it. Nothing is published. */
-export async function prepareBind(service: Service, id: string, body: Payload): Promise<BindAnswer> {
-  const { jobs } = service;
-  return jobs.inTurn(id, async save => {
-    const job = jobs.get(id);
-    if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
-    if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
-    if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
-    const approval = await approveListing(service, job, body.revision, 'prepare_bind');
+/** What somebody else wants of a binding. */
+interface Wishes {
+  /** Fails when the listing isn't fit for it. */
+  examine(job: ListingJob, draft: Draft): void;
+  /** What the job notes, too, before its record is created. */
+  notes: Partial<ListingJob>;
+}
 
-    await save({ bind_pending: true, state: 'bind_pending', stage: '正在创建飞书商品记录' });
-    const made = await commitListing(service, job, approval, 'builder.sop_prepare_commit').catch(error =>
-      failWith(save, error, error instanceof Unanswered ? { state: 'needs_reconcile' } : {}),
-    );
-    const stage = '已创建飞书任务，等待身份绑定';
-    return answer(await save({ ...made, bind_pending: false, state: 'bind_ready', bind_ready: true, stage }));
+/** Creates only the product record, so that multi-link rounds can be bound to it. Nothing is published. */
+export function prepareBind(service: Service, id: string, body: Payload): Promise<BindAnswer> {
+  return service.preparation.jobs.inTurn(id, save => bindInTurn(service, id, body, save));
+}
+
+/** The same for a caller who has the job's turn. */
+export async function bindInTurn(
+  service: Service,
+  id: string,
+  body: Payload,
+  save: Save,
+  { examine, notes }: Wishes = { examine: () => {}, notes: {} },
+): Promise<BindAnswer> {
+  const job = service.preparation.jobs.get(id);
+  if (job.record_id && job.state === 'bind_ready' && job.bind_ready && !job.run_started) return answer(job);
+  if (job.bind_pending) throw refuse('身份绑定准备结果未知，请先核对飞书记录；禁止重试');
+  if (body.confirmed !== true) throw refuse('需要明确确认身份绑定准备');
+  const approval = await approveListing(service, job, body.revision, 'prepare_bind', draft => {
+    requireLendable(service, job, draft);
+    examine(job, draft);
   });
+
+  // Each accepted result has taken the confirmation away, and a bound product can't be confirmed any more.
+  const confirmed = job.preparation && {
+    preparation: service.preparation.confirmed(job, approval.draft),
+  };
+  const stage = '正在创建飞书商品记录';
+  await save({ ...notes, ...confirmed, bind_pending: true, state: 'bind_pending', stage });
+  const made = await commitListing(service, job, approval, 'builder.sop_prepare_commit').catch(error =>
+    failWith(save, error, error instanceof Unanswered ? { state: 'needs_reconcile' } : {}),
+  );
+  return answer(
+    await save({
+      ...made,
+      ...{ bind_pending: false, state: 'bind_ready', bind_ready: true },
+      stage: '已创建飞书任务，等待身份绑定',
+    }),
+  );
+}
+
+/**
+ * Fails when a prepared product couldn't lend its facts to a round. Once it has its record, nobody can change what is missing.
+ */
+export function requireLendable({ preparation }: Service, job: ListingJob, draft: Draft): void {
+  if (!job.preparation) return;
+  const confirmed = { ...job, preparation: preparation.confirmed(job, draft) };
+  captureTitle(confirmed, draft);
+  captureSkus(confirmed, draft);
 }
 
 function answer({ id, record_id, state, stage }: ListingJob): BindAnswer {

@@ -1,85 +1,141 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Payload } from '../../contract/commands/index.ts';
-import { createTurns } from '../../platform/turns.ts';
-import type { Confirmation } from '../collaborators.ts';
-import { createRoundAccess } from './rounds.ts';
-import type { Service } from './service.ts';
+import type { PendingTask } from '../../contract/rounds/publishing.ts';
+import { openRecords } from '../../sidecar/database.ts';
+import { png } from '../../sidecar/drafts/test-draft.ts';
+import { writeFinishedRound } from '../../sidecar/rounds/test-finished-round.ts';
+import { sampleStores } from '../../sidecar/sample-stores.ts';
+import { writeIn } from '../../sidecar/test-process.ts';
+import { openService } from './test-service.ts';
 
-const TASK = {
-  task_id: 't1',
-  snapshot_digest: 'd',
-  participating_link_ids: ['l1'],
-  stores: [{ store_record_id: 's1' }],
-  mode: '立即',
-  scheduled_at: null as string | null,
-  revision: 3,
-};
+const STORES = ['recstore01', 'recstore02'];
+const LINKS = ['link-1', 'link-2'];
+const SOON_MS = 2000;
+const LATER = '2099-01-05T12:00:00.000Z';
 
-type Task = typeof TASK;
+/** Another program, and a finished round whose second store refuses everything. */
+async function openRound(t: TestContext) {
+  const service = await openService(t);
+  const { root, routeProgram, imported, invoke, questions } = service;
+  const [first, second, ...others] = sampleStores(new Date());
+  const stores = [first, { ...second, on_submission: 'refuse' }, ...others];
+  writeIn(root, 'runtime/sidecar-fixtures/stores.json', stores);
+  const { builder_id: id = '' } = await imported('product');
+  await invoke('builder.commit', { id });
+  const { steps } = await invoke('builder.authorize', { id });
+  const records = await openRecords(join(root, 'runtime/app.db'));
+  const plan_id = await writeFinishedRound(root, records, {
+    ...{ parent_record_id: steps?.product?.id ?? '', store_record_ids: STORES, link_count: 2 },
+    photo: async shade => png(`image ${shade}`),
+  });
+  records.close();
 
-/** Sends one request for a pending task. Returns the questions to the seller and the requests to the sidecar. */
-async function send(
-  body: Payload,
-  { task = TASK, agrees = true, after = task }: { task?: Task; agrees?: boolean; after?: Task } = {},
-) {
-  const asked: Confirmation[] = [];
-  const sent: Payload[] = [];
-  const service = {
-    jobs: { inTurn: createTurns() },
-    async invoke(type: string, payload: Payload) {
-      if (type === 'stores.list') return [{ record_id: 's1', name: '暖屿家居' }];
-      if (payload.action === 'v2_pending_state') return asked.length > 0 ? after : task;
-      sent.push(payload);
+  const send = (action: string, body: Payload = {}) =>
+    routeProgram<PendingTask>('POST', 'multi-link', { action, ...body });
+  return {
+    ...service,
+    send,
+    create: (content: Payload = {}) =>
+      send('v2_pending_create', {
+        ...{ plan_id, participating_link_ids: LINKS, store_record_ids: STORES },
+        ...{ mode: '立即', scheduled_at: null, ...content },
+      }),
+    read: ({ task_id }: PendingTask) => send('v2_pending_state', { task_id }),
+    /** Sends a request for a task as the client has read it, and returns what the seller was asked. */
+    async ask(action: string, { task_id, revision }: PendingTask, changes: Payload = {}) {
+      questions.length = 0;
+      const task = await send(action, { task_id, revision, ...changes });
+      return { task, asked: questions.splice(0) };
     },
-    async confirm(question: Confirmation) {
-      asked.push(question);
-      return agrees;
-    },
-  } as unknown as Service;
-  const failure = await createRoundAccess(service)({ task_id: 't1', ...body }).then(
-    () => undefined,
-    error => error,
-  );
-  return { asked, sent, failure };
+  };
 }
 
-test('the seller confirms each request that publishes, now or later, and no other', async () => {
-  const scheduled = { ...TASK, mode: '定时', scheduled_at: '2099-01-01T00:00:00Z' };
-  const cases: [body: Payload, task: Task, asked: boolean][] = [
-    [{ action: 'v2_state' }, TASK, false],
-    [{ action: 'v2_pending_start' }, TASK, true],
-    [{ action: 'v2_pending_retry' }, TASK, true],
-    [{ action: 'v2_pending_update', participating_link_ids: ['l2'] }, TASK, false],
-    [{ action: 'v2_pending_update', mode: '定时' }, TASK, true],
-    [{ action: 'v2_pending_update', participating_link_ids: ['l2'] }, scheduled, true],
-    [{ action: 'v2_pending_update', mode: '立即', participating_link_ids: ['l2'] }, scheduled, true],
+test('the seller confirms what another program starts now or later, and nothing else', async t => {
+  const { create, read, ask, questions } = await openRound(t);
+  const open = await create();
+  const changed = await ask('v2_pending_update', open, { participating_link_ids: ['link-1'] });
+  assert.deepEqual(changed.asked, []);
+  const planned = await ask('v2_pending_update', changed.task, { mode: '定时', scheduled_at: LATER });
+  const title = '第1款加厚陶瓷马克杯带盖勺大容量办公室家用早餐牛奶咖啡水杯子'.slice(0, 30);
+  const parts = [
+    {
+      store_names: ['ST01 · 暖屿家居旗舰店', 'ST02 · 小满厨房生活馆'],
+      links: [{ display_index: 1, title }],
+    },
   ];
-  for (const [body, task, expected] of cases) {
-    const { asked, sent } = await send(body, { task });
-    assert.equal(asked.length === 1, expected, JSON.stringify(body));
-    assert.equal(sent.length, 1);
-    assert.equal(sent[0]?.revision, expected ? 3 : undefined);
-  }
-  const { asked } = await send(
-    { action: 'v2_pending_update', mode: '立即', participating_link_ids: ['l2'] },
-    { task: scheduled },
+  assert.partialDeepStrictEqual(planned.asked, [{ scheduled_at: LATER, parts }]);
+  assert.equal(planned.task.state, 'planned');
+
+  // The plan is off again. That is asked, too, because the seller relies on it.
+  const unplanned = await ask('v2_pending_update', planned.task, { mode: '立即', store_record_ids: STORES });
+  assert.partialDeepStrictEqual(unplanned.asked, [{ scheduled_at: null, parts }]);
+  assert.equal(unplanned.task.state, 'waiting');
+
+  const scheduled_at = new Date(Date.now() + SOON_MS).toISOString();
+  const { task, asked } = await ask('v2_pending_update', unplanned.task, { mode: '定时', scheduled_at });
+  assert.partialDeepStrictEqual(asked, [{ scheduled_at, parts }]);
+  while (['planned', 'running'].includes((await read(task)).state)) await pause(20);
+  const ended = await read(task);
+  assert.deepEqual(
+    ended.executions.map(({ state }) => state),
+    ['success', 'failed'],
   );
-  assert.partialDeepStrictEqual(asked, [
-    { participating_link_ids: ['l2'], store_names: ['暖屿家居'], mode_value: '立即' },
+  const again = await ask('v2_pending_retry', ended);
+  assert.partialDeepStrictEqual(again.asked, [
+    {
+      scheduled_at: null,
+      parts: [{ store_names: ['ST02 · 小满厨房生活馆'], links: [{ display_index: 1 }] }],
+    },
   ]);
+  assert.equal(questions.length, 0);
 });
 
-test('nothing is sent without consent, for an old revision, or when the task changes meanwhile', async () => {
-  const start = { action: 'v2_pending_start' };
-  const refusals: [Awaited<ReturnType<typeof send>>, status: number][] = [
-    [await send(start, { agrees: false }), 403],
-    [await send({ ...start, revision: 2 }), 409],
-    [await send(start, { after: { ...TASK, revision: 4 } }), 409],
-    [await send({ action: 'v2_provider_result' }), 400],
+test('nothing is started without consent, from old data, in the past, or when something changes meanwhile', async t => {
+  const { create, read, ask, invoke, seller, questions } = await openRound(t);
+  const task = await create();
+  const { task_id, revision } = task;
+  const cases: [action: string, changes: Payload, refusal: { status: number; message: RegExp }][] = [
+    ['v2_pending_start', { revision: revision - 1 }, { status: 409, message: /版本已变化/ }],
+    [
+      'v2_pending_update',
+      { mode: '定时', scheduled_at: '2020-01-01T00:00:00Z' },
+      { status: 400, message: /将来的时间/ },
+    ],
+    ['v2_pending_update', { mode: '定时' }, { status: 400, message: /将来的时间/ }],
+    [
+      'v2_pending_update',
+      { mode: '定时', scheduled_at: LATER, participating_link_ids: ['link-9'] },
+      { status: 409, message: /所选链接有变化/ },
+    ],
+    ['v2_pending_retry', {}, { status: 409, message: /没有失败的链接/ }],
   ];
-  for (const [{ sent, failure }, status] of refusals) {
-    assert.equal(failure?.status, status);
-    assert.deepEqual(sent, []);
-  }
+  for (const [action, changes, refusal] of cases)
+    await assert.rejects(ask(action, task, changes), refusal, action);
+  assert.deepEqual(questions, []);
+
+  seller.answer = async () => false;
+  await assert.rejects(ask('v2_pending_start', task), { status: 403 });
+  // They cancel it in the window, and then agree.
+  seller.answer = async () => {
+    await invoke('tasks.multi_link', { action: 'v2_task_cancel', task_id });
+    return true;
+  };
+  await assert.rejects(ask('v2_pending_start', task), { status: 409, message: /在确认时发生变化/ });
+  const left = await read(task);
+  assert.deepEqual([left.state, left.executions], ['cancelled', []]);
+
+  seller.answer = async () => true;
+  const started = await ask('v2_pending_start', await create());
+  assert.partialDeepStrictEqual(started, { asked: [{ scheduled_at: null }], task: { state: 'running' } });
+});
+
+test('another program can do with rounds only what is listed', async t => {
+  const { send, routeProgram } = await openRound(t);
+  for (const action of ['v2_provider_result', 'v2_task_start', 'v2_clone_frozen'])
+    await assert.rejects(send(action), { status: 400, message: /不支持的多链接操作/ });
+  await assert.rejects(routeProgram('POST', 'multi-link', [{ action: 'v2_pending_list' }]), { status: 400 });
+  await assert.rejects(send('v2_pending_start'), { status: 400, message: /任务编号/ });
 });

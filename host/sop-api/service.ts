@@ -1,6 +1,6 @@
 import type { ImageChannels } from '../../images/channels/index.ts';
 import type { OneclickEngine } from '../../workbench/preparation/oneclick/engine.ts';
-import type { Confirm, Preparation, SkuSources } from '../collaborators.ts';
+import type { Confirm, Preparation } from '../collaborators.ts';
 import type { Router } from '../router/index.ts';
 import type { Jobs } from './jobs.ts';
 
@@ -13,7 +13,6 @@ export interface Service {
   invoke: Router['invoke'];
   confirm: Confirm;
   preparation: Preparation;
-  sources: SkuSources;
   channels: ImageChannels;
   oneclick: OneclickEngine;
 }

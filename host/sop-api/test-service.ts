@@ -14,7 +14,6 @@ import type { Script } from '../../sidecar/protocol/script.ts';
 import { testRoot, writeScript } from '../../sidecar/test-process.ts';
 import { READY_FORM, READY_SKU } from '../../workbench/preparation/test-product.ts';
 import type { Confirmation } from '../collaborators.ts';
-import { modulesNotOpenYet } from '../not-open-yet.ts';
 import type { Router } from '../router/index.ts';
 import { createSidecar } from '../sidecar/index.ts';
 import { createService } from './index.ts';
@@ -78,7 +77,6 @@ export async function startService(
       version: '1.0.0',
       invoke: between(invoke) as Router['invoke'],
       channels: openChannels({ root, state: join(root, 'runtime') }),
-      sources: modulesNotOpenYet.sources,
       oneclick: testSets(root),
       ...(typeof modules === 'function' ? modules(root) : modules),
       confirm(question) {

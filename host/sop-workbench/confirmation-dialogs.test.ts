@@ -27,13 +27,12 @@ const listing: ListingConfirmation = {
 const pending: PendingActionConfirmation = {
   mode: 'pending-action',
   action: 'v2_pending_start',
-  task_id: 't1',
-  snapshot_digest: 'abc',
-  participating_link_ids: [],
-  store_names: ['清风家居', '小满厨房'],
-  mode_value: '定时',
-  scheduled_at: '2026-03-14 20:00',
-  revision: 4,
+  product: '浴室地垫',
+  parts: [
+    { store_names: ['清风家居', '小满厨房'], links: [{ display_index: 1, title: '加厚浴室地垫' }] },
+    { store_names: ['清风家居'], links: [{ display_index: 3, title: '吸水\n浴室地垫' }] },
+  ],
+  scheduled_at: new Date(2026, 2, 14, 20, 5).toISOString(),
 };
 
 async function asked(request: ListingConfirmation | PendingActionConfirmation): Promise<Question> {
@@ -89,11 +88,21 @@ test('a text from outside can neither begin a new line nor change how a price is
   assert.ok(detail.includes('\n蓝色：¥99 · 库存1 白色：¥12.93 · 库存1\n'));
 });
 
-test('a pending publication is shown with its time, its stores and its links', async () => {
-  const { message, detail = '' } = await asked(pending);
-  assert.equal(message, '开始发布 · t1');
-  for (const line of ['定时：2026-03-14 20:00', '店铺：清风家居、小满厨房', '参与链接：无', '版本：4'])
-    assert.ok(detail.includes(line), line);
-  const { detail: atOnce = '' } = await asked({ ...pending, mode_value: '立即' });
-  assert.ok(atOnce.includes('立即开始（需最终授权）'));
+test('a start that another program wants is shown with its time, and each link with its stores', async () => {
+  const { message, detail = '', buttons } = await asked(pending);
+  assert.equal(message, '其他程序请求启动上架\n浴室地垫');
+  assert.deepEqual(detail.split('\n').slice(0, -2), [
+    '时间：2026-03-14 20:05 自动开始',
+    '店铺：清风家居、小满厨房',
+    '链接 1：加厚浴室地垫',
+    '店铺：清风家居',
+    '链接 3：吸水 浴室地垫',
+  ]);
+  assert.deepEqual(buttons, ['返回检查', '同意启动上架']);
+
+  const start = { ...pending, scheduled_at: null };
+  assert.match((await asked(start)).detail ?? '', /^时间：马上开始/);
+  const unplanned = await asked({ ...start, action: 'v2_pending_update' });
+  assert.match(unplanned.message, /请求取消定时/);
+  assert.match(unplanned.detail ?? '', /^时间：不再自动开始/);
 });

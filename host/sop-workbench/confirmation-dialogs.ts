@@ -1,3 +1,4 @@
+import { localDay } from '../../contract/days.ts';
 import { categoryNames, type DraftForm, skuLabel, storeOffer } from '../../contract/drafts.ts';
 import type { Desktop, Question } from '../../platform/desktop/index.ts';
 import type {
@@ -29,10 +30,10 @@ const LISTING_TEXTS = {
   },
 };
 
-const PENDING_ACTIONS: Record<string, string> = {
-  v2_pending_start: '开始发布',
-  v2_pending_retry: '重新发布',
-  v2_pending_update: '更改发布安排',
+const PENDING_ACTIONS: Record<PendingActionConfirmation['action'], string> = {
+  v2_pending_start: '启动上架',
+  v2_pending_retry: '重新上架失败的链接',
+  v2_pending_update: '更改上架计划',
 };
 
 /** Asks the seller in windows of the host, so that no page can answer. */
@@ -102,19 +103,26 @@ function plain(text: unknown): string {
 }
 
 function pendingQuestion(request: PendingActionConfirmation): Question {
-  const { action, task_id, mode_value, scheduled_at } = request;
-  const scheduled = mode_value === '定时';
+  const { action, product, parts, scheduled_at } = request;
+  const isUnplanned = action === 'v2_pending_update' && !scheduled_at;
+  const purpose = isUnplanned ? '取消定时' : PENDING_ACTIONS[action];
   return {
-    title: '待发布任务授权',
-    message: `${PENDING_ACTIONS[action] ?? action} · ${plain(task_id)}`,
+    title: '核对上架安排',
+    message: `其他程序请求${purpose}\n${plain(product)}`,
     detail: [
-      `发布时间：${scheduled ? `定时：${plain(scheduled_at ?? '') || '未设置'}` : '立即开始（需最终授权）'}`,
-      `店铺：${request.store_names.map(plain).join('、') || '无'}`,
-      `参与链接：${plain(request.participating_link_ids.join(', ')) || '无'}`,
-      `资料摘要：${plain(request.snapshot_digest)}`,
-      `版本：${request.revision}`,
-      '确认后仅授权本次范围；未知结果必须人工核对，不会自动重发。',
+      `时间：${scheduled_at ? minute(scheduled_at) : isUnplanned ? '不再自动开始' : '马上开始'}`,
+      ...parts.flatMap(({ store_names, links }) => [
+        `店铺：${store_names.map(plain).join('、') || '无'}`,
+        ...links.map(({ display_index, title }) => `链接 ${display_index}：${plain(title) || '还没有标题'}`),
+      ]),
+      '',
+      '确认仅对以上安排有效；有变动时须重新确认。',
     ].join('\n'),
-    buttons: [BACK, '授权本次操作'],
+    buttons: [BACK, `同意${purpose}`],
   };
+}
+
+function minute(iso: string): string {
+  const time = new Date(iso);
+  return `${localDay(time)} ${time.toTimeString().slice(0, 5)} 自动开始`;
 }

@@ -15,6 +15,7 @@ export function LinksDialog() {
         parentRecordId={recordId}
         taskStores={storesOf(board.state().products[recordId])}
         onClose={() => board.change({ linksRecordId: '' })}
+        toPublish={planId => board.change({ linksRecordId: '', tab: 'multi', roundToPublish: planId })}
       />
     )
   );

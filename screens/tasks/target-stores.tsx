@@ -1,6 +1,5 @@
-import { Select } from 'antd';
 import { type StoreRecord, storeField, storeLabel } from '../../contract/stores.ts';
-import { ActionButton } from '../kit/actions/index.ts';
+import { type StoreOption, StoreSelect } from '../kit/store-select.tsx';
 import { allowed } from './allowed-actions.ts';
 import { useBoard, useTaskBoard } from './use-board.ts';
 
@@ -13,7 +12,6 @@ export function TargetStores() {
   const published = useBoard(state => state.publishedStoreIds);
   const targets = useBoard(state => state.targetStoreIds);
   const options = stores.map(store => storeOption(store, published.includes(store.record_id)));
-  const open = options.filter(({ disabled }) => !disabled).map(({ value }) => value);
 
   const choose = (shown: string[]) => {
     // A store that can't be chosen for these products stays chosen for the next ones.
@@ -21,42 +19,20 @@ export function TargetStores() {
     board.change({ chosenStoreIds: shown.length > 0 ? [...shown, ...hidden] : [] });
   };
   return (
-    <Select
+    <StoreSelect
       id="task-stores"
-      className="task-stores"
-      aria-label="目标店铺"
-      mode="multiple"
-      maxTagCount="responsive"
-      maxTagPlaceholder={hidden => `+${hidden.length}`}
+      label="目标店铺"
       placeholder={hasSelection ? '选择目标店铺' : '先勾选商品，再选店铺'}
-      notFoundContent="没有可选的店铺"
       disabled={!mayChoose}
-      showSearch={{ optionFilterProp: 'label' }}
       options={options}
       // The chosen stores stay for the next products. Until there are some, the field says what comes first.
       value={hasSelection ? [...targets] : []}
-      onChange={choose}
-      // Otherwise Tab would first choose or drop the store that is marked in the open list.
-      onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}
-      popupRender={options => (
-        <>
-          {options}
-          <ActionButton
-            type="text"
-            block
-            // The field keeps the focus, so that Escape still closes the list.
-            onMouseDown={event => event.preventDefault()}
-            onClick={() => choose(open)}
-          >
-            全选
-          </ActionButton>
-        </>
-      )}
+      change={choose}
     />
   );
 }
 
-function storeOption(store: StoreRecord, published: boolean) {
+function storeOption(store: StoreRecord, published: boolean): StoreOption {
   const named = Boolean(storeField(store, '店铺后台名称'));
   return {
     value: store.record_id,

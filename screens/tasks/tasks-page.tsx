@@ -1,8 +1,10 @@
-import { useEffect, useState } from 'react';
+import { Tabs } from 'antd';
+import { Activity, type ComponentType, useEffect, useState } from 'react';
 import { ask } from '../kit/actions/index.ts';
 import type { Navigate } from '../kit/navigate.ts';
 import { RegionErrorBoundary } from '../kit/region-boundary.tsx';
-import { createTaskBoard } from './board/index.ts';
+import { MultiLinkTaskTable } from '../multilink/index.ts';
+import { createTaskBoard, type TaskTab } from './board/index.ts';
 import { TaskDetailsDrawer } from './details-drawer/index.ts';
 import { HandoffCard } from './handoff-card.tsx';
 import { LinksDialog } from './links-dialog.tsx';
@@ -12,11 +14,11 @@ import { TaskSkuDetailsDrawer } from './sku-drawer.tsx';
 import { StartDialog } from './start-dialog.tsx';
 import { TaskListCard } from './task-list-card.tsx';
 import { Toolbar } from './toolbar.tsx';
-import { BoardContext } from './use-board.ts';
+import { BoardContext, useBoard, useTaskBoard } from './use-board.ts';
 import './tasks.css';
 
 /** When one part fails, the others stay as they are. */
-const REGIONS = {
+const SINGLE_LINK_REGIONS = {
   Handoff: HandoffCard,
   Toolbar,
   List: TaskListCard,
@@ -37,12 +39,67 @@ export function PublishTasksPage({ navigate }: { navigate: Navigate }) {
   return (
     <BoardContext value={board}>
       <div className="page">
-        {Object.entries(REGIONS).map(([name, Region]) => (
-          <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
-            <Region />
-          </RegionErrorBoundary>
-        ))}
+        <TaskTabs />
+        <TabContent tab="single" regions={SINGLE_LINK_REGIONS} />
+        <TabContent tab="multi" regions={{ Rounds }} />
       </div>
     </BoardContext>
+  );
+}
+
+const TABS: { key: TaskTab; label: string }[] = [
+  { key: 'single', label: '单链接任务' },
+  { key: 'multi', label: '多链接任务' },
+];
+
+function TaskTabs() {
+  const board = useTaskBoard();
+  const tab = useBoard(state => state.tab);
+  return (
+    <Tabs
+      className="task-tabs"
+      items={TABS}
+      activeKey={tab}
+      onChange={tab => board.change({ tab: tab as TaskTab })}
+    />
+  );
+}
+
+interface TabContentProps {
+  tab: TaskTab;
+  regions: Record<string, ComponentType>;
+}
+
+/** What was opened once stays as the seller has left it, but rests while they look at the other tab. */
+function TabContent({ tab, regions }: TabContentProps) {
+  const isShown = useBoard(state => state.tab === tab);
+  const [wasShown, setWasShown] = useState(isShown);
+  if (isShown && !wasShown) setWasShown(true);
+  if (!isShown && !wasShown) return null;
+  return (
+    <Activity mode={isShown ? 'visible' : 'hidden'}>
+      {Object.entries(regions).map(([name, Region]) => (
+        <RegionErrorBoundary key={name} region={`PublishTasks.${name}`}>
+          <Region />
+        </RegionErrorBoundary>
+      ))}
+    </Activity>
+  );
+}
+
+function Rounds() {
+  const board = useTaskBoard();
+  const taskDate = useBoard(state => state.taskDate);
+  const chosenStores = useBoard(state => state.chosenStoreIds);
+  const roundToPublish = useBoard(state => state.roundToPublish);
+  return (
+    <MultiLinkTaskTable
+      taskDate={taskDate}
+      chosenStores={chosenStores}
+      onStoresChange={chosenStoreIds => board.change({ chosenStoreIds })}
+      showProducts={() => board.change({ tab: 'single' })}
+      roundToPublish={roundToPublish}
+      onRoundShown={() => board.change({ roundToPublish: '' })}
+    />
   );
 }

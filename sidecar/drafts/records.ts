@@ -37,6 +37,12 @@ export function findDraft(records: Records, id: string): Draft {
   return draft;
 }
 
+/** The listing that a product was made from. Undefined when the seller has deleted it. */
+export function readProductDraft(records: Records, product_id: string): Draft | undefined {
+  const listed = listedDrafts(records).find(draft => draft.product_id === product_id);
+  return listed && readDraft(records, listed.id);
+}
+
 /** Earlier versions stored forms without checking their fields. */
 function usable(draft: Draft): Draft {
   return { ...draft, form: usableForm(draft.form) };

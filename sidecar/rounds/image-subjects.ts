@@ -54,6 +54,7 @@ const LOOKS = [
 ];
 
 const SIDE = 2048;
+const WRITTEN = '画面上方只写这一行字：';
 const TRUE_TO_PHOTOS =
   '商品的外形、颜色、图案、配件和数量与参考图完全一致，看不见的部分不要编。不画参考图里没有的配件、赠品、标志、认证或价格。';
 
@@ -102,8 +103,8 @@ export function photoPaths({ references }: FrozenSource, root: string): Record<s
   );
 }
 
-/** The product's own name says what it is. The title of a link has words of advertising, too, which would be drawn. */
-function promptFor({ title, selling_points }: FrozenSource, link: number, place: number): string {
+/** The product's own name says what it is. Titles have words of advertising, too, which would be drawn. */
+function promptFor({ title, selling_points, prepared }: FrozenSource, link: number, place: number): string {
   const { label, shows, coloured, point } = SUBJECTS[place - 1] as Subject;
   const { colours, view, light } = LOOKS[(link - 1) % LOOKS.length] as (typeof LOOKS)[number];
   // With a single point, the second image that could show it does without.
@@ -112,10 +113,15 @@ function promptFor({ title, selling_points }: FrozenSource, link: number, place:
       ? ''
       : selling_points[(2 * (link - 1) + point) % selling_points.length];
   return [
-    `电商主图，商品是“${productName(title)}”。`,
+    `电商主图，商品是“${productName(prepared?.names[0] ?? title)}”。`,
     `${label}：${shows}，${coloured ? '' : `${view}，`}${light}。`,
     coloured ? `背景和陪衬以${colours}为主，商品保持原来的颜色。` : '',
-    told ? `画面上方只写这一行字：“${told}”。` : '画面上不加任何文字。',
+    told ? `${WRITTEN}“${told}”。` : '画面上不加任何文字。',
     TRUE_TO_PHOTOS,
   ].join('');
+}
+
+/** The selling point that an image was ordered with. */
+export function writtenOn(prompt: string): string | undefined {
+  return prompt.split(`${WRITTEN}“`)[1]?.split('”。')[0];
 }

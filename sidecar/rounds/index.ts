@@ -1,6 +1,13 @@
 import type { Payload } from '../../contract/commands/index.ts';
 import { requiredText } from '../../contract/payload.ts';
-import type { ImageFlow, OfLink, OfRound, RoundAnswers } from '../../contract/rounds/actions.ts';
+import type {
+  ImageFlow,
+  OfLink,
+  OfRound,
+  RoundAnswers,
+  RoundContent,
+  Trusted,
+} from '../../contract/rounds/actions.ts';
 import {
   type MultiLinkPlanState,
   type MultiLinkRound,
@@ -12,7 +19,8 @@ import type { Answers, Sidecar } from '../sidecar.ts';
 import { readTasks } from '../tasks/task-records.ts';
 import { takeProgress, takeResult } from './image-requests.ts';
 import { acceptImages, decideOnImage, replaceByHand, steerImages, workOnImage } from './images.ts';
-import { copyRound, createRound } from './new-round.ts';
+import { cloneRound, copyRound, createRound } from './new-round.ts';
+import { renewCapture } from './prepared-source.ts';
 import {
   clonePending,
   createPending,
@@ -22,7 +30,8 @@ import {
   startPending,
   updatePending,
 } from './publishing/pending-tasks.ts';
-import { cancelStart, pauseStart, reconcile, retryLink, startLinks } from './publishing/starts.ts';
+import { cancelStart, pauseStart, reconcile, retryLink } from './publishing/started-links.ts';
+import { startLinks } from './publishing/starts.ts';
 import { listRounds } from './publishing/table.ts';
 import {
   begin,
@@ -35,7 +44,7 @@ import {
   type StoredRound,
   saveLink,
 } from './records.ts';
-import { workOnTexts } from './sku-texts.ts';
+import { keepPreview, readPreview, workOnTexts } from './sku-texts.ts';
 import { takeSkuResult } from './sku-words.ts';
 import { confirmSource, currentSource, readSource } from './source.ts';
 import { stateOf } from './state.ts';
@@ -65,7 +74,7 @@ const ACTIONS: RoundAnswers<Sidecar> = {
           begin(link, (content.components ?? ROUND_COMPONENTS).map(knownComponent)),
         ),
   ),
-  v2_title: changesLink((link, content) => workOnTitle(link, content)),
+  v2_title: withFacts(changesLink((link, content) => workOnTitle(link, content))),
   v2_image: withState((content, sidecar) => {
     if (!isFlow(content)) return changeLink(content, sidecar, link => workOnImage(link, content, sidecar));
     const change = 'link_id' in content ? changeLink : changeLinks;
@@ -97,20 +106,19 @@ const ACTIONS: RoundAnswers<Sidecar> = {
   v2_pending_start: startPending,
   v2_pending_retry: retryPending,
 
-  // All rounds have only their content so far.
-  v2_binding_identity: () => ({ content_only: true, source_job_id: '' }),
-  v2_bind: withState(() => {}),
-  v2_clone_frozen: () => {
-    throw refuse('不支持的多链接操作', 'invalid_payload');
+  v2_binding_identity: (content, { records }) => {
+    const { prepared } = findRound(records, content).source;
+    return { content_only: !prepared, source_job_id: prepared?.job_id ?? '' };
   },
+  v2_bind: withFacts(withState(() => {})),
+  v2_clone_frozen: cloneRound,
   v2_review: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_confirm_images: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
   v2_next_gate: withState((content, sidecar) => changeLinks(content, sidecar, acceptImages)),
-  v2_sku: changesLink((link, { operation }, sidecar) => {
-    if (operation === 'generate') return retry(link, 'sku', sidecar.records);
-    if (operation === 'get' || operation === 'query' || operation === 'preview') return link;
-    throw refuse('不支持的规格文案操作', 'invalid_payload');
-  }),
+  v2_sku: withFacts((content, sidecar) => ({
+    ...withState(workOnWords)(content, sidecar),
+    preview: readPreview(content, sidecar.records),
+  })),
   v2_provider_progress: takeProgress,
   v2_image_result: thenOn(takeResult),
   v2_provider_result: thenOn(takeSkuResult),
@@ -163,6 +171,31 @@ function changesLink<Content extends OfLink>(
   return withState((content: Content, sidecar) =>
     changeLink(content, sidecar, link => change(link, content, sidecar)),
   );
+}
+
+/** Local programs have words made, or look what the host has made of their own. */
+function workOnWords(content: RoundContent<'v2_sku'>, sidecar: Sidecar): unknown {
+  switch (content.operation) {
+    case 'generate':
+      return changeLink(content, sidecar, link => retry(link, 'sku', sidecar.records));
+    case 'preview':
+      return keepPreview(content, sidecar.records);
+    case 'get':
+    case 'query':
+      return findLink(sidecar.records, content);
+    default:
+      throw refuse('不支持的规格文案操作', 'invalid_payload');
+  }
+}
+
+/** The host can lend the product's present facts with it. */
+function withFacts<Content extends OfRound & Partial<Trusted>, Answer>(
+  answer: (content: Content, sidecar: Sidecar) => Answer,
+) {
+  return (content: Content, sidecar: Sidecar): Answer => {
+    renewCapture(content, sidecar);
+    return answer(content, sidecar);
+  };
 }
 
 /** With each answer of the host, there is room for the next request. */

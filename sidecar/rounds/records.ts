@@ -1,5 +1,6 @@
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
+import type { SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
 import type { RoundImageRequest } from '../../contract/rounds/images.ts';
 import type { LinkPreparation } from '../../contract/rounds/sku-texts.ts';
 import type { RoundSource } from '../../contract/rounds/source.ts';
@@ -29,7 +30,7 @@ export interface StoredRound {
   source: FrozenSource;
   /** Something in it waits for its turn, or for an answer. */
   working: boolean;
-  /** It was started, or a local program has left it for later. So nothing in it changes any more. */
+  /** It was started, or waits for its time. So nothing in it changes any more. */
   frozen?: boolean;
   /** What the table of the day shows of its links. Older rounds have it after their next change. */
   summaries?: Record<string, LinkSummary>;
@@ -40,6 +41,8 @@ export interface FrozenSource
   extends Pick<RoundSource, 'source_digest' | 'title' | 'product_code' | 'selling_points'> {
   /** Its first main images. They stay in the draft's folder. */
   references: { asset_id: string; draft_id: string; file: string; sha256: string; name: string }[];
+  /** Only of a product that was prepared: its job, and what the confirmed facts call it. */
+  prepared?: { job_id: string; names: string[] };
 }
 
 export interface StoredLink {
@@ -49,7 +52,8 @@ export interface StoredLink {
   active: boolean;
   /** The components that were asked for. */
   begun: RoundComponent[];
-  title: TitleEntry & { staged?: string };
+  /** `is_outdated`: the product's facts have changed since. */
+  title: TitleEntry & { staged?: string; is_outdated?: true };
   images: {
     slots: StoredSlot[];
     order: string[];
@@ -96,6 +100,8 @@ export interface StoredRequest extends ImageSlotRequest {
 
 /** Proposed words on their way into a link's texts. */
 export interface SkuAsked {
+  /** The host only says so far whether the confirmed facts allow them. */
+  judging?: boolean;
   request_id: string;
   token: string;
   dimension: SkuDimension;
@@ -108,6 +114,8 @@ export interface StoredTexts extends TextsOfLink {
   revision: number;
   /** What was adopted last, while other texts wait for the seller. */
   adopted: TextsOfLink | null;
+  /** The last one that the host has made. */
+  rules_preview?: SkuRulesPreview;
 }
 
 export interface TextsOfLink {

@@ -1,4 +1,5 @@
-import type { OfLink, RoundAnswer, SharedSkuCommit } from '../../contract/rounds/actions.ts';
+import type { OfLink, RoundAnswer, RoundContent, SharedSkuCommit } from '../../contract/rounds/actions.ts';
+import type { SkuRulesPreview } from '../../contract/rounds/frozen-source.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
@@ -10,10 +11,12 @@ import {
 import type { SkuCopyCandidates, SkuCopyOrder } from '../../contract/sku-copy.ts';
 import { DIMENSIONS, report } from '../../contract/sop-sku-limits.ts';
 import { messageOf } from '../../platform/failure.ts';
+import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import { modelAnswer } from '../model-answers.ts';
 import { refuse, revisionConflict } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
+import { readCapture } from './prepared-source.ts';
 import {
   findLink,
   findRound,
@@ -144,6 +147,21 @@ async function propose(
   const order = checked(() => orderOf(request, form, preparation));
   const candidates = wordsAround(order);
   return modelAnswer({ candidates, length_budget: order.context.length_budget }, sidecar);
+}
+
+/** What the host has made of a local program's own words. It changes no text. */
+export function keepPreview(content: RoundContent<'v2_sku'>, records: Records): void {
+  const { _trusted_electron_sku_preview: rules_preview } = content;
+  const link = findLink(records, content);
+  if (!rules_preview) throw refuse('只有用准备好的商品生成的链接可以这样预览', 'not_prepared');
+  saveTexts(records, link, { ...readTexts(records, link), rules_preview });
+}
+
+/** Undefined when the product's facts or texts have changed since. */
+export function readPreview(content: OfLink, records: Records): SkuRulesPreview | undefined {
+  const { rules_preview } = readTexts(records, findLink(records, content));
+  const source = readCapture(records, content)?.sku.snapshot_digest;
+  return rules_preview?.provenance.source_digest === source ? rules_preview : undefined;
 }
 
 /** The rules for the length of texts say in their errors what the seller has to do. */

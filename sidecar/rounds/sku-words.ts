@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DraftForm } from '../../contract/drafts.ts';
 import { requiredText } from '../../contract/payload.ts';
 import { leavesDoubt, REVISION_CONFLICT } from '../../contract/phrases.ts';
+import type { SkuPreviewRequest } from '../../contract/rounds/frozen-source.ts';
 import {
   COLUMN_TOUCHED,
   type LinkPreparation,
@@ -9,11 +10,12 @@ import {
   type SkuRequestResult,
 } from '../../contract/rounds/sku-texts.ts';
 import type { SkuCopyCandidate, SkuCopyOrder, SkuDimension } from '../../contract/sku-copy.ts';
-import { budget, DIMENSIONS, report, values } from '../../contract/sop-sku-limits.ts';
+import { budget, DIMENSIONS, report, statesFact, values } from '../../contract/sop-sku-limits.ts';
 import type { Records } from '../database.ts';
 import { wordsAround } from '../drafts/sku-copy.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { isOpen } from './link-summary.ts';
+import { readCapture } from './prepared-source.ts';
 import {
   begin,
   findRound,
@@ -67,7 +69,8 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const [dimension] = sku.left;
   if (!dimension) return { ...link, sku: { ...sku, status: statusAfter(sku.failures) } };
   const texts = readTexts(records, link);
-  const candidate = wordsFor(link, texts, dimension);
+  const judging = readCapture(records, link) !== undefined;
+  const candidate = wordsFor(link, texts, dimension, judging);
   if (!candidate) return askForWords(withoutAsked(link, { dimension }), sidecar);
   const receipt = { status: 'ready', request_id: `sku-shared.${randomUUID()}` } as const;
   const { candidate_receipts, sku_copy_candidates } = texts.preparation;
@@ -77,10 +80,13 @@ function askForWords(link: StoredLink, sidecar: Sidecar): StoredLink {
     candidate_receipts: { ...candidate_receipts, [dimension]: receipt },
   };
   saveTexts(records, link, { ...texts, preparation });
-  const request_id = `sku-auto-${randomUUID().replaceAll('-', '')}`;
-  const asked: SkuAsked = { request_id, token: randomUUID(), dimension, heard_at: 0 };
   const status = { status: 'generating', error: '' } as const;
-  return sendWords({ ...link, sku: { ...sku, status, asked } }, sidecar);
+  return sendWords({ ...link, sku: { ...sku, status, asked: newRequest(dimension, judging) } }, sidecar);
+}
+
+function newRequest(dimension: SkuDimension, judging: boolean): SkuAsked {
+  const request_id = `sku-auto-${randomUUID().replaceAll('-', '')}`;
+  return { request_id, token: randomUUID(), dimension, judging, heard_at: 0 };
 }
 
 /** Sends proposed words to the host, once more when it hasn't answered. It takes each proposal only once. */
@@ -89,17 +95,25 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   const { asked } = link.sku;
   if (!asked) return link;
   const { plan_id, link_id } = link;
-  const { request_id, token, dimension } = asked;
+  const { request_id, token, dimension, judging } = asked;
   // Only when it is safely stored: otherwise the host finds no such proposal.
   setImmediate(() => {
     if (readLink(records, plan_id, link_id)?.sku.asked?.request_id !== request_id) return;
     const { preparation } = readTexts(records, link);
+    const candidate = proposed(preparation, dimension);
+    const source = judging && readCapture(records, link)?.sku;
+    if (source) {
+      const operations = [{ dimension, conditions: '', ...candidate }];
+      const payload: SkuPreviewRequest = { request_id, source, operations };
+      sidecar.emit({ type: 'multi_link.sku_preview_request', token, payload });
+      return;
+    }
     const payload: SkuApplyRequest = {
       mode: 'auto_apply',
       ...{ request_id, plan_id, link_id, dimension },
       auto_id: request_id.replace('sku-auto-', 'sku-auto.'),
       candidate_request_id: preparation.candidate_receipts?.[dimension]?.request_id ?? '',
-      candidate: preparation.sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' },
+      candidate,
       source_digest: findRound(records, link).source.source_digest,
     };
     sidecar.emit({ type: 'multi_link.sku_preview_request', token, payload });
@@ -107,11 +121,16 @@ export function sendWords(link: StoredLink, sidecar: Sidecar): StoredLink {
   return { ...link, sku: { ...link.sku, asked: { ...asked, heard_at: Date.now() } } };
 }
 
+function proposed({ sku_copy_candidates }: LinkPreparation, dimension: SkuDimension): SkuCopyCandidate {
+  return sku_copy_candidates?.[dimension]?.[0] ?? { prefix: '', suffix: '' };
+}
+
 /** Each link gets other words. */
 function wordsFor(
   { display_index }: StoredLink,
   { form, preparation }: StoredTexts,
   dimension: SkuDimension,
+  judging: boolean,
 ): SkuCopyCandidate | undefined {
   // Nothing can be said of "补差价", and with a hidden character in a text, the host refuses every change.
   if (!report(form).can_apply) return undefined;
@@ -122,7 +141,7 @@ function wordsFor(
     const order = orderOf(request, form, { ...preparation, facts });
     // The second text only gets words that say something. A single character, such as "新", says too much.
     const words = wordsAround(order, dimension === 'value2').filter(
-      ({ prefix = '' }) => [...prefix].length > 1,
+      ({ prefix }) => [...prefix].length > 1 && !(judging && statesFact(prefix)),
     );
     return words[(display_index - 1) % words.length];
   } catch {
@@ -133,8 +152,9 @@ function wordsFor(
 
 export function takeSkuResult(
   { token, request_id, result }: { token: string; request_id: string; result: SkuRequestResult },
-  { records }: Sidecar,
+  sidecar: Sidecar,
 ): void {
+  const { records } = sidecar;
   const id = requiredText({ request_id }, 'request_id');
   const links = readRounds(records).flatMap(round => (round.working ? linksOf(records, round) : []));
   const link = links.find(({ sku }) => sku.asked?.request_id === id && sku.asked.token === token);
@@ -148,7 +168,12 @@ export function takeSkuResult(
     saveLink(records, { ...link, sku: { ...sku, asked: null } });
     return;
   }
-  const { dimension } = link.sku.asked;
+  const { dimension, judging } = link.sku.asked;
+  if (judging && result.state === 'completed') {
+    const asked = newRequest(dimension, false);
+    saveLink(records, sendWords({ ...link, sku: { ...sku, asked } }, sidecar));
+    return;
+  }
   const failures = error === COLUMN_TOUCHED ? sku.failures : [...sku.failures, { dimension, error }];
   saveLink(records, withoutAsked({ ...link, sku: { ...sku, failures } }, { dimension }));
 }

@@ -9,8 +9,8 @@ import { MAX_ROUND_STORES } from '../../contract/rounds/state.ts';
 import { writtenDigest } from '../../platform/digest.ts';
 import type { Kind, Records } from '../database.ts';
 import { previewFile } from '../drafts/previews.ts';
-import { PLAIN, skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
-import { findDraft, listedDrafts } from '../drafts/records.ts';
+import { type NamedSku, PLAIN, skuNames, TOPICS, topicOf } from '../drafts/product-words.ts';
+import { readProductDraft } from '../drafts/records.ts';
 import { FEATURE_FIELD, sellingPoints } from '../drafts/written-texts.ts';
 import { notFound, refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
@@ -21,11 +21,10 @@ const CONFIRMED: Kind<{ source_digest: string; selling_points: string[] }> = { n
 const MOST_REFERENCES = 3;
 
 /** The listing that a product was published from. */
-function productDraft(records: Records, payload: object): Draft {
-  const record = requiredText(payload, 'parent_record_id');
-  const listed = listedDrafts(records).find(({ product_id }) => product_id === record);
-  if (!listed) throw notFound();
-  return findDraft(records, listed.id);
+export function productDraft(records: Records, payload: object): Draft {
+  const draft = readProductDraft(records, requiredText(payload, 'parent_record_id'));
+  if (!draft) throw notFound();
+  return draft;
 }
 
 export function readSource(payload: object, { root, records }: Sidecar): RoundSource {
@@ -38,14 +37,11 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
   const photos = assets.filter(({ category }) => category === 'main');
   const facts = factsOf(form.attributes).filter(speaksForProduct);
   const told = sellingPoints({ name: title, facts, skus, wanted: [] });
-  // They are written on images, which stand for all SKUs: "奶油味" isn't true of the plain one.
-  const { isGeneral } = skuNames(skus);
-  const general = told.map(({ text }) => text.split('；').filter(isGeneral).join('；')).filter(Boolean);
   const content = {
     title,
     product_code: code,
     description: trimmed(form.description),
-    selling_points: general.slice(0, MOST_SELLING_POINTS),
+    selling_points: generalPoints(told, skus),
     skus,
   };
   // The previews come later than the photos, and say nothing new.
@@ -71,6 +67,13 @@ export function readSource(payload: object, { root, records }: Sidecar): RoundSo
     }),
     ...content,
   };
+}
+
+/** They are written on images, which stand for all SKUs: "奶油味" isn't true of the plain one. */
+export function generalPoints(points: { text: string }[], skus: NamedSku[]): string[] {
+  const { isGeneral } = skuNames(skus);
+  const general = points.map(({ text }) => text.split('；').filter(isGeneral).join('；')).filter(Boolean);
+  return general.slice(0, MOST_SELLING_POINTS);
 }
 
 export function confirmSource(payload: object, sidecar: Sidecar): { blockers: string[] } {

@@ -8,6 +8,7 @@ import type {
 } from '../../contract/rounds/state.ts';
 import type { Records } from '../database.ts';
 import { flowOf } from './link-summary.ts';
+import { sourceStanding } from './prepared-source.ts';
 import { snapshotOf } from './publishing/listing.ts';
 import {
   linksOf,
@@ -31,12 +32,11 @@ export function stateOf(round: StoredRound, records: Records): MultiLinkPlanStat
     parent_record_id: round.parent_record_id,
     product_title: round.source.title,
     created_at: round.created_at,
-    source_notice: '',
-    source_blocked: false,
+    ...sourceStanding(round, links, records),
     frozen: round.frozen === true,
-    ...(round.frozen && { snapshot: snapshotOf(links, records) }),
+    ...(round.frozen && { snapshot: snapshotOf(round, links, records) }),
     links: links.map(({ link_id, display_index, active }) => ({ link_id, display_index, active })),
-    title: { links: byLink(links, ({ title: { staged: _, ...title } }) => title) },
+    title: { links: byLink(links, ({ title: { staged: _, is_outdated: __, ...title } }) => title) },
     images: {
       links: byLink(links, link => ({
         slots: link.images.slots.map(slot => shownSlot(link, slot, images)),

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { SourceCapture } from '../../contract/rounds/frozen-source.ts';
 import { bytesDigest } from '../../platform/digest.ts';
 import { replaceFile } from '../../platform/files.ts';
 import type { Records } from '../database.ts';
@@ -10,6 +11,8 @@ export interface FinishedRound {
   parent_record_id: string;
   store_record_ids: string[];
   link_count: number;
+  /** What the host lends of a prepared product. */
+  _trusted_electron_capture?: SourceCapture;
   /** The content of an image file. Another shade is another image. */
   photo(shade: number): Promise<Buffer>;
   /** Of a link, by its number. */

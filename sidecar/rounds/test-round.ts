@@ -2,7 +2,7 @@ import { renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { TestContext } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { DraftForm } from '../../contract/drafts.ts';
+import type { Draft, DraftForm } from '../../contract/drafts.ts';
 import type { RoundAction, RoundContent } from '../../contract/rounds/actions.ts';
 import type { RoundImageRequest, RoundImageResult } from '../../contract/rounds/images.ts';
 import type { SkuApplyRequest } from '../../contract/rounds/sku-texts.ts';
@@ -23,15 +23,30 @@ export type ImageLine = Line<RoundImageRequest>;
 
 /** A published product, and a sidecar whose host is the test. */
 export async function withProduct(t: TestContext, form: Partial<DraftForm> = {}) {
+  const product = await withCommitted(t, form);
+  await product.invoke('builder.authorize', { id: product.draft_id });
+  return product;
+}
+
+/** The same before it may be published. */
+export async function withCommitted(t: TestContext, form: Partial<DraftForm> = {}) {
   const root = testRoot();
-  const folder = writeFiles(join(root, '素材'), { '主图/1.png': png('main'), 'SKU/1.png': png('sku') });
   const sidecar = startSidecar(t, root, { NODE_OPTIONS: `--import=${CLOCK}` });
-  const { id } = await sidecar.invoke('builder.create', {});
-  const { revision } = await sidecar.invoke('builder.import_folder', { id, folder });
-  await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, ...form } });
-  await sidecar.invoke('builder.commit', { id });
-  const { steps } = await sidecar.invoke('builder.authorize', { id });
-  return { root, draft_id: id, parent_record_id: steps?.product?.id ?? '', ...hostOf(t, root, sidecar) };
+  /** Another product, with a photo of its own or the same one. */
+  async function commit(form: Partial<DraftForm>, photo = 'main'): Promise<Draft> {
+    const files = { '主图/1.png': png(photo), 'SKU/1.png': png('sku') };
+    const folder = writeFiles(join(root, `素材-${photo}`), files);
+    const { id } = await sidecar.invoke('builder.create', {});
+    const { revision } = await sidecar.invoke('builder.import_folder', { id, folder });
+    await sidecar.invoke('builder.save', { id, revision, form: { ...FORM, ...form } });
+    return sidecar.invoke('builder.commit', { id });
+  }
+  const draft = await commit(form);
+  return {
+    ...{ root, draft, draft_id: draft.id, parent_record_id: draft.steps?.product?.id ?? '', commit },
+    invoke: sidecar.invoke,
+    ...hostOf(t, root, sidecar),
+  };
 }
 
 /** A round of this product, with what was begun in it. */

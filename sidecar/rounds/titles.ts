@@ -2,32 +2,37 @@ import { categoryNames, type DraftForm } from '../../contract/drafts.ts';
 import { factPieces } from '../../contract/fact-pieces.ts';
 import { typedTitle } from '../../contract/listing-text-limits.ts';
 import { requiredText } from '../../contract/payload.ts';
+import type { ProductFact } from '../../contract/preparation.ts';
 import type { TitleWork } from '../../contract/rounds/actions.ts';
 import type { TitleAnalysis, TitleVersion } from '../../contract/rounds/state.ts';
 import { messageOf } from '../../platform/failure.ts';
 import { ordinaryWords } from '../drafts/composed-titles.ts';
-import { type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
+import { factsForAll, type ProductWord, type Topic, wordsOf } from '../drafts/product-words.ts';
 import { refuse } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { begin, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
-import { factsOf } from './source.ts';
+import { begin, findRound, linksOf, readRounds, readTexts, type StoredLink } from './records.ts';
 import { partsOf, productName, unlikeTitle } from './unlike-titles.ts';
 
 /** A title that no other link of the product has or had. */
 export function writeTitle(link: StoredLink, sidecar: Sidecar): Omit<TitleVersion, 'version_id'> {
   const { records, categories } = sidecar;
-  const { form } = readTexts(records, link);
+  const { form, preparation } = readTexts(records, link);
   const { title = '', skus = [], category1 } = form;
-  const name = productName(title);
-  const words = wordsOf(factsOf(form.attributes), skus);
-  const material = {
-    name,
-    told: words.map(({ text }) => text),
-    ordinary: ordinaryWords(name, skus, categories, category1),
-  };
-  const text = unlikeTitle(material, [name, title, ...usedTitles(link, sidecar)], categories);
-  if (!text) throw refuse('没有写出新的标题', 'no_title');
-  return { text, analysis: analysisOf(form, partsOf(name, categories).product, words) };
+  const facts = factsForAll(preparation.facts ?? [], skus);
+  const { prepared } = findRound(records, link).source;
+  const names = prepared?.names ?? [title];
+  const name = productName(names[(link.display_index - 1) % names.length] ?? title);
+  const words = wordsOf(facts, skus);
+  const ordinary = ordinaryWords(name, skus, categories, category1);
+  const others = [name, title, ...usedTitles(link, sidecar)];
+  const parts = partsOf(name, categories);
+  // What a confirmed fact calls the product stays whole as long as there is room for it.
+  for (const { product, words: named } of prepared ? [{ product: name, words: [] }, parts] : [parts]) {
+    const told = [...named, ...words.map(({ text }) => text)];
+    const text = unlikeTitle({ product, told, ordinary }, others);
+    if (text) return { text, analysis: analysisOf(form, facts, parts.product, words) };
+  }
+  throw refuse('没有写出新的标题', 'no_title');
 }
 
 function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
@@ -39,16 +44,19 @@ function usedTitles({ plan_id }: StoredLink, { records }: Sidecar): string[] {
     .flatMap(({ title }) => title.versions.map(({ text }) => text));
 }
 
-function analysisOf(form: DraftForm, product_type: string, words: ProductWord[]): TitleAnalysis {
+function analysisOf(
+  form: DraftForm,
+  facts: ProductFact[],
+  product_type: string,
+  words: ProductWord[],
+): TitleAnalysis {
   const about = (...topics: Topic[]) =>
     words.filter(({ topic }) => topics.includes(topic)).map(({ text }) => text);
   return {
     product_type,
     brand: form.brand ?? '',
     category: categoryNames(form).filter(Boolean).join(' → '),
-    attributes: factsOf(form.attributes).map(
-      ({ field, value }) => `${field}：${factPieces(value).join('；')}`,
-    ),
+    attributes: facts.map(({ field, value }) => `${field}：${factPieces(value).join('；')}`),
     core_keywords: about('feature', 'material'),
     audiences: about('buyer'),
     uses: about('use'),
@@ -81,8 +89,9 @@ export function beginTitle(link: StoredLink): StoredLink {
 export function withTitle(title: StoredLink['title'], version: TitleVersion): StoredLink['title'] {
   const { version_id, text } = version;
   const isKnown = title.versions.some(known => known.version_id === version_id);
+  const { is_outdated: _, ...current } = title;
   return {
-    ...title,
+    ...current,
     versions: isKnown ? title.versions : [...title.versions, version],
     current_title: text,
     current_version_id: version_id,

@@ -7,9 +7,9 @@ import { plainName } from '../drafts/titles.ts';
 
 /** What the titles of a product's links are made of. */
 export interface LinkTitleMaterial {
-  /** What the seller calls it, whole. */
-  name: string;
-  /** What is true of every SKU. */
+  /** What the thing is. It stays together. */
+  product: string;
+  /** What else is true of every SKU. */
   told: string[];
   /** For the rest of the title. */
   ordinary: string[];
@@ -37,13 +37,8 @@ const MOST_RUNS = 20;
  * A title unlike all others. It begins with another word, and has the rest in another order: stores show several links of one
  * product side by side, and hide those that say the same. Empty when the product leaves no room.
  */
-export function unlikeTitle(
-  { name, told, ordinary }: LinkTitleMaterial,
-  others: string[],
-  categories: CategoryBundle,
-): string {
-  const { product, words } = partsOf(name, categories);
-  const own = [...words, ...told].filter(
+export function unlikeTitle({ product, told, ordinary }: LinkTitleMaterial, others: string[]): string {
+  const own = told.filter(
     (word, index, all) =>
       !isRepeated(word, product) && !all.slice(0, index).some(earlier => isRepeated(word, earlier)),
   );

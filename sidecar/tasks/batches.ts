@@ -20,7 +20,7 @@ import {
   takeStep,
 } from './executions.ts';
 import { selectedTasks } from './selection.ts';
-import { findTask, saveTask, type Task } from './task-records.ts';
+import { findTask, placeOf, readTasks, saveTask, type Task } from './task-records.ts';
 
 /** Tasks that were started together. They are published one after the other. */
 export interface Batch {
@@ -107,8 +107,9 @@ export function runTasks(request: RunRequest, sidecar: Sidecar): RunReply | Prom
     throw refuse('所选任务中有正在执行或已暂停的，结束后才能再启动', 'running');
 
   const approval = request.duplicate_approval || approvals.get(start_request_id);
-  const { texts: _, ...duplicates } = unapprovedDuplicates(tasks, approval, records);
-  if (duplicates.duplicate_pending) return { ...NOTHING_STARTED, start_request_id, ...duplicates };
+  const { duplicate_pending, duplicate_token, error } = unapprovedDuplicates(tasks, approval, records);
+  if (duplicate_pending)
+    return { ...NOTHING_STARTED, start_request_id, duplicate_pending, duplicate_token, error };
   const cancelled = tasks.filter(isCancelled);
   if (cancelled.length > 0 && !request.restart_confirmed) {
     if (approval && start_request_id) approvals.set(start_request_id, approval);
@@ -180,10 +181,12 @@ export function isLive(records: Records, taskKey: string): boolean {
   return execution !== undefined && !hasEnded(execution);
 }
 
-/** Whether a live task can still be paused or continued: it isn't in its store's hands yet. */
-export function isPausable(records: Records, taskKey: string): boolean {
-  const execution = readExecution(records, taskKey);
-  return execution !== undefined && !hasEnded(execution) && !isSubmitted(execution);
+/** What is being published of a product in a store: the product itself, or links of it. */
+export function liveTasks(records: Records, taskKey: string): string[] {
+  const own = readTasks(records).filter(
+    task => task.key === taskKey || (task.link && placeOf(task) === taskKey),
+  );
+  return own.map(({ key }) => key).filter(key => isLive(records, key));
 }
 
 /** Called with each read of the state. With `step_ms` 0 in a test, this is what moves the batches on. */

@@ -6,9 +6,9 @@ import type { TaskSku, TaskSkuDetails, ThumbnailReply } from '../../contract/tas
 import type { Records } from '../database.ts';
 import { imageFolder } from '../drafts/image-files.ts';
 import { previewFile } from '../drafts/previews.ts';
-import { findDraft } from '../drafts/records.ts';
+import { readProductDraft } from '../drafts/records.ts';
+import { notFound } from '../refusal.ts';
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { findTaskOfProduct } from './task-records.ts';
 
 export const detailCommands = {
   'tasks.sku_details': listSkus,
@@ -45,7 +45,8 @@ function findThumbnail(request: { record_id: string }, { root, records }: Sideca
   return { state: 'ready', path: existsSync(preview) ? preview : path };
 }
 
-/** The draft from which a product record was made. */
 function draftOf(recordId: string, records: Records): Draft {
-  return findDraft(records, findTaskOfProduct(records, recordId).draft_id);
+  const draft = readProductDraft(records, recordId);
+  if (!draft) throw notFound();
+  return draft;
 }

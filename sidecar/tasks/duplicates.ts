@@ -1,13 +1,15 @@
-import { canonicalDigest } from '../../platform/digest.ts';
+import { writtenDigest } from '../../platform/digest.ts';
 import type { Records } from '../database.ts';
 import { hasEnded, readExecution } from './executions.ts';
 import { placeOf, readTasks, type Task } from './task-records.ts';
 
 export interface Duplicates {
   duplicate_pending: boolean;
-  /** Approves exactly these duplicates. After another run of one of the tasks it is no longer valid. */
+  /** Approves these duplicates, or some of them. After another run of one of the tasks it is no longer valid. */
   duplicate_token: string;
   error: string;
+  /** A line for each reason, with all that it is true for. */
+  reasons: string;
   /** Why each of these tasks would publish something a second time. */
   texts: ReadonlyMap<string, string>;
 }
@@ -26,31 +28,41 @@ export function unapprovedDuplicates(
     readTasks(records).filter(task => places.has(placeOf(task))),
     placeOf,
   );
-  const repeated = tasks.flatMap(task => {
+  const repeated = tasks.flatMap((task): Duplicate[] => {
     const found = (others.get(placeOf(task)) ?? []).filter(
       other => isSameProduct(task, other) && mayBeInStore(task, other, records),
     );
     return found.length > 0 ? [{ task, found }] : [];
   });
-  const token = canonicalDigest(
-    repeated
-      .flatMap(({ task, found }) =>
-        found.map(({ key }) => [task.key, key, readExecution(records, key)?.run_id ?? '']),
-      )
-      .toSorted(),
+  const approved = new Set(approval?.split(' '));
+  const marks = repeated.flatMap(({ task, found }) =>
+    found.map(({ key }) => markOf([task.key, key, readExecution(records, key)?.batch_id])),
   );
-  if (repeated.length === 0 || approval === token)
-    return { duplicate_pending: false, duplicate_token: '', error: '', texts: new Map() };
+  if (marks.every(mark => approved.has(mark)))
+    return { duplicate_pending: false, duplicate_token: '', error: '', reasons: '', texts: new Map() };
   const left = tasks.length - repeated.length;
+  const reasons = reasonsOf(repeated);
   return {
     duplicate_pending: true,
-    duplicate_token: token,
-    error: [
-      `再次上架会产生重复商品${left > 0 ? `。只想上架其余 ${left} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：`,
-      ...duplicateLines(repeated),
-    ].join('\n'),
+    duplicate_token: marks.join(' '),
+    error: `再次上架会产生重复商品${left > 0 ? `。只想上架其余 ${left} 条任务，请先返回核对，把店铺已有的标记为已完成` : ''}：\n${reasons}`,
+    reasons,
     texts: new Map(repeated.map(duplicate => [duplicate.task.key, duplicateText(duplicate)])),
   };
+}
+
+/** What the seller calls tasks, such as "SP-0001的链接 1、3". */
+export function namesOf(tasks: readonly Task[]): string {
+  return [...Map.groupBy(tasks, ({ product_code }) => product_code)]
+    .map(([code, same]) => {
+      const links = new Set(same.flatMap(({ link }) => link?.display_index ?? []));
+      return links.size > 0 ? `${code}的链接 ${[...links].join('、')}` : code;
+    })
+    .join('、');
+}
+
+function markOf(duplicate: unknown[]): string {
+  return writtenDigest(duplicate).slice(0, 16);
 }
 
 interface Duplicate {
@@ -66,26 +78,23 @@ function isSameProduct({ key, link }: Task, other: Task): boolean {
 
 function mayBeInStore(task: Task, other: Task, records: Records): boolean {
   if (other.product_id !== '' || other.in_doubt) return true;
-  const execution = other !== task && other.key !== task.key && readExecution(records, other.key);
-  return Boolean(execution && !hasEnded(execution));
+  const execution = other.key === task.key ? undefined : readExecution(records, other.key);
+  return execution !== undefined && !hasEnded(execution);
 }
 
-/** One line for each text, with all products that it is true for. */
-function duplicateLines(duplicates: Duplicate[]): string[] {
+function reasonsOf(duplicates: Duplicate[]): string {
   const groups = Map.groupBy(duplicates, duplicateText);
-  return [...groups].map(
-    ([text, same]) => [...new Set(same.map(({ task }) => task.product_code))].join('、') + text,
-  );
+  return [...groups].map(([text, same]) => namesOf(same.map(({ task }) => task)) + text).join('\n');
 }
 
 function duplicateText({ task, found }: Duplicate): string {
   const place = `在“${task.store.platform_name}”`;
-  const [first, ...others] = found as [Task, ...Task[]];
+  const [{ product_id, in_doubt }, ...others] = found as [Task, ...Task[]];
   if (others.length > 0) {
     const isClear = found.every(({ product_id }) => product_id !== '');
     return `${place}已有 ${found.length} 个链接${isClear ? '' : '，有的还在上架或结果不明'}`;
   }
-  const { product_id, in_doubt } = first;
-  if (product_id) return `${place}已发布（商品ID ${product_id}）`;
+  // Each link has another number. One line for all of them is easier to read.
+  if (product_id) return `${place}已发布${task.link ? '' : `（商品ID ${product_id}）`}`;
   return in_doubt ? `${place}可能已发布，请先在店铺后台核对` : `${place}正在上架`;
 }

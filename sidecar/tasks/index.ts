@@ -1,12 +1,13 @@
 import type { Answers, Sidecar } from '../sidecar.ts';
-import { isLive, isPausable, runTasks, setPaused, stopTasks } from './batches.ts';
+import { liveTasks, runTasks, setPaused, stopTasks } from './batches.ts';
 import { checkTasks, latestChecks } from './checks.ts';
 import { detailCommands } from './details.ts';
+import { type Execution, isSubmitted, readExecution } from './executions.ts';
 import { markTasks } from './manual-marks.ts';
 import { openDays } from './products.ts';
 import { scheduleCommands } from './schedules.ts';
 import { taskStatuses } from './status.ts';
-import { placeOf, readTasks, taskRows } from './task-records.ts';
+import { taskRows } from './task-records.ts';
 import { dismissTasks, syncTasks } from './tasks-of-a-day.ts';
 
 export const tasksCommands = {
@@ -29,19 +30,18 @@ export const tasksCommands = {
 } satisfies Answers;
 
 function pauseTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  const states = runningBehind(task_key, sidecar).map(key => setPaused(key, true, sidecar).state);
+  const states = openTasks(task_key, sidecar).map(key => setPaused(key, true, sidecar).state);
   return { note: states.every(state => state === '已暂停') ? '任务已暂停' : '当前步骤完成后暂停' };
 }
 
 function resumeTask({ task_key }: { task_key: string }, sidecar: Sidecar) {
-  for (const key of runningBehind(task_key, sidecar)) setPaused(key, false, sidecar);
+  for (const key of openTasks(task_key, sidecar)) setPaused(key, false, sidecar);
   return { note: '已继续执行' };
 }
 
-/** A product's task also stands for the links that its store gets. */
-function runningBehind(task_key: string, { records }: Sidecar): string[] {
-  if (isLive(records, task_key)) return [task_key];
-  const links = readTasks(records).filter(task => task.link && placeOf(task) === task_key);
-  const keys = links.map(({ key }) => key).filter(key => isPausable(records, key));
-  return keys.length > 0 ? keys : [task_key];
+/** Of several links, those that their store doesn't have yet. Where there are none, the refusal says why. */
+function openTasks(task_key: string, { records }: Sidecar): string[] {
+  const live = liveTasks(records, task_key);
+  const open = live.filter(key => !isSubmitted(readExecution(records, key) as Execution));
+  return open.length > 0 ? open : [live[0] ?? task_key];
 }

@@ -30,7 +30,14 @@ export function readListing(records: Records, { plan_id, link_id }: LinkId): Lin
   return records.read(LISTINGS, `${plan_id}:${link_id}`);
 }
 
-/** The images whose files somebody has removed, as the seller knows them. */
-export function missingImages(root: string, { assets }: Pick<LinkListing, 'assets'>): string[] {
-  return assets.filter(({ path }) => !existsSync(join(root, path))).map(({ name }) => name);
+/** Names the images whose files somebody has removed, for the seller. In a frozen round they can't be replaced. */
+export function missingImages(
+  root: string,
+  { assets }: LinkListing,
+  { frozen }: { frozen?: boolean },
+): string[] {
+  const wayOut = frozen ? '，请复制为新一轮后重画或换图' : '，请重画或换图';
+  return assets
+    .filter(({ path }) => !existsSync(join(root, path)))
+    .map(({ name, slot_id }) => `${name}的文件已不在电脑上${slot_id ? wayOut : ''}`);
 }

@@ -14,15 +14,16 @@ import { OPEN_PHASES, type OpenDay, type TaskExecutionStatus } from '../../contr
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
-import { readTasks, rowsOf } from './task-records.ts';
+import { placeOf, readTasks, rowsOf } from './task-records.ts';
 
 /** The days before a given one on which products are not finished. */
 export function openDays({ before }: { before: string }, { records }: Sidecar): OpenDay[] {
   const earlier = readTasks(records).filter(
     ({ publish_date, dismissed }) => publish_date && publish_date < before && !dismissed,
   );
-  // Most products of earlier days are done. Pages ask every few seconds, so these are passed over.
-  const unpublished = earlier.filter(({ status }) => status !== RUN_PUBLISHED);
+  // Most products of earlier days are done, by themselves or as links. Pages ask every few seconds, so these are passed over.
+  const linked = new Set(earlier.flatMap(task => (task.link ? placeOf(task) : [])));
+  const unpublished = earlier.filter(({ key, status }) => status !== RUN_PUBLISHED && !linked.has(key));
   const open = new Set(unpublished.map(({ record_id }) => record_id));
   const tasks = earlier.filter(({ record_id }) => open.has(record_id));
   const liveStatus = byTask(presentStatuses(records, tasks));

@@ -10,6 +10,8 @@ export function selectedTasks(selection: TaskSelection, records: Records): Task[
   const tasks = [...new Set(task_keys)].map(key => findTask(records, key));
   const unchanged = tasks.every(
     task =>
+      // Links are started with their round.
+      !task.link &&
       task.publish_date === publish_date &&
       store_ids.includes(task.store_record_id) &&
       (!product_code || task.product_code === product_code),

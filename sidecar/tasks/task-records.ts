@@ -10,7 +10,7 @@ import {
 import type { Kind, Records } from '../database.ts';
 import { notFound } from '../refusal.ts';
 import type { Sidecar } from '../sidecar.ts';
-import { findStore } from '../stores.ts';
+import { findStore, type Store } from '../stores.ts';
 
 /** One product to publish in one store, or one of several listings that were made from it. */
 export interface Task {
@@ -52,43 +52,76 @@ export type TaskStatus = '待上架' | '已发布' | '发布失败' | '发布待
 
 const TASKS: Kind<Task> = { name: 'tasks' };
 
-/** Adds the missing tasks of an authorised draft, one for each of its stores. */
-export function addTasks(draft: Draft, sidecar: Sidecar): void {
-  for (const store of targetStores(draft.form)) saveTask(sidecar.records, taskIn(store, draft, sidecar));
-}
+/** What all tasks of a product have. */
+type TaskProduct = Pick<
+  Task,
+  'record_id' | 'draft_id' | 'publish_date' | 'number' | 'product_code' | 'product_name'
+>;
 
-/** The task of a product in a store, or a new one that isn't stored yet. */
-export function taskIn(store_record_id: string, draft: Draft, { records }: Sidecar): Task {
+const UNTOUCHED = {
+  status: TASK_WAITING,
+  product_id: '',
+  in_doubt: false,
+  manual_state: null,
+  dismissed: false,
+} as const;
+
+/** What the tasks of a listing say about its product. */
+export function productOf(draft: Draft): TaskProduct {
   const record_id = draft.steps?.product?.id;
   if (!record_id) throw notFound();
-  const key = taskKey(record_id, store_record_id);
-  const known = records.read(TASKS, key);
-  if (known) return known;
-  const store = findStore(records, store_record_id);
   return {
-    key,
     record_id,
-    store_record_id,
     draft_id: draft.id,
     publish_date: draft.form.publish_date ?? '',
     number: draft.task_record?.任务编号 ?? '',
     product_code: draft.code,
     product_name: draft.form.title ?? '',
-    store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
-    status: TASK_WAITING,
-    product_id: '',
-    in_doubt: false,
-    manual_state: null,
-    dismissed: false,
   };
 }
 
-/** The same for a link of the product. */
-export function linkTaskIn(product: Task, link: TaskLink, { records }: Sidecar): Task {
-  const key = `${link.plan_id}:${link.link_id}:${product.store_record_id}`;
+/** Adds the missing tasks of an authorised draft, one for each of its stores. */
+export function addTasks(draft: Draft, { records }: Sidecar): void {
+  const product = productOf(draft);
+  for (const store of targetStores(draft.form)) {
+    const key = taskKey(product.record_id, store);
+    if (!records.read(TASKS, key)) saveTask(records, newTask(key, product, findStore(records, store)));
+  }
+}
+
+function newTask(key: string, product: TaskProduct, store: Store): Task {
+  const { record_id, draft_id, publish_date, number, product_code, product_name } = product;
+  return {
+    ...{ key, record_id, draft_id, publish_date, number, product_code, product_name },
+    store_record_id: store.record_id,
+    store: { code: String(store.fields.店铺编号 ?? ''), platform_name: storeName(store) },
+    ...UNTOUCHED,
+  };
+}
+
+/** The task of a link in a store, or a new one that isn't stored yet. */
+export function linkTask(
+  link: Omit<TaskLink, 'planned_since'>,
+  product: TaskProduct,
+  store: string,
+  records: Records,
+): Task {
+  const key = `${link.plan_id}:${link.link_id}:${store}`;
   const known = records.read(TASKS, key);
-  const fresh = { status: TASK_WAITING, product_id: '', in_doubt: false } as const;
-  return { ...product, ...fresh, ...known, key, link };
+  const task = known ?? newTask(key, product, findStore(records, store));
+  return { ...task, link: { ...link, planned_since: known?.link?.planned_since ?? '' } };
+}
+
+/** The task of the product itself, which shows the links that its store gets. */
+export function readProductTask(records: Records, link: Task): Task | undefined {
+  return records.read(TASKS, placeOf(link));
+}
+
+/** Shows a link that is being published in the task of its product. What the seller has marked there before isn't true of it. */
+export function showInProduct(records: Records, { link: _, ...task }: Task): void {
+  const product = readProductTask(records, task);
+  if (!product) saveTask(records, { ...task, ...UNTOUCHED, key: placeOf(task) });
+  else if (product.manual_state) saveTask(records, { ...product, manual_state: null });
 }
 
 export function findTask(records: Records, key: string): Task {
@@ -97,7 +130,7 @@ export function findTask(records: Records, key: string): Task {
   return task;
 }
 
-/** One of a product's tasks. A page asks for a hundred products at once, so this must not read all tasks each time. */
+/** One of a product's tasks. */
 export function findTaskOfProduct(records: Records, recordId: string): Task {
   const task = records.readByPrefix(TASKS, taskKey(recordId, ''));
   if (!task) throw notFound();
@@ -112,6 +145,10 @@ export function saveTask(records: Records, task: Task): void {
   records.write(TASKS, task.key, task);
 }
 
+export function removeTask(records: Records, key: string): void {
+  records.remove(TASKS, key);
+}
+
 /** The rows of a day's task table. */
 export function taskRows(records: Records, publishDate: string): ListingTaskRow[] {
   return rowsOf(readTasks(records).filter(task => task.publish_date === publishDate && !task.dismissed));
@@ -119,39 +156,36 @@ export function taskRows(records: Records, publishDate: string): ListingTaskRow[
 
 /** The rows of all tasks of some products. Those of links stand in the row of their product. */
 export function rowsOf(tasks: readonly Task[]): ListingTaskRow[] {
-  const stores = Map.groupBy(tasks, task => task.record_id);
+  const products = tasks.filter(({ link }) => !link);
+  const stores = Map.groupBy(products, task => task.record_id);
   const links = Map.groupBy(
     tasks.filter(({ link }) => link),
     placeOf,
   );
-  return tasks
-    .filter(({ link }) => !link)
-    .map(task => ({
-      record_id: task.record_id,
-      store_record_id: task.store_record_id,
-      task_key: task.key,
-      status: task.status,
-      任务状态: task.status,
-      任务编号: task.number,
-      商品编码: task.product_code,
-      商品标题: task.product_name,
-      product_code: task.product_code,
-      product_name: task.product_name,
-      product_id: task.product_id,
-      店铺编号: task.store.code,
-      店铺后台名称: task.store.platform_name,
-      store_name: task.store.platform_name,
-      completion_store_ids: [
-        ...new Set((stores.get(task.record_id) ?? []).map(({ store_record_id }) => store_record_id)),
-      ],
-      manual_state: task.manual_state,
-      execution_key: task.key,
-      sku_error: '',
-      replacing: false,
-      ...(links.has(placeOf(task)) && {
-        multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
-      }),
-    }));
+  return products.map(task => ({
+    record_id: task.record_id,
+    store_record_id: task.store_record_id,
+    task_key: task.key,
+    status: task.status,
+    任务状态: task.status,
+    任务编号: task.number,
+    商品编码: task.product_code,
+    商品标题: task.product_name,
+    product_code: task.product_code,
+    product_name: task.product_name,
+    product_id: task.product_id,
+    店铺编号: task.store.code,
+    店铺后台名称: task.store.platform_name,
+    store_name: task.store.platform_name,
+    completion_store_ids: (stores.get(task.record_id) ?? []).map(({ store_record_id }) => store_record_id),
+    manual_state: task.manual_state,
+    execution_key: task.key,
+    sku_error: '',
+    replacing: false,
+    ...(links.has(placeOf(task)) && {
+      multi_link: { items: (links.get(placeOf(task)) ?? []).flatMap(linkRow) },
+    }),
+  }));
 }
 
 /** A product in a store. */

@@ -12,7 +12,8 @@ export function clicksOn(current: () => Page) {
   }
 
   function button(label: string) {
-    const selector = `main [data-action-label="${label}"]:not([disabled])`;
+    // The other tab of a page can have a button with the same name.
+    const selector = `main [data-action-label="${label}"]:not([disabled], [style*="display: none"] *)`;
     const locator = current().locator(selector);
     return {
       async click(): Promise<void> {

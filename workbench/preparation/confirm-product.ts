@@ -4,9 +4,10 @@ import type { OptionsCheck, ProductOptions } from '../../contract/preparation.ts
 import type { WithFields } from '../../contract/with-fields.ts';
 import { isAdopted } from '../../images/plans/planned-product.ts';
 import { refuse } from '../../platform/refusal.ts';
+import { formDigest } from '../sources/confirmed-product.ts';
 import { imageSnapshots } from '../sources/sop-source-images.ts';
 import { markChanged } from './changes.ts';
-import { formDigest, optionSignature, same } from './digests.ts';
+import { optionSignature, same } from './digests.ts';
 import { freezeImages, photosForImages } from './files/product-photos.ts';
 import { freezePhotos, unchangedPhotos } from './plan-stage/adopt/photos.ts';
 import { viewProduct } from './product-view.ts';

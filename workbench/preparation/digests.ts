@@ -10,7 +10,7 @@ import type { ProductionModule, ProductionRequest } from '../../contract/orders.
 import { isRecord } from '../../contract/payload.ts';
 import { type ImageIntake, INTAKE_VALUES } from '../../contract/photo-recognition.ts';
 import type { PlatformQualification, PreparationRecord, ProductFact } from '../../contract/preparation.ts';
-import { isMadeCode } from '../../contract/product-codes.ts';
+import { withOwnCodes } from '../../contract/product-codes.ts';
 import { keepsImages, type ProductPlan } from '../../contract/product-plan.ts';
 import type { SourceImage } from '../../contract/source-images.ts';
 import { canonicalDigest } from '../../platform/digest.ts';
@@ -42,17 +42,6 @@ export function currentQualification(
   form: DraftForm,
 ): PlatformQualification | undefined {
   return found?.status === 'clear' && found.signature === qualificationSignature(form) ? found : undefined;
-}
-
-/** What the seller confirms of a draft. */
-export function formDigest(draft: Pick<Draft, 'code' | 'form'>): string {
-  const { form } = draft;
-  return canonicalDigest({ ...form, skus: withOwnCodes(draft, form.skus ?? []) });
-}
-
-/** Whether the seller has confirmed the product as it is now. */
-export function isConfirmed({ confirmed, revision }: PreparationRecord, draft: ProductDraft): boolean {
-  return confirmed?.revision === revision && confirmed?.builder_digest === formDigest(draft);
 }
 
 /** The images that were made for a listing. The seller can add certificates at any time. */
@@ -231,15 +220,6 @@ function imagesInput(preparation: PreparationRecord, skus: DraftSku[]): Fields {
 /** For what is the same in any order of the SKUs. */
 function byId(a: DraftSku, b: DraftSku): number {
   return a.id < b.id ? -1 : 1;
-}
-
-/** The code of a SKU, without one that the formal check has made by itself. That changes nothing for the seller. */
-export function ownCode<Code>(draft: Pick<Draft, 'code'>, code: Code): Code | '' {
-  return isMadeCode(draft, code) ? '' : code;
-}
-
-function withOwnCodes(draft: Pick<Draft, 'code'>, skus: DraftSku[]): DraftSku[] {
-  return skus.map(sku => ({ ...sku, code: ownCode(draft, sku.code) }));
 }
 
 /** The parts of an adopted plan that its images are designed from. */

@@ -3,9 +3,12 @@ import type { AnswerTo, ContentOf, ProductAction } from '../../contract/commands
 import type { Draft } from '../../contract/drafts.ts';
 import type { JobView, ListingJob, ProductView, ProductWithFiles } from '../../contract/listing-jobs.ts';
 import type { IntakeReceipt, IntakeRequest } from '../../contract/photo-recognition.ts';
+import type { PreparationRecord } from '../../contract/preparation.ts';
+import { copyRecord } from '../../platform/copy-record.ts';
 import { refuse } from '../../platform/refusal.ts';
 import { createRepeats } from '../../platform/simultaneous-requests.ts';
 import { ACTIONS, findAction } from './actions.ts';
+import { markConfirmed } from './confirm-product.ts';
 import { createProduct } from './create-product.ts';
 import { attachFiles } from './files/attach.ts';
 import { createLastViews } from './last-views.ts';
@@ -101,6 +104,14 @@ export function create(surroundings: Surroundings) {
       const job = jobs.whole(stored);
       requireProduct(job);
       await requirePublishable(services, job);
+    },
+
+    /** The record of a product that the seller has just confirmed. Nothing is stored. */
+    confirmed(stored: ListingJob, draft: Draft): PreparationRecord {
+      const job = copyRecord(jobs.whole(stored));
+      requireProduct(job);
+      markConfirmed(services, job, normalizedDraft(draft));
+      return job.preparation;
     },
 
     finishDelivery: (id: string) => finishDelivery(services, id),

@@ -6,14 +6,8 @@ import { keepsImages } from '../../contract/product-plan.ts';
 import { currentPlan } from '../../images/plans/planned-product.ts';
 import { list } from '../../images/plans/sop-image-plan-library/index.ts';
 import { leftOutImages } from '../../images/plans/sop-image-workbench/index.ts';
-import {
-  effectiveDigest,
-  type InputDigests,
-  inputDigests,
-  isConfirmed,
-  madeImages,
-  optionSignature,
-} from './digests.ts';
+import { isConfirmed } from '../sources/confirmed-product.ts';
+import { effectiveDigest, type InputDigests, inputDigests, madeImages, optionSignature } from './digests.ts';
 import { presentRequest } from './files/index.ts';
 import { hasAcceptedSet } from './oneclick/accepted-set.ts';
 import { hasWaitingImages } from './orders/requests.ts';

@@ -42,7 +42,14 @@ async function open({
   root = createRoot(document.getElementById('root') as HTMLElement);
   const taskStores = [{ store_record_id: 's1', store_name: '暖屿', code: 'ST01', published: false }];
   await act(async () =>
-    root?.render(<MultiLinkGenerateDialog parentRecordId="p" taskStores={taskStores} onClose={() => {}} />),
+    root?.render(
+      <MultiLinkGenerateDialog
+        parentRecordId="p"
+        taskStores={taskStores}
+        onClose={() => {}}
+        toPublish={() => {}}
+      />,
+    ),
   );
 }
 

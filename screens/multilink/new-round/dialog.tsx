@@ -1,9 +1,9 @@
 import { LeftOutlined, ReloadOutlined } from '@ant-design/icons';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { ActionButton, ActionModal, ClosedReasonContext, useFocusAfter } from '../../kit/actions/index.ts';
-import { isTypingTaken } from '../../kit/unsaved-texts.ts';
 import { type ImagePayer, useImagePayer } from '../image-payer.ts';
 import { LastFailure } from '../last-failure.tsx';
+import { leaving } from '../leaving.ts';
 import type { OpenRound } from '../open-round/index.ts';
 import { MultiLinkReviewPanel } from '../review/index.tsx';
 import { RoundContext } from '../use-round.ts';
@@ -20,10 +20,12 @@ interface Props {
   /** As they are when the dialog opens. */
   taskStores: TaskStore[];
   onClose(): void;
+  /** Closes the dialog, and shows this round among those that can be published. */
+  toPublish(planId: string): void;
 }
 
 /** From a product of the day, the seller has several listings made, or opens those that were made before. */
-export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }: Props) {
+export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose, toPublish }: Props) {
   const [choice] = useState(() => createRoundChoice(parentRecordId, taskStores));
   useEffect(() => choice.open(), [choice]);
   useFocusAfter();
@@ -31,11 +33,7 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
   const { round } = state;
   const payer = useImagePayer();
   useEffect(() => round?.open(), [round]);
-  /** What was typed into a link is kept. A text that was refused leads the seller back to it. */
-  const leave = (go: () => void) => () => {
-    if (isTypingTaken()) go();
-  };
-  const close = leave(onClose);
+  const close = leaving(onClose);
   return (
     <ClosedReasonContext value={state.running ? '正在处理，请稍候' : ''}>
       <ActionModal
@@ -56,7 +54,7 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         onCancel={close}
         footer={
           round ? (
-            <ReviewFoot key={round.planId} {...{ round, close }} goBack={leave(choice.backToChoice)} />
+            <ReviewFoot key={round.planId} {...{ round, close }} goBack={leaving(choice.backToChoice)} />
           ) : (
             <ChoiceFoot {...{ choice, state, payer, close }} />
           )
@@ -66,7 +64,10 @@ export function MultiLinkGenerateDialog({ parentRecordId, taskStores, onClose }:
         <div key={round?.planId} className="round-body">
           {round ? (
             <RoundContext value={round}>
-              <MultiLinkReviewPanel />
+              <MultiLinkReviewPanel
+                show={choice.showRound}
+                toPublish={leaving(() => toPublish(round.planId))}
+              />
             </RoundContext>
           ) : (
             <Choice {...{ choice, state }} />

@@ -12,6 +12,7 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
   return (
     <section className="round-earlier">
       <h3>以前的链接</h3>
+      <p className="hint">做好的，在“多链接任务”里上架，不用再生成。</p>
       <div className="controls">
         上次生成的内容（{shortTime(latest.created_at)}）
         <RunButton {...busy} run={() => choice.openRound(latest.plan_id)}>
@@ -57,9 +58,12 @@ export function EarlierRounds({ choice, state: { rounds, stores, running } }: Ch
   );
 }
 
-function contentText({ link_count, stores: ids }: MultiLinkRound, stores: readonly StoreChoice[]): string {
+function contentText(round: MultiLinkRound, stores: readonly StoreChoice[]): string {
+  const { link_count, stores: ids, published_store_ids } = round;
   const names = stores
     .filter(({ store_record_id }) => ids.includes(store_record_id))
-    .map(({ code, store_name }) => code || store_name);
+    .map(({ store_record_id, code, store_name }) =>
+      published_store_ids.includes(store_record_id) ? `${code || store_name}（已上架）` : code || store_name,
+    );
   return [`${link_count} 个链接`, names.join('、')].filter(Boolean).join(' · ');
 }

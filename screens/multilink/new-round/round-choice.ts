@@ -1,4 +1,4 @@
-import type { NewRound, RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
+import type { NewRound } from '../../../contract/rounds/actions.ts';
 import type { RoundSource } from '../../../contract/rounds/source.ts';
 import {
   MAX_ROUND_STORES,
@@ -6,14 +6,15 @@ import {
   type MultiLinkPlanState,
   type MultiLinkRound,
 } from '../../../contract/rounds/state.ts';
-import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { onlyNewest } from '../../kit/only-newest.ts';
 import { tellFailure } from '../../kit/tell-failure.ts';
-import { READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
+import { READ_LIMIT, STEP_LIMIT } from '../../kit/time-limit.ts';
+import { copyRound } from '../copy-round.ts';
 import { createOpenRound, type OpenRound } from '../open-round/index.ts';
+import { sendAction as send } from '../send-action.ts';
 import { freeStores, type StoreChoice, storeChoices, type TaskStore } from './store-choices.ts';
 
 export type Step = 'generate' | 'reextract' | 'copy' | 'open';
@@ -52,6 +53,8 @@ export interface RoundChoice extends Followed<RoundChoiceState> {
   openRound(planId: string): Promise<void>;
   /** Opens a new round with the content of an earlier one. */
   copyRound(planId: string): Promise<void>;
+  /** Shows another round in the place of the open one. */
+  showRound(round: OpenRound): void;
   backToChoice(): void;
 }
 
@@ -62,7 +65,6 @@ export interface ChoiceProps {
 }
 
 const CREATE_LIMIT = { unanswered: '软件没有回应，是否已经开始还未知。请再点一次“生成”，不会重复生成。' };
-const COPY_LIMIT = { unanswered: '软件没有回应，是否已经复制还未知。请再点一次，不会重复复制。' };
 
 export function createRoundChoice(parent_record_id: string, taskStores: readonly TaskStore[]): RoundChoice {
   const { state, subscribe, change } = followedState<RoundChoiceState>({
@@ -86,7 +88,6 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
   let createKey = '';
   /** The round that was made with this key. */
   let made: OpenRound | null = null;
-  const copyKeys = new Map<string, string>();
 
   function choose(choice: Partial<Pick<RoundChoiceState, 'chosen' | 'linkCount'>>): void {
     createKey = '';
@@ -261,10 +262,10 @@ export function createRoundChoice(parent_record_id: string, taskStores: readonly
 
     copyRound: source_plan_id =>
       run('copy', async () => {
-        const request_key = copyKeys.get(source_plan_id) ?? `editable-clone-${crypto.randomUUID()}`;
-        copyKeys.set(source_plan_id, request_key);
-        show(await send('v2_clone_editable', { source_plan_id, request_key }, COPY_LIMIT));
+        show(await copyRound(source_plan_id));
       }),
+
+    showRound: round => change({ round }),
 
     backToChoice() {
       const { round } = state();
@@ -283,12 +284,4 @@ function hasBegun(round: OpenRound): boolean {
   const { round: plan, running } = round.state();
   const titles = Object.values(plan?.title.links ?? {});
   return running === 'v2_generate' || titles.some(({ status }) => status.status !== 'waiting');
-}
-
-function send<A extends RoundAction>(
-  action: A,
-  content: RoundContent<A>,
-  limit: TimeLimit,
-): Promise<RoundAnswer<A>> {
-  return invokeInBackground('tasks.multi_link', { action, ...content }, limit) as Promise<RoundAnswer<A>>;
 }

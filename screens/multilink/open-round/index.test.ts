@@ -116,7 +116,7 @@ test('a second click that depends on the round builds on what the first one has 
 
 test('an image that could not be read is read again, and another one only once', async () => {
   const round = createOpenRound('plan');
-  const read = () => round.thumbnail('link-1', 'image-1', 'version-1');
+  const read = () => round.thumbnail('link-1', { slot_id: 'image-1', version_id: 'version-1' });
   const first = read();
   answers[0]?.reject(new Error('busy'));
   await assert.rejects(first);

@@ -1,12 +1,13 @@
 import type { RoundAction, RoundAnswer, RoundContent } from '../../../contract/rounds/actions.ts';
 import type { MultiLinkPlanState, SkuEntry } from '../../../contract/rounds/state.ts';
-import { invokeInBackground } from '../../kit/command.ts';
 import { userErrorText } from '../../kit/error-text.ts';
 import { type Followed, followedState } from '../../kit/followed-state.ts';
 import { keepEqual } from '../../kit/keep-equal.ts';
 import { oneAtATime } from '../../kit/one-at-a-time.ts';
 import { startPolling } from '../../kit/polling.ts';
 import { NO_LIMIT, READ_LIMIT, STEP_LIMIT, type TimeLimit } from '../../kit/time-limit.ts';
+import { copyRound } from '../copy-round.ts';
+import { sendAction } from '../send-action.ts';
 import { createLinkTexts, type LinkTexts } from './link-texts.ts';
 
 export interface OpenRoundState {
@@ -19,6 +20,9 @@ export interface OpenRoundState {
   /** Why the last action has failed. It stays until the next one. */
   failure: string;
 }
+
+/** Names an image of a link: a version of a main image, or another one that a frozen round publishes. */
+export type LinkImage = { slot_id: string; version_id: string } | { source_path: string };
 
 /** What an action needs beside the round itself. */
 type ActionContent<A extends RoundAction> =
@@ -42,17 +46,26 @@ export interface OpenRound extends Followed<OpenRoundState> {
   stageTitle(linkId: string, title: string): Promise<void>;
   /** The SKU texts of a link. */
   texts(linkId: string): LinkTexts;
-  /** A version of an image, as a data URL. Each is read once. */
-  thumbnail(linkId: string, slotId: string, versionId: string): Promise<string>;
+  /** An image as a data URL. Each is read once. */
+  thumbnail(linkId: string, image: LinkImage): Promise<string>;
+  /** Makes another round with the same content, which can be changed. Answers undefined when it has failed. */
+  copy(): Promise<OpenRound | undefined>;
 }
 
 const READ_AGAIN_MS = 2000;
+/** A frozen round only changes when its planned start doesn't begin. */
+const READ_FROZEN_AGAIN_MS = 30_000;
 /** When an answer is lost, the seller sees by then what has become of the click, and goes on. */
 const LONGEST_TURN_MS = 5000;
 /** An image that is drawn once more costs money once more, so the seller looks first. */
 const ACTION_LIMIT = {
   unanswered: '软件没有回应，是否完成还未知。请先看链接有没有变化，没有再重试。',
 };
+
+/** Tells the images of a link apart. */
+export function imageKey(image: LinkImage): string {
+  return 'source_path' in image ? image.source_path : `${image.slot_id} ${image.version_id}`;
+}
 
 export function createOpenRound(planId: string, known: MultiLinkPlanState | null = null): OpenRound {
   const { state, subscribe, change } = followedState<OpenRoundState>({
@@ -72,8 +85,7 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     content: ActionContent<A>,
     limit: TimeLimit,
   ): Promise<RoundAnswer<A>> {
-    const payload = { action, plan_id: planId, ...content };
-    return invokeInBackground('tasks.multi_link', payload, limit) as Promise<RoundAnswer<A>>;
+    return sendAction(action, { plan_id: planId, ...content } as RoundContent<A>, limit);
   }
 
   /** An answer that is older than what is on screen changes nothing. */
@@ -106,7 +118,11 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
     planId,
     state,
     subscribe,
-    open: () => startPolling({ everyMs: () => READ_AGAIN_MS, read }),
+    open: () =>
+      startPolling({
+        everyMs: () => (state().round?.frozen ? READ_FROZEN_AGAIN_MS : READ_AGAIN_MS),
+        read,
+      }),
     read,
 
     async act(action, content) {
@@ -151,16 +167,25 @@ export function createOpenRound(planId: string, known: MultiLinkPlanState | null
       return created;
     },
 
-    thumbnail(link_id, slot_id, version_id) {
-      const key = `${link_id} ${slot_id} ${version_id}`;
+    thumbnail(link_id, image) {
+      const key = `${link_id} ${imageKey(image)}`;
       const known = thumbnails.get(key);
       if (known) return known;
-      const image = send('v2_thumbnail', { link_id, slot_id, version_id }, READ_LIMIT).then(
-        ({ data_url }) => data_url,
-      );
-      thumbnails.set(key, image);
-      image.catch(() => thumbnails.delete(key));
-      return image;
+      const read = send('v2_thumbnail', { link_id, ...image }, READ_LIMIT).then(({ data_url }) => data_url);
+      thumbnails.set(key, read);
+      read.catch(() => thumbnails.delete(key));
+      return read;
+    },
+
+    async copy() {
+      change({ failure: '' });
+      try {
+        const { plan_id, state: copy } = await copyRound(planId);
+        return createOpenRound(plan_id, copy);
+      } catch (failure) {
+        change({ failure: userErrorText(failure) });
+        return undefined;
+      }
     },
   };
   return round;

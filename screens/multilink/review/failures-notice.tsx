@@ -7,7 +7,7 @@ import { collectLinkFailures, type LinkFailure } from './failures.ts';
 /** All that needs the seller, before the links. It is red only when nothing in it is unclear. */
 export function FailuresNotice() {
   const round = useRound(round => round);
-  const failures = round.frozen ? [] : collectLinkFailures(round);
+  const failures = collectLinkFailures(round);
   if (failures.length === 0) return null;
   return (
     <Alert

@@ -1,7 +1,8 @@
 import { memo } from 'react';
-import type { SkuEntry, SkuTextRow, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
+import type { SkuEntry, TitleEntry, WorkState } from '../../../contract/rounds/state.ts';
 import { ClosedReasonContext, RunButton } from '../../kit/actions/index.ts';
 import { StatusTag } from '../../kit/tones.tsx';
+import { ChangedText } from '../changed-text.tsx';
 import { roundClosedReason } from '../closed-reason.ts';
 import { LinkButton } from '../link-button.tsx';
 import { LinkTools } from '../link-tools/index.tsx';
@@ -139,26 +140,11 @@ function SkuTexts({ linkId }: { linkId: string }) {
             </LinkButton>
           </span>
         )}
-        {rows.slice(0, SHOWN_ROWS).map((row, index) => (
-          <ChangedText key={index} row={row} />
+        {rows.slice(0, SHOWN_ROWS).map(({ before1, before2, value1, value2 }, index) => (
+          <ChangedText key={index} before={[before1, before2]} now={[value1, value2]} />
         ))}
         {rows.length > SHOWN_ROWS && <span className="hint">{`共 ${rows.length} 个SKU`}</span>}
       </div>
     </div>
   );
-}
-
-function ChangedText({ row }: { row: SkuTextRow }) {
-  const before = texts(row.before1, row.before2);
-  const now = texts(row.value1, row.value2);
-  return (
-    <span>
-      {before !== now && <span className="hint">{`${before} → `}</span>}
-      {now}
-    </span>
-  );
-}
-
-function texts(...values: string[]): string {
-  return values.filter(Boolean).join(' / ');
 }

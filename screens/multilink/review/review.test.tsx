@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
+import type { SnapshotLink, SnapshotOffer, SnapshotSkuRow } from '../../../contract/rounds/snapshot.ts';
 import type { MultiLinkPlanState } from '../../../contract/rounds/state.ts';
 import { createOpenRound } from '../open-round/index.ts';
 import { type TestLink, testRequest, testRound } from '../test-round.ts';
@@ -10,17 +11,20 @@ import { MultiLinkReviewPanel } from './index.tsx';
 
 let root: Root;
 let sent: object[];
+/** The rounds that have taken the place of the first one. */
+let shown: string[];
 
 async function invoke(type: string, payload: { action?: string }): Promise<unknown> {
   if (type !== 'tasks.multi_link') return type === 'sop.image_profiles' ? [] : {};
   if (payload.action === 'v2_thumbnail') return { data_url: 'data:image/png;base64,' };
   sent.push(payload);
-  return {};
+  return payload.action === 'v2_clone_editable' ? { plan_id: 'copy', state: testRound() } : {};
 }
 Object.assign(window, { listingApp: { invoke } });
+Element.prototype.scrollIntoView = () => {};
 
 beforeEach(() => {
-  sent = [];
+  [sent, shown] = [[], []];
   root = createRoot(document.getElementById('root') as HTMLElement);
 });
 afterEach(() => act(async () => root.unmount()));
@@ -29,7 +33,7 @@ async function show(state: MultiLinkPlanState): Promise<void> {
   await act(async () =>
     root.render(
       <RoundContext value={createOpenRound('plan', state)}>
-        <MultiLinkReviewPanel />
+        <MultiLinkReviewPanel show={round => shown.push(round.planId)} toPublish={() => {}} />
       </RoundContext>,
     ),
   );
@@ -94,8 +98,32 @@ test('an image that a busy service has refused is only said to come by itself wh
   );
 });
 
-test('a frozen round can only be looked at', async () => {
-  await show(testRound([{ missing: { 1: { state: 'failed' } } }], { frozen: true }));
-  for (const label of ['换标题', '停用', '重画图片1', '重画图片2'])
-    assert.equal(button(label)?.disabled, true, label);
+test('a frozen round shows what it publishes, each SKU with its own image, and can only be copied', async () => {
+  const row = (id: string, ...offers: SnapshotOffer[]): SnapshotSkuRow => ({
+    ...{ id, code: id, source_sku_code: '', offers },
+    ...{ original_value1: '奶白', original_value2: '', value1: `奶白 ${id}`, value2: '' },
+  });
+  const usual = { stores: ['ST02'], price: 39.9, stock: 5 };
+  const others = Array.from({ length: 10 }, (_, index) => row(`k${index + 2}`, usual));
+  const media = { kind: 'sku', name: '', sha256: '' } as const;
+  const link: SnapshotLink = {
+    ...{ link_id: 'link-1', display_index: 1, title: '标题1', attributes: [], publish_product: {} },
+    images: [{ slot_id: 'image-1', version_id: 'version-1' }],
+    sku_rows: [row('k1', { stores: ['ST01'], price: 25, stock: 5 }, usual), ...others],
+    media: [{ ...media, certificates: [], sku_ids: ['k11'], source_path: 'eleventh', order: 1 }],
+  };
+  await show(testRound([{}], { frozen: true, snapshot: { links: [link], count: 11 } }));
+  const shownText = document.body.textContent;
+  assert.match(shownText, /奶白 → 奶白 k1编码 k1 · ST01：25.00 元 · 库存 5；ST02：39.90 元 · 库存 5/);
+  assert.match(shownText, /奶白 k2编码 k2 · 39.90 元/);
+  await press('查看全部 11 个SKU');
+  const rows = [...document.querySelectorAll('.published-skus tbody tr')];
+  assert.deepEqual(
+    rows.flatMap((row, index) => (row.querySelector('img') ? index + 1 : [])),
+    [11],
+  );
+  for (const label of ['换标题', '停用', '重画图片1', '去上架'])
+    assert.equal(button(label), undefined, label);
+  await press('复制后修改');
+  assert.deepEqual(shown, ['copy']);
 });

@@ -1,4 +1,4 @@
-import { CaretRightOutlined, PauseOutlined } from '@ant-design/icons';
+import { CaretRightOutlined, PauseOutlined, SendOutlined } from '@ant-design/icons';
 import dayjs from 'dayjs';
 import type { ReactNode } from 'react';
 import { slotState } from '../../../contract/rounds/slots.ts';
@@ -14,7 +14,7 @@ import { useOpenRound, useRound, useRoundState } from '../use-round.ts';
 import { PHASE_TAGS, type Phase, type Standing, standingOf } from './standing.ts';
 
 /** How far the round is, and what makes it go on. It stays on top while the links scroll. */
-export function StandingLine() {
+export function StandingLine({ toPublish }: { toPublish(): void }) {
   const round = useRound(round => round);
   const isBeginning = useRoundState(({ running }) => running === 'v2_generate');
   const standing = standingOf(round);
@@ -22,15 +22,22 @@ export function StandingLine() {
   const phase = isBeginning && standing.phase === 'waiting' ? 'generating' : standing.phase;
   const [tag, tone] = PHASE_TAGS[phase];
   const changes = changesOf(round);
-  const isSettled = round.frozen || phase === 'complete' || phase === 'off';
+  const isSettled = phase === 'complete' || phase === 'off';
   return (
     <div className="round-standing">
-      <StatusTag kind={round.frozen ? 'neutral' : tone}>{round.frozen ? '只能查看' : tag}</StatusTag>
+      <StatusTag kind={tone}>{tag}</StatusTag>
       {isSettled ? (
         <>
-          <strong>{round.frozen ? `${roundClosedReason(round)}。` : settledText(standing, changes)}</strong>
+          <strong>{settledText(standing, changes)}</strong>
           <Undecided {...changes} />
-          {phase === 'complete' && !round.frozen && isAtRest(changes) && <RedrawCost />}
+          {phase === 'complete' && isAtRest(changes) && (
+            <>
+              <ActionButton size="small" uiRole="functional" icon={<SendOutlined />} onClick={toPublish}>
+                去上架
+              </ActionButton>
+              <RedrawCost />
+            </>
+          )}
           {phase !== 'off' && <End>{counts(standing).join(' · ')}</End>}
         </>
       ) : (

@@ -15,7 +15,7 @@ import type { BoardFacts, BoardState, TaskFilters } from './state.ts';
 
 export { type BatchCounts, batchCounts } from './batch-counts.ts';
 export { dismissLastRun } from './last-run.ts';
-export type { BoardFacts, BoardState, LastRunRecord, Product } from './state.ts';
+export type { BoardFacts, BoardState, LastRunRecord, Product, TaskTab } from './state.ts';
 
 export interface BoardServices {
   /** True when the seller agrees. */

@@ -28,6 +28,7 @@ export function openingFacts(): BoardFacts {
   const date = autoStart?.publish_date || builderDate || lastDate(today);
   const taskDate = /^\d{4}-\d{2}-\d{2}$/.test(date) ? date : today;
   return {
+    tab: 'single',
     taskDate,
     taskRows: null,
     liveStatus: {},
@@ -64,6 +65,7 @@ export function openingFacts(): BoardFacts {
     detailsRecordId: '',
     skuRecordId: '',
     linksRecordId: '',
+    roundToPublish: '',
     statusRows: null,
     copyingRecordId: '',
     scheduleDialogOpen: false,

@@ -24,8 +24,12 @@ export interface LastRunRecord {
   result: string;
 }
 
+/** Products are published as they are, or with several links. */
+export type TaskTab = 'single' | 'multi';
+
 /** The facts that the board knows. Everything else on the page is computed from them. */
 export interface BoardFacts extends TaskFilters {
+  tab: TaskTab;
   /** YYYY-MM-DD */
   taskDate: string;
   /** Null until the day's tasks were read. */
@@ -76,6 +80,8 @@ export interface BoardFacts extends TaskFilters {
   skuRecordId: string;
   /** The product from which several links are made. Empty for none. */
   linksRecordId: string;
+  /** The round to which the seller is led in its tab. Empty for none. */
+  roundToPublish: string;
   /** The products that the seller marks by hand. */
   statusRows: readonly ProductTaskRow[] | null;
   /** The product that is being copied; empty for none. */

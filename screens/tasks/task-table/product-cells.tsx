@@ -8,6 +8,7 @@ import {
 } from '../../../contract/task-phases.ts';
 import type { ListingTaskRow, TaskExecutionStatus } from '../../../contract/tasks.ts';
 import { userErrorText } from '../../kit/error-text.ts';
+import { FirstImage } from '../../kit/first-images.tsx';
 import { StatusTag } from '../../kit/tones.tsx';
 import type { Product } from '../board/index.ts';
 import { lineLabel, productLines, storeShortLabel } from '../store-lines.ts';
@@ -20,7 +21,6 @@ import {
   taskStanding,
 } from '../task-standing.ts';
 import { useBoard } from '../use-board.ts';
-import { FirstImage } from './first-images.tsx';
 
 interface Props {
   product: Product;

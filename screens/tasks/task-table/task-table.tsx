@@ -5,7 +5,7 @@ import { isIdle } from '../allowed-actions.ts';
 import type { Product } from '../board/index.ts';
 import { useBoard, useTaskBoard } from '../use-board.ts';
 import { ValidationResultList } from '../validation-results.tsx';
-import { FirstImages } from './first-images.tsx';
+import { FirstImagesOfPage } from './first-images.tsx';
 import { ProductActions } from './product-actions.tsx';
 import { NumberCell, PhaseCell, ProgressCell, StoresCell, TitleCell } from './product-cells.tsx';
 import './task-table.css';
@@ -35,7 +35,7 @@ export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>,
   // For a new list, the table measures its columns again. With a hundred rows, this takes long.
   const lines = useMemo(() => pageRows.map(recordId => ({ recordId })), [pageRows]);
   return (
-    <FirstImages>
+    <FirstImagesOfPage>
       <ResizableTable<Line>
         storageKey="tasks.single.columnWidths"
         columns={COLUMNS}
@@ -58,7 +58,7 @@ export const TaskTable = memo(({ onResetReady }: Pick<ResizableTableProps<Line>,
         pagination={false}
         onResetReady={onResetReady}
       />
-    </FirstImages>
+    </FirstImagesOfPage>
   );
 });
 

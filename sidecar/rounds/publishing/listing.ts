@@ -1,31 +1,62 @@
 import { basename } from 'node:path';
-import { DRAFT_IMAGES, type Draft, type DraftForm, storeOffer } from '../../../contract/drafts.ts';
+import {
+  DRAFT_IMAGES,
+  type Draft,
+  type DraftAsset,
+  type DraftForm,
+  type DraftSku,
+  storeOffer,
+} from '../../../contract/drafts.ts';
 import { firstValues } from '../../../contract/original-sku-texts.ts';
-import type { RoundSnapshot, SnapshotLink, SnapshotMedia } from '../../../contract/rounds/snapshot.ts';
-import { normalizeStoreCode } from '../../../contract/stores.ts';
+import type {
+  RoundSnapshot,
+  SnapshotLink,
+  SnapshotMedia,
+  SnapshotOffer,
+} from '../../../contract/rounds/snapshot.ts';
+import { shortStoreName } from '../../../contract/stores.ts';
 import type { Records } from '../../database.ts';
+import { readProductDraft } from '../../drafts/records.ts';
 import { readStore } from '../../stores.ts';
 import { type LinkListing, type ListedAsset, readListing } from '../../tasks/link-listings.ts';
-import { readTexts, type StoredLink } from '../records.ts';
+import { readTexts, type StoredLink, type StoredRound } from '../records.ts';
 
 const MEDIA = ['sku', 'detail', 'qualification'] as const;
 
-/** What is published of a link: its own title, main images and SKU texts, and all else as its product has it. */
-export function listingOf(link: StoredLink, draft: Draft, records: Records): LinkListing {
+/** What is published of links, by their ids. Empty when the product's own listing was deleted before the first start. */
+export function listingsOf(
+  { frozen, parent_record_id }: StoredRound,
+  links: readonly StoredLink[],
+  records: Records,
+): Map<string, LinkListing> {
+  if (frozen) return new Map(links.map(link => [link.link_id, frozenListing(link, records)]));
+  const draft = readProductDraft(records, parent_record_id);
+  return new Map(draft && links.map(link => [link.link_id, listingOf(link, draft, records)]));
+}
+
+/** Every active link of a frozen round has one. */
+function frozenListing(link: StoredLink, records: Records): LinkListing {
+  return readListing(records, link) as LinkListing;
+}
+
+/** A link's own title, main images and SKU texts, and all else as its product has it. */
+function listingOf(link: StoredLink, draft: Draft, records: Records): LinkListing {
   const texts = readTexts(records, link);
   const { form, preparation } = texts.adopted ?? texts;
-  const shown = new Set((form.skus ?? []).map(({ image }) => image));
-  // Main images of the product are only for the SKUs that show them.
-  const others = draft.assets.filter(
-    ({ id, category }) => category !== 'unused' && (category !== 'main' || shown.has(id)),
-  );
+  const ofSkus = new Set((form.skus ?? []).map(({ image }) => image));
+  const certificates = new Set((form.qualifications ?? []).map(({ image }) => image));
+  // Main images of the product are only for the SKUs and certificates that show them.
+  const others = draft.assets.flatMap((asset): DraftAsset | [] => {
+    if (asset.category !== 'main') return asset.category === 'unused' ? [] : asset;
+    if (ofSkus.has(asset.id)) return { ...asset, category: 'sku' };
+    return certificates.has(asset.id) ? { ...asset, category: 'qualification' } : [];
+  });
   return {
     form: { ...form, title: link.title.current_title },
     assets: [
       ...mainImages(link),
       ...others.map(asset => ({
         ...asset,
-        category: asset.category === 'main' ? ('sku' as const) : asset.category,
         path: `${DRAFT_IMAGES}/${draft.id}/${asset.file}`,
       })),
     ],
@@ -47,18 +78,29 @@ function mainImages({ display_index, images }: StoredLink): ListedAsset[] {
   });
 }
 
-export function snapshotOf(links: readonly StoredLink[], records: Records): RoundSnapshot {
+export function snapshotOf(
+  { store_record_ids }: Pick<StoredRound, 'store_record_ids'>,
+  links: readonly StoredLink[],
+  records: Records,
+): RoundSnapshot {
+  const stores = new Map(store_record_ids.map(id => [id, nameOf(id, records)]));
   const published = links.flatMap(link => {
-    const listing = readListing(records, link);
-    return listing ? [snapshotLink(link, listing, records)] : [];
+    // A link that was switched off since an earlier start, which never began, still has its listing.
+    const listing = link.active && readListing(records, link);
+    return listing ? [snapshotLink(link, listing, stores)] : [];
   });
   return { links: published, count: published.reduce((sum, { sku_rows }) => sum + sku_rows.length, 0) };
+}
+
+function nameOf(store: string, records: Records): string {
+  const known = readStore(records, store);
+  return (known && shortStoreName(known)) || '已移除的店铺';
 }
 
 function snapshotLink(
   { link_id, display_index }: StoredLink,
   { form, assets, originals }: LinkListing,
-  records: Records,
+  stores: ReadonlyMap<string, string>,
 ): SnapshotLink {
   const { title = '', attributes = [], skus = [], qualifications = [] } = form;
   const texts = new Map(originals.map(row => [row.id, row]));
@@ -70,18 +112,15 @@ function snapshotLink(
       const { value1: original_value1, value2: original_value2 } = texts.get(id) ?? sku;
       return {
         ...{ id, code, source_sku_code, original_value1, original_value2, value1, value2 },
-        ...storeOffer(sku, form, ''),
-        store_values: storeValues(id, form, records),
+        offers: offersOf(sku, form, stores),
       };
     }),
     publish_product: {
-      一级类目: form.category1 ?? '',
-      二级类目: form.category2 ?? '',
-      三级类目: form.category3 ?? '',
+      类目: [form.category1, form.category2, form.category3].filter(Boolean).join(' / '),
       商品描述: form.description ?? '',
       品牌: form.brand ?? '',
+      规格名称: [form.spec1, form.spec2].filter(Boolean).join(' / '),
       发布日期: form.publish_date ?? '',
-      资质: qualifications.map(({ name }) => name).filter(Boolean),
     },
     media: MEDIA.flatMap(kind =>
       assets
@@ -89,6 +128,7 @@ function snapshotLink(
         .map(
           ({ id, name, sha256 }, index): SnapshotMedia => ({
             ...{ kind, name, sha256 },
+            certificates: qualifications.flatMap(row => (row.image === id ? row.name || '资质' : [])),
             sku_ids: skus.filter(({ image }) => image === id).map(sku => sku.id),
             source_path: id,
             order: index + 1,
@@ -98,15 +138,14 @@ function snapshotLink(
   };
 }
 
-/** What single stores sell the SKU for, where that differs. */
-function storeValues(sku: string, { store_overrides = {} }: DraftForm, records: Records): string[] {
-  return Object.entries(store_overrides).flatMap(([store, values]) => {
-    const { price, stock } = values?.[sku] ?? {};
-    const told = [
-      price === undefined ? '' : `${price.toFixed(2)} 元`,
-      stock === undefined ? '' : `库存 ${stock}`,
-    ];
-    const name = normalizeStoreCode(readStore(records, store)?.fields.店铺编号);
-    return price === undefined && stock === undefined ? [] : [`${name}：${told.filter(Boolean).join('，')}`];
+/** A store can have a price or a stock of its own. */
+function offersOf(sku: DraftSku, form: DraftForm, stores: ReadonlyMap<string, string>): SnapshotOffer[] {
+  const offers = Map.groupBy(stores.keys(), store => {
+    const { price, stock } = storeOffer(sku, form, store);
+    return `${price} ${stock}`;
   });
+  return [...offers.values()].map(([store = '', ...others]) => ({
+    stores: [store, ...others].map(id => stores.get(id) ?? ''),
+    ...storeOffer(sku, form, store),
+  }));
 }

@@ -1,20 +1,23 @@
 import type { OfTask, RoundContent } from '../../../contract/rounds/actions.ts';
-import type { PendingTask, PendingTaskContent, RoundPhase } from '../../../contract/rounds/publishing.ts';
+import type { PendingTask, RoundPhase } from '../../../contract/rounds/publishing.ts';
 import { writtenDigest } from '../../../platform/digest.ts';
 import type { Records } from '../../database.ts';
 import { refuse, revisionConflict } from '../../refusal.ts';
 import type { Sidecar } from '../../sidecar.ts';
-import { readListing } from '../../tasks/link-listings.ts';
 import { findTask } from '../../tasks/task-records.ts';
+import { linksOf, readRound } from '../records.ts';
+import { listingsOf } from './listing.ts';
 import {
-  executionsOfTask,
+  executionsOfStart,
   findRoundTask,
-  markPlanned,
   type RoundTask,
   readRoundTasks,
-  type TaskContent,
+  type StartContent,
+  saveRoundTask,
 } from './round-tasks.ts';
-import { addRoundTask, launch, type Part, preparePart, requireNew, runLinks } from './starts.ts';
+import { type SelectedLinks, selectLinks } from './selected-links.ts';
+import { requireNew, retry } from './started-links.ts';
+import { launch, requireOpen, withdraw } from './starts.ts';
 import { executionPhase, executionRow, storeOf } from './table.ts';
 
 /*
@@ -22,84 +25,77 @@ import { executionPhase, executionRow, storeOf } from './table.ts';
  * request that publishes anything, now or later, gets here.
  */
 
-export function createPending(content: TaskContent, sidecar: Sidecar): PendingTask {
-  const part = preparedPart(content, sidecar);
-  return pendingTask(
-    addRoundTask(part, { start_request_id: '', request: '', approval: '' }, sidecar),
-    sidecar,
-  );
+export function createPending(request: StartContent, sidecar: Sidecar): PendingTask {
+  const { content } = select(request, sidecar);
+  return pendingTask(saveRoundTask(sidecar.records, { ...content, state: 'open' }), sidecar.records);
 }
 
 export function listPending(_: object, { records }: Sidecar): PendingTask[] {
-  return readRoundTasks(records).map(task => pendingTask(task, { records }));
+  return readRoundTasks(records).map(task => pendingTask(task, records));
 }
 
 export function readPending(request: OfTask, { records }: Sidecar): PendingTask {
-  return pendingTask(findRoundTask(records, request), { records });
+  return pendingTask(findRoundTask(records, request), records);
 }
 
 export function clonePending(request: OfTask, sidecar: Sidecar): PendingTask {
-  return createPending(contentOf(findRoundTask(sidecar.records, request)), sidecar);
+  return createPending(findRoundTask(sidecar.records, request), sidecar);
 }
 
 /** With a time, it begins by itself then. Without one, it waits for `v2_pending_start`. */
 export function updatePending(request: RoundContent<'v2_pending_update'>, sidecar: Sidecar): PendingTask {
   const { records } = sidecar;
-  const task = findWaiting(request, records);
-  const { task_id: _, revision: __, ...changes } = request;
-  markPlanned(records, task, '');
-  const part = preparedPart({ ...contentOf(task), ...changes, plan_id: task.plan_id }, sidecar);
-  const changed = addRoundTask(part, task, sidecar);
-  return pendingTask(part.content.mode === '定时' ? launch(changed, sidecar) : changed, sidecar);
+  const task = reopen(request, records);
+  const links = select({ ...task, ...request, plan_id: task.plan_id }, sidecar);
+  const changed =
+    links.content.mode === '定时'
+      ? start(links, task, sidecar)
+      : saveRoundTask(records, { ...task, ...links.content });
+  return pendingTask(changed, records);
 }
 
 export function startPending(request: RoundContent<'v2_pending_start'>, sidecar: Sidecar): PendingTask {
-  const task = findWaiting(request, sidecar.records);
-  const part = preparedPart(contentOf(task), sidecar);
-  requireNew(part.tasks, sidecar);
-  return pendingTask(launch(addRoundTask(part, task, sidecar), sidecar), sidecar);
+  const task = reopen(request, sidecar.records);
+  return pendingTask(start(select(task, sidecar), task, sidecar), sidecar.records);
 }
 
 /** Without an execution, all that have failed. */
 export function retryPending(request: RoundContent<'v2_pending_retry'>, sidecar: Sidecar): PendingTask {
   const { records } = sidecar;
-  const task = findRevision(request, records);
   const { execution_id } = request;
-  const failed = executionsOfTask(records, task).filter(
+  const task = findRevision(request, records);
+  const failed = executionsOfStart(records, task).filter(
     ({ task_key, state }) => state === '失败' && (execution_id === undefined || execution_id === task_key),
   );
   if (failed.length === 0) throw refuse('没有失败的链接可以重试', 'not_failed');
-  const keys = failed.map(({ task_key }) => task_key);
-  requireNew(
-    keys.map(key => findTask(records, key)),
-    sidecar,
-  );
-  return pendingTask(runLinks(task, keys, sidecar), sidecar);
+  const tasks = failed.map(({ task_key }) => findTask(records, task_key));
+  return pendingTask(retry(task, tasks, sidecar), records);
 }
 
-function preparedPart(content: TaskContent, sidecar: Sidecar): Part {
-  const part = preparePart(content, sidecar);
-  if (part.shortTitle) throw refuse(part.shortTitle, 'invalid_title');
-  return part;
+function select(request: object, sidecar: Sidecar): SelectedLinks {
+  const links = selectLinks(request, sidecar);
+  if (links.badTitles) throw refuse(links.badTitles, 'invalid_title');
+  requireOpen(links.tasks);
+  return links;
 }
 
-/** One that nobody has started yet. */
-function findWaiting(request: OfTask & { revision: number }, records: Records): RoundTask {
+function start(links: SelectedLinks, task: RoundTask, sidecar: Sidecar): RoundTask {
+  requireNew(links.tasks, task.approval, sidecar.records);
+  return launch(links, task, sidecar);
+}
+
+/** Refuses one that has begun. One that is planned can be planned anew. */
+function reopen(request: OfTask & { revision: number }, records: Records): RoundTask {
   const task = findRevision(request, records);
   if (task.state === 'started' || task.state === 'cancelled')
     throw refuse('这个待发布任务已经启动或取消，不能再修改', 'started');
-  return task;
+  return task.state === 'planned' ? withdraw(task, 'open', '', records) : { ...task, state: 'open' };
 }
 
 function findRevision(request: OfTask & { revision: number }, records: Records): RoundTask {
   const task = findRoundTask(records, request);
   if (request.revision !== task.revision) throw revisionConflict();
   return task;
-}
-
-function contentOf({ plan_id, link_ids, store_record_ids, mode, run_at }: RoundTask): TaskContent {
-  const times: Pick<PendingTaskContent, 'mode' | 'scheduled_at'> = { mode, scheduled_at: run_at || null };
-  return { plan_id, participating_link_ids: link_ids, store_record_ids, ...times };
 }
 
 const PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
@@ -110,18 +106,25 @@ const PHASES: Record<Exclude<RoundTask['state'], 'started'>, RoundPhase> = {
   refused: 'pending',
 };
 
-function pendingTask(task: RoundTask, { records }: Pick<Sidecar, 'records'>): PendingTask {
-  const { task_id, plan_id, link_ids, state, revision } = task;
-  const executions = executionsOfTask(records, task);
-  const content = link_ids.map(link_id => readListing(records, { plan_id, link_id }));
+function pendingTask(task: RoundTask, records: Records): PendingTask {
+  const { task_id, state, revision, store_record_ids, participating_link_ids, mode, scheduled_at } = task;
+  const executions = executionsOfStart(records, task);
   return {
-    ...{ task_id, ...contentOf(task), revision },
-    snapshot_digest: writtenDigest(content),
-    stores: task.store_record_ids.map(id => storeOf(id, records)),
+    ...{ task_id, plan_id: task.plan_id, participating_link_ids, mode, scheduled_at, revision },
+    snapshot_digest: contentDigest(task, records),
+    stores: store_record_ids.map(id => storeOf(id, records)),
     state: state === 'started' ? executionPhase(executions) : PHASES[state],
     executions: executions.map(execution => {
       const ofStore = findTask(records, execution.task_key);
       return { ...executionRow({ task: ofStore, execution, task_id }), link_id: ofStore.link?.link_id ?? '' };
     }),
   };
+}
+
+/** Of what would be published now. */
+function contentDigest({ plan_id, participating_link_ids }: RoundTask, records: Records): string {
+  const round = readRound(records, plan_id);
+  const links = round ? linksOf(records, round) : [];
+  const chosen = links.filter(({ active, link_id }) => active && participating_link_ids.includes(link_id));
+  return writtenDigest(round ? [...listingsOf(round, chosen, records)] : []);
 }

@@ -9,13 +9,13 @@ import { normalizeStoreCode, storeName } from '../../../contract/stores.ts';
 import { DECISIVE_PHASES } from '../../../contract/task-phases.ts';
 import type { Records } from '../../database.ts';
 import { listedDrafts } from '../../drafts/records.ts';
-import { readStore } from '../../stores.ts';
+import { readStores } from '../../stores.ts';
 import { type Batch, readBatches } from '../../tasks/batches.ts';
 import { type Execution, hasEnded, isSubmitted, readExecutions } from '../../tasks/executions.ts';
 import { readTasks, type Task } from '../../tasks/task-records.ts';
 import { readRounds, type StoredRound, summariesOf } from '../records.ts';
 import { type RoundTask, readRoundTasks } from './round-tasks.ts';
-import { contentBlocker } from './starts.ts';
+import { contentBlocker } from './selected-links.ts';
 
 const PHASES: Record<Execution['state'], RoundPhase> = {
   等待: 'waiting',
@@ -30,48 +30,91 @@ const PHASES: Record<Execution['state'], RoundPhase> = {
 /** Only a round in one of these can be started. */
 const STARTABLE: readonly RoundPhase[] = ['waiting', 'failed', 'cancelled', 'missed', 'pending'];
 
+/** What executions have come to, as the seller counts them. */
+const RESULTS: [state: Execution['state'], result: string][] = [
+  ['已完成', '已上架'],
+  ['失败', '失败'],
+  ['待确认', '需核对'],
+  ['已取消', '已取消'],
+];
+
+/** A link that was started in a store. */
 interface Published {
   task: Task;
   execution: Execution;
+  /** The start that it belongs to. */
   task_id: string;
 }
+
+/** The last answer, and what it was made from. Pages ask every two seconds, and mostly nothing has changed. */
+let last: { from: unknown[]; rows: MultiLinkTaskRow[] } | undefined;
 
 /** The rounds of the products that are to be published on a day. Newest last. */
 export function listRounds(request: { publish_date: string }, records: Records): MultiLinkTaskRow[] {
   const day = requiredText(request, 'publish_date');
-  const products = new Set(
+  const lists = [
+    readRounds,
+    readRoundTasks,
+    readTasks,
+    readExecutions,
+    readBatches,
+    readStores,
+    listedDrafts,
+  ];
+  const from = [day, ...lists.map(read => read(records))];
+  if (!last || from.some((list, index) => list !== last?.from[index]))
+    last = { from, rows: rowsOfDay(day, records) };
+  return last.rows;
+}
+
+function rowsOfDay(day: string, records: Records): MultiLinkTaskRow[] {
+  const listed = new Set(
     listedDrafts(records).flatMap(({ product_id, publish_date }) =>
       product_id && publish_date === day ? product_id : [],
     ),
   );
-  const rounds = readRounds(records).filter(({ parent_record_id }) => products.has(parent_record_id));
-  if (rounds.length === 0) return [];
   // All at once: thousands of single reads would make every poll slow.
-  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
   const tasks = Map.groupBy(readTasks(records), ({ link }) => link?.plan_id);
+  // What was started stays, also when somebody has deleted the product's own listing.
+  const rounds = readRounds(records).filter(
+    ({ plan_id, parent_record_id }) =>
+      listed.has(parent_record_id) || tasks.get(plan_id)?.[0]?.publish_date === day,
+  );
+  if (rounds.length === 0) return [];
+  const starts = Map.groupBy(readRoundTasks(records), ({ plan_id }) => plan_id);
   const executions = new Map(readExecutions(records).map(execution => [execution.task_key, execution]));
   const batches = new Map(readBatches(records).map(batch => [batch.id, batch]));
   return rounds.map(round => {
     const own = starts.get(round.plan_id) ?? [];
-    const taskOf = new Map(own.flatMap(({ task_id, batch_ids }) => batch_ids.map(id => [id, task_id])));
+    const startOf = new Map(own.flatMap(({ task_id, batch_ids }) => batch_ids.map(id => [id, task_id])));
     const published = (tasks.get(round.plan_id) ?? []).flatMap((task): Published[] => {
       const execution = executions.get(task.key);
-      return execution ? [{ task, execution, task_id: taskOf.get(execution.batch_id) ?? '' }] : [];
+      return execution ? [{ task, execution, task_id: startOf.get(execution.batch_id) ?? '' }] : [];
     });
-    return rowOf(round, own, published, batches, records);
+    return rowOf(round, latestStart(own, published), published, batches, records);
   });
+}
+
+/** The start that can be paused or cancelled: one that is under way, or else the last one. */
+function latestStart(starts: RoundTask[], published: Published[]): RoundTask | undefined {
+  const live = new Set(
+    published.filter(({ execution }) => !hasEnded(execution)).map(({ task_id }) => task_id),
+  );
+  return (
+    starts.findLast(({ task_id }) => live.has(task_id)) ??
+    starts.findLast(({ state }) => state !== 'open' && state !== 'cancelled')
+  );
 }
 
 function rowOf(
   round: StoredRound,
-  starts: RoundTask[],
+  latest: RoundTask | undefined,
   published: Published[],
   batches: ReadonlyMap<string, Batch>,
   records: Records,
 ): MultiLinkTaskRow {
-  const { plan_id, parent_record_id: record_id, source, created_at } = round;
+  const { plan_id, parent_record_id: record_id, source, created_at, frozen } = round;
   const summaries = Object.entries(summariesOf(records, round));
-  const latest = starts.findLast(({ state, batch_ids }) => state !== 'cancelled' || batch_ids.length > 0);
   const content_blocker = contentBlocker(round, records);
   const state = phaseOf(
     round,
@@ -81,17 +124,18 @@ function rowOf(
   );
   const ofLatest = published.filter(({ task_id }) => task_id === latest?.task_id);
   const live = ofLatest.filter(({ execution }) => !hasEnded(execution));
-  const isWaiting = latest?.state === 'planned' || latest?.state === 'open';
+  const isPlanned = latest?.state === 'planned';
   const ended = latest?.batch_ids.map(id => batches.get(id)).findLast(batch => batch?.finished_at);
+  const ofLinks = Map.groupBy(published, ({ task }) => task.link?.link_id);
   return {
     ...{ plan_id, record_id, created_at, state, content_blocker },
     product_code: source.product_code,
     title: source.title,
-    startable: content_blocker === '' && !isWaiting && STARTABLE.includes(state),
+    startable: content_blocker === '' && STARTABLE.includes(state),
     blocker: latest?.reason ?? '',
-    scheduled_at: latest?.state === 'planned' ? latest.run_at : '',
+    scheduled_at: (isPlanned && latest.scheduled_at) || '',
     controllable: live.some(({ execution }) => !isSubmitted(execution)),
-    cancellable: isWaiting || live.length > 0,
+    cancellable: isPlanned || live.length > 0,
     latest_task: latest
       ? {
           task_id: latest.task_id,
@@ -101,15 +145,24 @@ function rowOf(
           handled: ofLatest.length - live.length,
         }
       : null,
-    last_run:
-      ended && live.length === 0 ? { at: ended.finished_at, result: ended.reply?.message ?? '' } : null,
+    last_run: ended && live.length === 0 ? { at: ended.finished_at, result: resultsOf(ofLatest) } : null,
     stores: round.store_record_ids.map(id => storeOf(id, records)),
-    links: summaries.map(([link_id, { display_index, active, title, blocker }]) => ({
-      ...{ link_id, display_index, active, title, content_blocker: blocker },
-      startable: active && blocker === '',
-      executions: published.filter(({ task }) => task.link?.link_id === link_id).map(executionRow),
-    })),
+    links: summaries.map(([link_id, { display_index, active, title, blocker }]) => {
+      const missing = frozen ? '' : blocker;
+      return {
+        ...{ link_id, display_index, active, title, content_blocker: missing },
+        startable: active && missing === '',
+        executions: (ofLinks.get(link_id) ?? []).map(executionRow),
+      };
+    }),
   };
+}
+
+function resultsOf(published: Published[]): string {
+  return RESULTS.flatMap(([state, result]) => {
+    const { length } = published.filter(({ execution }) => execution.state === state);
+    return length > 0 ? `${length} 条${result}` : [];
+  }).join(' · ');
 }
 
 export function executionRow({ task, execution, task_id }: Published): MultiLinkExecution {
@@ -122,12 +175,16 @@ export function executionRow({ task, execution, task_id }: Published): MultiLink
 }
 
 export function storeOf(store_record_id: string, records: Records): RoundStore {
-  const store = readStore(records, store_record_id);
-  return {
-    store_record_id,
-    code: normalizeStoreCode(store?.fields.店铺编号),
-    store_name: store ? storeName(store) : '',
-  };
+  const store = readStores(records).find(({ record_id }) => record_id === store_record_id);
+  if (store)
+    return {
+      ...{ store_record_id, store_name: storeName(store) },
+      code: normalizeStoreCode(store.fields.店铺编号),
+    };
+  // It was removed since. The seller may still have to look there for an unclear result.
+  const { code = '', platform_name = '' } =
+    readTasks(records).find(task => task.store_record_id === store_record_id)?.store ?? {};
+  return { store_record_id, store_name: platform_name || '已移除的店铺', code: normalizeStoreCode(code) };
 }
 
 function phaseOf(
@@ -138,9 +195,8 @@ function phaseOf(
 ): RoundPhase {
   const executions = published.map(({ execution }) => execution);
   const phase = executionPhase(executions);
-  if (phase === 'running' || phase === 'paused') return phase;
+  if (phase === 'running' || phase === 'paused' || phase === 'uncertain') return phase;
   if (latest?.state === 'planned') return 'planned';
-  if (phase === 'uncertain') return phase;
   if (latest?.state === 'missed') return 'missed';
   if (latest?.state === 'refused') return 'pending';
   const active = links.filter(link => link.active).length;

@@ -8,13 +8,13 @@ import type { SingleSpuMatrix, SkuMapping, SkuMatrix } from '../../../contract/s
 import { writtenDigest } from '../../../platform/digest.ts';
 import { refuse } from '../../../platform/refusal.ts';
 import { offeredSkus } from '../../plan/plan-hashes.ts';
+import { isConfirmed } from '../../sources/confirmed-product.ts';
 import { skuFactField } from '../../sources/sku-fact-ids.ts';
 import { matrix as singleSpuMatrix } from '../../sources/sop-snapshot/index.ts';
 import { matrix, project } from '../../sources/sop-source-skus/index.ts';
 import type { SkuOfSource } from '../../sources/source-rows.ts';
 import { changed, saveForm } from '../changes.ts';
 import { markConfirmed, requireProducible } from '../confirm-product.ts';
-import { isConfirmed } from '../digests.ts';
 import { claim, openRequest } from '../orders/requests.ts';
 import { answerTo, type Receipt } from '../orders/results/answered-order.ts';
 import { acceptReceipt } from '../orders/results/index.ts';

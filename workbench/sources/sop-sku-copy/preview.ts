@@ -11,6 +11,8 @@ import { takePlannedRows } from './planned-rows.ts';
 import { applyPrefixSuffixRows, readRules } from './rules.ts';
 import { factConflictWarnings, productScope, refuseSameTexts } from './texts.ts';
 
+export const PREVIEW_WARNINGS: readonly string[] = ['请核对每条文案与实物相符；原规格文字保持不变'];
+
 /**
  * Makes new texts for all SKUs: with words around the originals (`rules`), as they were planned (`rows`), without any
  * additions (`restore`), or with other words around the originals (`operation`).
@@ -55,7 +57,7 @@ export function previewTexts(
     originals,
     rows,
     claims: claimsOf(replaces ? replaced : added, { preparation, scope, hash }),
-    warnings: ['请核对每条文案与实物相符；原规格文字保持不变'],
+    warnings: [...PREVIEW_WARNINGS],
     fact_conflict_warnings: factConflictWarnings(rows, originals),
     repairs,
     restore,

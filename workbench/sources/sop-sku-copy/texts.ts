@@ -66,12 +66,19 @@ export function changesOriginal(head: string, original: string, tail: string): b
 }
 
 export function refuseSameTexts(rows: readonly SkuValues[]): void {
+  const row = repeatedTexts(rows);
+  if (row) throw refuse(`有两个SKU都会变成“${skuLabel(row)}”，请保留能区分它们的文字`);
+}
+
+/** A SKU with the same two texts as one before it. */
+export function repeatedTexts(rows: readonly SkuValues[]): SkuValues | undefined {
   const seen = new Set<string>();
-  for (const row of rows) {
-    const texts = JSON.stringify([row.value1, row.value2]);
-    if (seen.has(texts)) throw refuse(`有两个SKU都会变成“${skuLabel(row)}”，请保留能区分它们的文字`);
+  return rows.find(({ value1, value2 }) => {
+    const texts = JSON.stringify([value1, value2]);
+    if (seen.has(texts)) return true;
     seen.add(texts);
-  }
+    return false;
+  });
 }
 
 /** The texts that promise a seal although the product has no lid. */

@@ -1,0 +1,54 @@
+import { Select } from 'antd';
+import { ActionButton } from './actions/index.ts';
+
+interface Props {
+  id?: string;
+  label: string;
+  placeholder: string;
+  disabled?: boolean;
+  options: StoreOption[];
+  value: string[];
+  change(storeIds: string[]): void;
+}
+
+export interface StoreOption {
+  value: string;
+  label: string;
+  disabled?: boolean;
+}
+
+/** The stores in which something is published. */
+export function StoreSelect({ label, options, value, change, ...field }: Props) {
+  const open = options.filter(({ disabled }) => !disabled).map(({ value }) => value);
+  return (
+    <Select
+      {...field}
+      className="task-stores"
+      aria-label={label}
+      mode="multiple"
+      maxTagCount="responsive"
+      maxTagPlaceholder={hidden => `+${hidden.length}`}
+      notFoundContent="没有可选的店铺"
+      showSearch={{ optionFilterProp: 'label' }}
+      options={options}
+      value={value}
+      onChange={change}
+      // Otherwise Tab would first choose or drop the store that is marked in the open list.
+      onInputKeyDown={event => event.key === 'Tab' && event.stopPropagation()}
+      popupRender={options => (
+        <>
+          {options}
+          <ActionButton
+            type="text"
+            block
+            // The field keeps the focus, so that Escape still closes the list.
+            onMouseDown={event => event.preventDefault()}
+            onClick={() => change(open)}
+          >
+            全选
+          </ActionButton>
+        </>
+      )}
+    />
+  );
+}

@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react';
+import { ask } from '../../kit/actions/index.ts';
+import { MultiLinkRoundsView } from '../rounds-view/index.tsx';
+import { RoundsCard } from './rounds-card.tsx';
+import { createRoundsTable } from './table.ts';
+import { TableContext, useRoundsTable, useTableState } from './use-table.ts';
+import './rounds-table.css';
+
+export interface MultiLinkTaskTableProps {
+  /** YYYY-MM-DD */
+  taskDate: string;
+  /** The ids of the stores that are chosen on the page. */
+  chosenStores: readonly string[];
+  onStoresChange(storeIds: string[]): void;
+  /** Leads to the products from which rounds are made. */
+  showProducts(): void;
+  /** The id of a round that the seller wants to publish next, until it is shown. Empty for none. */
+  roundToPublish: string;
+  onRoundShown(): void;
+}
+
+/** The rounds of a day: the seller starts their links, follows them into the stores, and settles what is unclear. */
+export function MultiLinkTaskTable(props: MultiLinkTaskTableProps) {
+  return <TableOfDay key={props.taskDate} {...props} />;
+}
+
+function TableOfDay(props: MultiLinkTaskTableProps) {
+  const [table] = useState(() => createRoundsTable(props.taskDate, ask));
+  return (
+    <TableContext value={table}>
+      <TableOrRound {...props} />
+    </TableContext>
+  );
+}
+
+function TableOrRound(props: MultiLinkTaskTableProps) {
+  const { roundToPublish, onRoundShown } = props;
+  const table = useRoundsTable();
+  const openRound = useTableState(state => state.openRound);
+  useEffect(() => {
+    if (!roundToPublish) return;
+    void table.leadToStart(roundToPublish);
+    onRoundShown();
+  }, [table, roundToPublish, onRoundShown]);
+  if (!openRound) return <RoundsCard {...props} />;
+  return (
+    <MultiLinkRoundsView
+      key={openRound.planId}
+      {...openRound}
+      onClose={planId => table.change({ openRound: null, wanted: planId })}
+      toPublish={table.leadToStart}
+    />
+  );
+}

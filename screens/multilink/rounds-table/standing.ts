@@ -1,0 +1,90 @@
+import type { MultiLinkTaskRow, RoundPhase, RoundStore } from '../../../contract/rounds/publishing.ts';
+import { DECISIVE_PHASES, TASK_PHASE_LABELS } from '../../../contract/task-phases.ts';
+import { TASK_PHASE_TONES, type Tone } from '../../kit/tones.tsx';
+
+export const ROUND_PHASE_LABELS: Readonly<Record<RoundPhase, string>> = {
+  ...TASK_PHASE_LABELS,
+  uncertain: '需核对',
+  pending: '需处理',
+  inactive: '已停用',
+  generating: '生成中',
+};
+
+export const ROUND_PHASE_TONES: Readonly<Record<RoundPhase, Tone>> = {
+  ...TASK_PHASE_TONES,
+  pending: 'warning',
+  inactive: 'neutral',
+  generating: 'info',
+};
+
+/** Why the seller can't tick a round. */
+export function closedReason({ startable, content_blocker, state }: MultiLinkTaskRow): string {
+  return startable ? '' : content_blocker || CLOSED_REASONS[state] || '现在不能启动';
+}
+
+const CLOSED_REASONS: Partial<Record<RoundPhase, string>> = {
+  running: '正在上架，请等它结束',
+  paused: '已暂停，请先继续或取消',
+  uncertain: '请先核对结果',
+  planned: '已有定时计划，请先取消',
+  success: '已经全部上架',
+  generating: '链接还在生成',
+};
+
+/** A link that was started waits for its turn in its store. */
+export function executionLabel(phase: RoundPhase): string {
+  return phase === 'waiting' ? '等待执行' : ROUND_PHASE_LABELS[phase];
+}
+
+export interface StoreProgress {
+  store: RoundStore;
+  text: string;
+  tone: Tone;
+}
+
+/** How far the links are in each store in which some were started. */
+export function storeProgress({ links, stores }: MultiLinkTaskRow): StoreProgress[] {
+  const total = links.filter(({ active }) => active).length;
+  return stores.flatMap(store => {
+    const phases = links
+      .flatMap(({ executions }) => executions)
+      .filter(({ store_record_id }) => store_record_id === store.store_record_id)
+      .map(({ state }) => state);
+    if (phases.length === 0) return [];
+    const phase = phaseOf(phases);
+    const countOf = (wanted: RoundPhase) => phases.filter(phase => phase === wanted).length;
+    const counted = phase === 'failed' || phase === 'uncertain' || phase === 'cancelled';
+    const label = counted ? `· ${countOf(phase)} ${ROUND_PHASE_LABELS[phase]}` : executionLabel(phase);
+    return {
+      store,
+      text: `${countOf('success')}/${total} ${label}`,
+      tone: ROUND_PHASE_TONES[phase],
+    };
+  });
+}
+
+function phaseOf(phases: readonly RoundPhase[]): RoundPhase {
+  const decisive = DECISIVE_PHASES.find(phase => phases.includes(phase));
+  if (decisive) return decisive;
+  if (!phases.includes('waiting')) return 'success';
+  return phases.includes('success') ? 'running' : 'waiting';
+}
+
+/** What the seller has to look at comes first. */
+const ORDER: readonly RoundPhase[] = [
+  ...['running', 'paused', 'uncertain', 'failed', 'pending', 'missed'],
+  ...['waiting', 'generating', 'cancelled', 'planned', 'success', 'inactive'],
+] as RoundPhase[];
+
+/** The rounds by id. Those that are on screen already keep their order, whatever becomes of them; new ones come first. */
+export function inOrder(rows: readonly MultiLinkTaskRow[], before: readonly string[]): string[] {
+  const ids = rows
+    .toReversed()
+    .toSorted((one, other) => ORDER.indexOf(one.state) - ORDER.indexOf(other.state))
+    .map(({ plan_id }) => plan_id);
+  return [...ids.filter(id => !before.includes(id)), ...before.filter(id => ids.includes(id))];
+}
+
+export function storeLabel({ code, store_name }: RoundStore): string {
+  return [code, store_name].filter(Boolean).join(' · ') || '店铺';
+}

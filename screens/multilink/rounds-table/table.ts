@@ -1,0 +1,252 @@
+import { message } from 'antd';
+import type { RoundAction, RoundContent } from '../../../contract/rounds/actions.ts';
+import type {
+  MultiLinkExecution,
+  MultiLinkSettlement,
+  MultiLinkTaskRow,
+  StartMode,
+} from '../../../contract/rounds/publishing.ts';
+import type { Ask } from '../../kit/actions/index.ts';
+import { userErrorText } from '../../kit/error-text.ts';
+import { type Followed, followedState } from '../../kit/followed-state.ts';
+import { keepEqual } from '../../kit/keep-equal.ts';
+import { onlyNewest } from '../../kit/only-newest.ts';
+import { startPolling } from '../../kit/polling.ts';
+import { tellFailure } from '../../kit/tell-failure.ts';
+import { READ_LIMIT, SAVE_LIMIT } from '../../kit/time-limit.ts';
+import { isTypingTaken } from '../../kit/unsaved-texts.ts';
+import { sendAction } from '../send-action.ts';
+import { findUnclear, plannedStart, type TickedRounds } from './choice.ts';
+import { closeRun, readClosedRuns } from './closed-runs.ts';
+import { inOrder } from './standing.ts';
+import { createStarts } from './starts.ts';
+
+export interface RoundsTableState extends TickedRounds {
+  /** The ids of the rounds, as they stand below each other. */
+  order: readonly string[];
+  /** Why the last read has failed. What was read before stays. */
+  readFailure: string;
+  /** The rounds whose links are shown. */
+  unfolded: readonly string[];
+  /** For a planned start, YYYY-MM-DDTHH:mm. Empty for none. */
+  startTime: string;
+  /** What is being started. */
+  starting: StartMode | null;
+  /** The last action of the seller, when it has failed. It stays until the next one. */
+  failure: { action: string; reason: string } | null;
+  /** The link in a store whose result the seller settles. */
+  settling: { plan_id: string; execution_id: string } | null;
+  /** When the runs have ended whose results the seller has closed, by round. */
+  closedRuns: Readonly<Record<string, string>>;
+  /** The round that is shown in place of the table. */
+  openRound: { planId: string; parentRecordId: string } | null;
+  /** The round to which the seller is led. Empty for none. */
+  wanted: string;
+}
+
+/**
+ * The rounds of a day, and what the seller does with them. Nothing here throws: the state tells what has failed.
+ */
+export interface RoundsTable extends Followed<RoundsTableState> {
+  /** Follows the rounds while the seller looks at them. Returns the function that ends this. */
+  open(): () => void;
+  read(): Promise<void>;
+  /** Reads them, and puts first what needs the seller. */
+  refresh(): Promise<void>;
+  change(part: Partial<Pick<RoundsTableState, 'startTime' | 'settling' | 'openRound' | 'wanted'>>): void;
+  /** Shows the table with a round that the seller wants to publish next, and ticks it. */
+  leadToStart(planId: string): Promise<void>;
+  tick(planId: string, isTicked: boolean): void;
+  chooseLink(planId: string, linkId: string, isChosen: boolean): void;
+  unfold(planId: string, isUnfolded: boolean): void;
+  closeLastRun(planId: string): void;
+  /** Publishes what is ticked in these stores, now or at the chosen time. */
+  start(mode: StartMode, storeIds: readonly string[]): Promise<void>;
+  retry(execution: MultiLinkExecution): Promise<void>;
+  pause(row: MultiLinkTaskRow, isPaused: boolean): Promise<void>;
+  cancel(row: MultiLinkTaskRow): Promise<void>;
+  /** Answers why it has failed. Empty when it hasn't. */
+  settle(settlement: MultiLinkSettlement): Promise<string>;
+}
+
+const QUIET_MS = 5000;
+/** While links are on their way. */
+const BUSY_MS = 2000;
+const ACTION_LIMIT = { unanswered: '软件没有回应，是否完成还未知。请看列表有没有变化，没有再点一次。' };
+
+export function createRoundsTable(taskDate: string, ask: Ask): RoundsTable {
+  const { state, subscribe, change } = followedState<RoundsTableState>({
+    ...{ rounds: null, order: [], readFailure: '', ticked: [], leftOut: {}, unfolded: [] },
+    ...{ startTime: '', starting: null, failure: null, settling: null, openRound: null, wanted: '' },
+    closedRuns: readClosedRuns(),
+  });
+  const reads = onlyNewest();
+  const starts = createStarts(ask);
+  let isOpen = false;
+  /** Whether it can be started, the next read tells. */
+  let next = '';
+  /** The next read may put the rounds into another order. */
+  let ordersAnew = false;
+
+  async function read(): Promise<void> {
+    const isNewest = reads.begin();
+    try {
+      const { rows } = await sendAction('v2_task_list', { publish_date: taskDate }, READ_LIMIT);
+      if (isNewest()) takeOver(rows);
+    } catch (failure) {
+      if (isNewest()) change({ readFailure: userErrorText(failure) });
+    }
+  }
+
+  function takeOver(rows: readonly MultiLinkTaskRow[]): void {
+    const before = state();
+    const rounds = keepEqual(before.rounds ?? {}, Object.fromEntries(rows.map(row => [row.plan_id, row])));
+    const isHere = (id: string) => rounds[id] !== undefined;
+    change({
+      rounds,
+      order: keepEqual(before.order, inOrder(rows, ordersAnew ? [] : before.order)),
+      ticked: keepEqual(
+        before.ticked,
+        before.ticked.filter(id => rounds[id]?.startable),
+      ),
+      leftOut: keepEqual(
+        before.leftOut,
+        Object.fromEntries(Object.entries(before.leftOut).filter(([id]) => isHere(id))),
+      ),
+      unfolded: keepEqual(before.unfolded, before.unfolded.filter(isHere)),
+      settling: findUnclear(rounds, before.settling) ? before.settling : null,
+      readFailure: '',
+    });
+    ordersAnew = false;
+    if (rounds[next]) change({ wanted: next });
+    if (rounds[next]?.startable) tick(next, true);
+    next = '';
+    const begun = starts.findBegun(rows);
+    if (begun.length === 0) return;
+    forget(begun);
+    change({ failure: null });
+  }
+
+  /** Links that the seller doesn't want stay left out: nobody would see that a new tick has taken them in again. */
+  function tick(planId: string, isTicked: boolean): void {
+    const others = state().ticked.filter(id => id !== planId);
+    change({ ticked: isTicked ? [...others, planId] : others });
+  }
+
+  /** What was started is neither ticked nor left out any more. */
+  function forget(planIds: readonly string[]): void {
+    const { ticked, leftOut } = state();
+    change({
+      ticked: ticked.filter(id => !planIds.includes(id)),
+      leftOut: Object.fromEntries(Object.entries(leftOut).filter(([id]) => !planIds.includes(id))),
+    });
+  }
+
+  /** Also when the seller has gone elsewhere meanwhile. */
+  function fail(action: string, failure: unknown): void {
+    change({ failure: { action, reason: userErrorText(failure) } });
+    if (!isOpen) tellFailure(failure);
+  }
+
+  async function act<A extends RoundAction>(
+    name: string,
+    action: A,
+    content: RoundContent<A>,
+  ): Promise<void> {
+    change({ failure: null });
+    await sendAction(action, content, ACTION_LIMIT).catch(failure => fail(name, failure));
+    // It may have been done all the same.
+    await read();
+  }
+
+  return {
+    state,
+    subscribe,
+    change,
+    read,
+    refresh() {
+      ordersAnew = true;
+      return read();
+    },
+
+    open() {
+      isOpen = true;
+      const end = startPolling({ everyMs: () => (isBusy(state()) ? BUSY_MS : QUIET_MS), read });
+      return () => {
+        isOpen = false;
+        end();
+      };
+    },
+
+    tick,
+
+    async leadToStart(planId) {
+      next = planId;
+      change({ openRound: null });
+      await read();
+    },
+
+    chooseLink(planId, linkId, isChosen) {
+      const { leftOut } = state();
+      const others = (leftOut[planId] ?? []).filter(id => id !== linkId);
+      change({ leftOut: { ...leftOut, [planId]: isChosen ? others : [...others, linkId] } });
+    },
+
+    unfold(planId, isUnfolded) {
+      const others = state().unfolded.filter(id => id !== planId);
+      change({ unfolded: isUnfolded ? [...others, planId] : others });
+    },
+
+    closeLastRun(planId) {
+      const { at = '' } = state().rounds?.[planId]?.last_run ?? {};
+      change({ closedRuns: closeRun(planId, at) });
+    },
+
+    async start(mode, storeIds) {
+      if (state().starting || !isTypingTaken()) return;
+      const { startTime } = state();
+      const { obstacle, selections, store_record_ids } = plannedStart(state(), storeIds);
+      const missing = obstacle || (mode === '定时' && !startTime ? '请先填写定时启动时间' : '');
+      if (missing) return void message.warning(missing);
+      change({ starting: mode, failure: null });
+      const scheduled_at = mode === '定时' ? new Date(startTime).toISOString() : null;
+      try {
+        const outcome = await starts.start({ selections, store_record_ids, mode, scheduled_at });
+        if (outcome === 'started') {
+          forget(selections.map(({ plan_id }) => plan_id));
+          if (mode === '定时') change({ startTime: '' });
+        } else if (outcome) {
+          const { source, copy } = outcome;
+          tick(source, false);
+          const parentRecordId = state().rounds?.[source]?.record_id ?? '';
+          change({ openRound: { planId: copy, parentRecordId } });
+        }
+      } catch (failure) {
+        fail('启动', failure);
+      }
+      change({ starting: null });
+      await read();
+    },
+
+    retry: ({ task_id, execution_id }) => act('重试', 'v2_task_retry', { task_id, execution_id }),
+    pause: ({ latest_task }, isPaused) =>
+      act(isPaused ? '暂停' : '继续', isPaused ? 'v2_task_pause' : 'v2_task_resume', {
+        task_id: latest_task?.task_id ?? '',
+      }),
+    cancel: ({ latest_task }) => act('取消', 'v2_task_cancel', { task_id: latest_task?.task_id ?? '' }),
+
+    async settle(settlement) {
+      const failure = await sendAction('v2_task_reconcile', settlement, SAVE_LIMIT).then(
+        () => '',
+        userErrorText,
+      );
+      // When only the answer was lost, the list knows it, and nothing is left to settle.
+      await read();
+      return failure;
+    },
+  };
+}
+
+function isBusy({ rounds }: RoundsTableState): boolean {
+  return Object.values(rounds ?? {}).some(({ state }) => state === 'running' || state === 'generating');
+}
