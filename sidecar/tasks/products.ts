@@ -10,11 +10,11 @@ import {
   taskRowStatus,
   validMark,
 } from '../../contract/task-phases.ts';
-import { OPEN_PHASES, type OpenDay, type TaskExecutionStatus } from '../../contract/tasks.ts';
+import { OPEN_PHASES, type OpenDay, TASK_WAITING, type TaskExecutionStatus } from '../../contract/tasks.ts';
 import type { Records } from '../database.ts';
 import type { Sidecar } from '../sidecar.ts';
 import { presentStatuses } from './status.ts';
-import { placeOf, readTasks, rowsOf } from './task-records.ts';
+import { placeOf, readTasks, rowsOf, type Task } from './task-records.ts';
 
 /** The days before a given one on which products are not finished. */
 export function openDays({ before }: { before: string }, { records }: Sidecar): OpenDay[] {
@@ -23,7 +23,9 @@ export function openDays({ before }: { before: string }, { records }: Sidecar): 
   );
   // Most products of earlier days are done, by themselves or as links. Pages ask every few seconds, so these are passed over.
   const linked = new Set(earlier.flatMap(task => (task.link ? placeOf(task) : [])));
-  const unpublished = earlier.filter(({ key, status }) => status !== RUN_PUBLISHED && !linked.has(key));
+  const isDone = ({ key, status }: Task) =>
+    status === RUN_PUBLISHED || (status === TASK_WAITING && linked.has(key));
+  const unpublished = earlier.filter(task => !isDone(task));
   const open = new Set(unpublished.map(({ record_id }) => record_id));
   const tasks = earlier.filter(({ record_id }) => open.has(record_id));
   const liveStatus = byTask(presentStatuses(records, tasks));

@@ -3,7 +3,8 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { MultiLinkStart, RoundPhase } from '../../../contract/rounds/publishing.ts';
-import { MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
+import { byTask, taskItemStatus } from '../../../contract/task-phases.ts';
+import { type ListingTaskRow, MARKED_CANCELLED, MARKED_DONE, taskKey } from '../../../contract/tasks.ts';
 import { openRecords } from '../../database.ts';
 import { png } from '../../drafts/test-draft.ts';
 import { writeFinishedRound } from '../test-finished-round.ts';
@@ -265,6 +266,33 @@ test('a start is paused, continued and cancelled, alone or with its product', as
   await invoke('tasks.pause', product);
   await invoke('tasks.resume', product);
   await reached('cancelled');
+});
+
+test('a mark of the product is about its links until one is tried again, and its listing counts them', async t => {
+  const rounds = await withRounds(t, { on_submission: 'refuse' });
+  const { act, row, request, reached, setStore, invoke, parent_record_id, draft_id } = rounds;
+  const task_key = taskKey(parent_record_id, 'recstore02');
+  const phase = async () => {
+    const [tasks, live] = [await invoke('tasks.list', { publish_date: DAY }), await invoke('tasks.status')];
+    return taskItemStatus(tasks.find(task => task.task_key === task_key) as ListingTaskRow, byTask(live));
+  };
+  await act('v2_task_start', request({ store_record_ids: ['recstore02'] }));
+  await reached('failed');
+  await invoke('tasks.manual_status', { task_keys: [task_key], status: MARKED_CANCELLED, note: '' });
+  assert.equal(await phase(), 'cancelled');
+  const settled = (await invoke('tasks.status')).map(({ manual_state }) => manual_state?.status);
+  assert.deepEqual(settled, Array(3).fill(MARKED_CANCELLED));
+
+  const [first, ...others] = (await row()).links.flatMap(({ executions }) => executions);
+  await act('v2_task_retry', first as never);
+  await reached('failed');
+  assert.equal(await phase(), 'failed');
+  setStore('recstore02', { on_submission: 'take' });
+  await invoke('stores.sync');
+  for (const refused of [first, ...others]) await act('v2_task_retry', refused as never);
+  await until(async () => (await phase()) === 'success');
+  const { publication } = await invoke('builder.get', { id: draft_id });
+  assert.deepEqual(publication, { phase: 'waiting', published_in: ['ST02'], published_at: MORNING });
 });
 
 test('rounds are started together, also in a store that their product isn’t for, and after its listing was deleted', async t => {

@@ -106,8 +106,6 @@ export function launch(
 }
 
 function begin(task: RoundTask, sidecar: Sidecar): RoundTask {
-  const { records } = sidecar;
-  for (const key of task.task_keys) showInProduct(records, findTask(records, key));
   const started = { ...task, state: 'started', started_at: timestamp(sidecar) } as const;
   return runLinks(started, task.task_keys, sidecar);
 }
@@ -116,6 +114,7 @@ function begin(task: RoundTask, sidecar: Sidecar): RoundTask {
 export function runLinks(task: RoundTask, keys: string[], sidecar: Sidecar): RoundTask {
   const { records } = sidecar;
   const tasks = keys.map(key => withPlan(findTask(records, key), ''));
+  for (const link of tasks) showInProduct(records, link);
   const id = records.nextId(`${task.task_id}-`);
   const { publish_date = '' } = tasks[0] ?? {};
   startBatch({ id, start_request_id: task.start_request_id, publish_date }, tasks, sidecar);
