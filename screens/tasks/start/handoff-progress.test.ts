@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ListingTaskRow, PrecheckResult, TaskExecutionStatus } from '../../../contract/tasks.ts';
+import type {
+  LinkOfTask,
+  ListingTaskRow,
+  PrecheckResult,
+  TaskExecutionStatus,
+} from '../../../contract/tasks.ts';
 import type { TaskHandoff } from '../../kit/task-handoff.ts';
 import { HandoffProgressList } from './handoff-progress.ts';
 
@@ -76,6 +81,18 @@ test('tells how far each store is, and what came of it all', () => {
     const texts = [...lines.stores, lines.result].map(({ text }) => text);
     assert.deepEqual(texts, ['已发布', store, result], what);
   }
+
+  // The second store gets links of the product in its place.
+  const links = ['k1', 'k2'].map(
+    execution_key => ({ execution_key, status: '待上架', product_id: '' }) as LinkOfTask,
+  );
+  const [first, second] = ROWS as [ListingTaskRow, ListingTaskRow];
+  const linked = [first, { ...second, multi_link: { items: links } }];
+  const ofLink = (state: string, status = '') =>
+    ({ state, status, execution_live: true }) as TaskExecutionStatus;
+  const live = { k1: ofLink('已完成', '已发布'), k2: ofLink('运行中') };
+  const { stores } = HandoffProgressList({ ...HANDOFF, state: 'blocked' }, linked, live, {});
+  assert.equal(stores[1]?.text, '进行中（1/2 条）');
 
   // The seller may have deleted the product in the task table.
   const published = { state: '已完成', status: '已发布', stage: '已发布' } as TaskExecutionStatus;
